@@ -1,0 +1,119 @@
+// Builds what is stale: `node scripts/build.mjs [--packaged]`. Each target remembers a digest of everything
+// that goes into it, so that a build without changes does nothing.
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const dist = join(root, 'dist');
+
+/** Everything that a target reads, tests left out. */
+const TARGETS = {
+  host: ['src/main', 'src/node', 'src/shared'],
+  bridge: ['src/bridge', 'src/shared'],
+  window: ['src/renderer', 'src/shared', 'vite.config.ts'],
+};
+const COMMON = ['package.json', 'package-lock.json', 'scripts/build.mjs'];
+
+function* filesOf(path) {
+  const full = join(root, path);
+  if (!existsSync(full)) return;
+  const entries = readdirSync(full, { withFileTypes: true, recursive: true });
+  for (const entry of entries) {
+    if (entry.isFile() && !/\.test\.tsx?$/.test(entry.name)) yield join(entry.parentPath ?? entry.path, entry.name);
+  }
+}
+
+function digestOf(inputs, packaged) {
+  const hash = createHash('sha256').update(String(packaged));
+  for (const input of [...COMMON, ...inputs]) {
+    const isFile = /\.[a-z]+$/.test(input);
+    for (const file of isFile ? [join(root, input)] : [...filesOf(input)].sort()) {
+      if (existsSync(file)) hash.update(relative(root, file)).update('\0').update(readFileSync(file)).update('\0');
+    }
+  }
+  return hash.digest('hex');
+}
+
+/** Some libraries are CommonJS inside and look for these in a module's scope. */
+const COMMONJS_HEAD = `import { createRequire as commonJsRequire } from 'node:module';
+import { fileURLToPath as commonJsPath } from 'node:url';
+const require = commonJsRequire(import.meta.url), __filename = commonJsPath(import.meta.url), __dirname = commonJsPath(new URL('.', import.meta.url));`;
+
+export const nodeBuild = {
+  bundle: true,
+  platform: 'node',
+  target: 'node20',
+  format: 'esm',
+  absWorkingDir: root,
+  banner: { js: COMMONJS_HEAD },
+  external: ['usocket', 'bufferutil', 'utf-8-validate'],
+  logLevel: 'warning',
+  sourcemap: 'linked',
+};
+
+function writeLauncher() {
+  const bin = join(dist, 'bin');
+  mkdirSync(bin, { recursive: true });
+  const main = join(dist, 'main.js');
+  // Links and login items start the application without the shell's PATH, so the program stands here in full.
+  writeFileSync(join(bin, 'vezorivarive'), `#!/bin/sh\nexec "${process.execPath}" "${main}" "$@"\n`, { mode: 0o755 });
+  writeFileSync(join(bin, 'vezorivarive.cmd'), `@"${process.execPath}" "${main}" %*\r\n`);
+}
+
+const BUILDERS = {
+  async host(packaged) {
+    const { build } = await import('esbuild');
+    rmSync(join(dist, 'chunks'), { recursive: true, force: true });
+    await build({
+      ...nodeBuild,
+      entryPoints: { main: 'src/main/index.ts' },
+      outdir: dist,
+      splitting: true,
+      chunkNames: 'chunks/[name]-[hash]',
+      minify: packaged,
+      define: { PACKAGED: String(packaged) },
+    });
+    writeLauncher();
+  },
+  async bridge(packaged) {
+    const { build } = await import('esbuild');
+    await build({
+      bundle: true,
+      absWorkingDir: root,
+      entryPoints: ['src/bridge/index.ts'],
+      outfile: join(dist, 'bridge.js'),
+      format: 'iife',
+      target: 'chrome120',
+      minify: packaged,
+      logLevel: 'warning',
+    });
+  },
+  async window(packaged) {
+    const { build } = await import('vite');
+    await build({ root: join(root, 'src/renderer'), configFile: join(root, 'vite.config.ts'), mode: packaged ? 'production' : 'development', logLevel: 'warn' });
+  },
+};
+
+/** Builds every stale target, side by side. Answers the names of those it built. */
+export async function buildStale({ packaged = false, only = Object.keys(TARGETS) } = {}) {
+  const stale = only.filter((target) => {
+    const stamp = join(dist, `.${target}`);
+    return !existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestOf(TARGETS[target], packaged);
+  });
+  await Promise.all(
+    stale.map(async (target) => {
+      const digest = digestOf(TARGETS[target], packaged);
+      await BUILDERS[target](packaged);
+      mkdirSync(dist, { recursive: true });
+      writeFileSync(join(dist, `.${target}`), digest);
+    }),
+  );
+  return stale;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const built = await buildStale({ packaged: process.argv.includes('--packaged') });
+  console.log(built.length ? `Built: ${built.join(', ')}` : 'Everything is up to date.');
+}

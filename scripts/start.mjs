@@ -1,0 +1,17 @@
+// `npm start`: installs what is missing, builds what is stale and opens the application.
+import { spawn } from 'node:child_process';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { setUp } from './setup.mjs';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+setUp();
+const { buildStale } = await import('./build.mjs');
+const built = await buildStale();
+if (built.length) console.log(`Built: ${built.join(', ')}`);
+
+const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], { stdio: 'inherit' });
+// A terminal sends Ctrl+C to both; a signal for this process alone is passed on.
+process.on('SIGINT', () => {});
+process.on('SIGTERM', () => host.kill('SIGTERM'));
+host.on('exit', (code) => process.exit(code ?? 1));

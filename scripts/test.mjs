@@ -1,0 +1,40 @@
+// `npm test`: types, lint, then every test against a fresh build. `npm test -- NAME` runs the tests whose
+// file names contain NAME, without the checks before them.
+import { spawn } from 'node:child_process';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { setUp } from './setup.mjs';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const only = process.argv.slice(2);
+setUp({ tests: true });
+const { buildStale } = await import('./build.mjs');
+
+function run(name, program, args) {
+  return new Promise((resolve) => {
+    let output = '';
+    const child = spawn(process.execPath, [join(root, 'node_modules', program), ...args], { cwd: root, env: process.env });
+    const take = (chunk) => {
+      output += chunk;
+    };
+    child.stdout.on('data', take);
+    child.stderr.on('data', take);
+    child.on('exit', (code) => {
+      if (code !== 0) console.error(`\n${name} failed:\n${output}`);
+      else console.log(`${name}: fine`);
+      resolve(code === 0);
+    });
+  });
+}
+
+if (only.length === 0) {
+  const projects = ['tsconfig.json', 'tsconfig.shared.json', 'tsconfig.web.json'];
+  const checks = await Promise.all([
+    ...projects.map((project) => run(`Types (${project})`, 'typescript/bin/tsc', ['-p', project])),
+    run('Lint', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
+  ]);
+  if (checks.includes(false)) process.exit(1);
+}
+await buildStale();
+const tests = spawn(process.execPath, [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', ...only], { cwd: root, stdio: 'inherit' });
+tests.on('exit', (code) => process.exit(code ?? 1));

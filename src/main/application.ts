@@ -1,0 +1,49 @@
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import packageJson from '../../package.json' with { type: 'json' };
+
+/** Set by the build: true in what users install, false in a checkout. */
+declare const PACKAGED: boolean | undefined;
+
+const NAME = packageJson.productName;
+
+/** The folder that holds `dist` and `resources`, wherever the code was started from. */
+function findRoot(): string {
+  const here = dirname(fileURLToPath(import.meta.url));
+  return resolve(here, here.endsWith('dist') ? '..' : '../..');
+}
+
+function defaultUserDataDir(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string {
+  if (platform === 'win32') return join(env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'), NAME);
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support', NAME);
+  return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), NAME);
+}
+
+/** The value of `--name=value` on the command line. */
+export function switchValue(argv: readonly string[], name: string): string | undefined {
+  const prefix = `--${name}=`;
+  return argv.find((argument) => argument.startsWith(prefix))?.slice(prefix.length) || undefined;
+}
+
+const argv: readonly string[] = process.argv.slice(2);
+const root = findRoot();
+
+/** What this run of the application is, and the one flag that every part of it watches. */
+export const application = {
+  name: NAME,
+  version: packageJson.version,
+  isPackaged: typeof PACKAGED !== 'undefined' && PACKAGED,
+  /** The arguments after the program itself. */
+  argv,
+  /** The program that starts the application again, for login items, links and desktop entries. */
+  launcher: join(root, 'dist', 'bin', process.platform === 'win32' ? 'vezorivarive.cmd' : 'vezorivarive'),
+  userDataDir: resolve(switchValue(argv, 'user-data') ?? defaultUserDataDir(process.platform, process.env)),
+  resourcesDir: join(root, 'resources'),
+  pageDir: join(root, 'dist', 'renderer'),
+  bridgeScript: join(root, 'dist', 'bridge.js'),
+  /** Set once, when the application begins to end, and never cleared. */
+  isQuiting: false,
+};
+
+export const APP_BRANDING = { NAME, VERSION: packageJson.version } as const;

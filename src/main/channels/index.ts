@@ -1,0 +1,77 @@
+import type { FromPage } from '#shared/types/core/bridge-protocol';
+import type {
+  EventChannel,
+  EventContract,
+  MessageChannel,
+  MessageContract,
+  RequestAnswer,
+  RequestArgs,
+  RequestChannel,
+} from '#shared/types/core/ipc-contract';
+import type { ShellWindow } from '../shell';
+
+/** Where a request or a message came from. */
+export interface ChannelEvent {
+  readonly window: ShellWindow;
+}
+
+type Handler = (event: ChannelEvent, ...args: unknown[]) => unknown;
+
+const handlers = new Map<string, Handler>();
+const listeners = new Map<string, Set<Handler>>();
+
+/** Answers a request of the window. A channel has one handler; a later one takes its place. */
+export function handle<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: (
+    event: ChannelEvent,
+    ...args: RequestArgs<Channel>
+  ) => RequestAnswer<Channel> | Promise<RequestAnswer<Channel>>,
+): void {
+  handlers.set(channel, handler as Handler);
+}
+
+/** Hears a message of the window. The returned function ends this subscription. */
+export function listen<Channel extends MessageChannel>(
+  channel: Channel,
+  listener: (event: ChannelEvent, ...args: MessageContract[Channel]) => void,
+): () => void {
+  const ofChannel = listeners.get(channel) ?? new Set();
+  listeners.set(channel, ofChannel);
+  ofChannel.add(listener as Handler);
+  return () => ofChannel.delete(listener as Handler);
+}
+
+/** Tells one window. Never throws: an event for a window that is gone is dropped. */
+export function sendToWindow<Channel extends EventChannel>(
+  window: ShellWindow | undefined,
+  channel: Channel,
+  ...args: EventContract[Channel]
+): void {
+  if (window && !window.destroyed) window.post({ kind: 'event', channel, args });
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Takes everything that the page of a window says; the shell calls it. */
+export async function receiveFromPage(window: ShellWindow, said: FromPage): Promise<void> {
+  const event: ChannelEvent = { window };
+  if (said.kind === 'message') {
+    for (const listener of listeners.get(said.channel) ?? []) {
+      try {
+        await listener(event, ...said.args);
+      } catch (error) {
+        console.error(`[Channels] A listener of "${said.channel}" failed:`, error);
+      }
+    }
+    return;
+  }
+  const handler = handlers.get(said.channel);
+  try {
+    if (!handler) throw new Error(`No handler registered for '${said.channel}'`);
+    const value = await handler(event, ...said.args);
+    window.post({ kind: 'answer', id: said.id, value });
+  } catch (error) {
+    window.post({ kind: 'refusal', id: said.id, message: messageOf(error) });
+  }
+}

@@ -1,0 +1,18 @@
+/** One run at a time for each key: whoever asks while it goes on shares its outcome. */
+export class SingleFlight<Key, Value> {
+  readonly #running = new Map<Key, Promise<Value>>();
+
+  run(key: Key, start: () => Promise<Value>): Promise<Value> {
+    const running = this.#running.get(key);
+    if (running) return running;
+    const run = Promise.resolve()
+      .then(start)
+      .finally(() => this.#running.delete(key));
+    this.#running.set(key, run);
+    return run;
+  }
+
+  has(key: Key): boolean {
+    return this.#running.has(key);
+  }
+}

@@ -1,0 +1,32 @@
+import type {
+  HostCoreEvents,
+  HostCoreMessages,
+  HostCorePlainEvents,
+  HostCorePlainMessages,
+  HostCorePlainRequests,
+  HostCoreRequests,
+} from '../contract/host-core';
+import type { IPC_CHANNELS } from './ipc-channels';
+
+/*
+ * The types of everything that window and host say to each other. Each family writes its channels in a file
+ * of `../contract` and joins it here: by key for the channels of the table, by name for the few that stand
+ * outside it. `handle`, `listen` and `sendToWindow` in the host and `hostBridge` in the window are checked
+ * against it.
+ */
+interface RequestsByKey extends HostCoreRequests {}
+interface EventsByKey extends HostCoreEvents {}
+interface MessagesByKey extends HostCoreMessages {}
+
+type Named<ByKey> = { [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key] };
+
+export interface RequestContract extends Named<RequestsByKey>, HostCorePlainRequests {}
+export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents {}
+export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages {}
+
+export type RequestChannel = keyof RequestContract;
+export type EventChannel = keyof EventContract;
+export type MessageChannel = keyof MessageContract;
+
+export type RequestArgs<Channel extends RequestChannel> = RequestContract[Channel]['args'];
+export type RequestAnswer<Channel extends RequestChannel> = RequestContract[Channel]['answer'];

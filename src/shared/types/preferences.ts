@@ -1,0 +1,28 @@
+export type CloseBehavior = 'quit' | 'tray';
+export type UpdateChannel = 'latest' | 'beta';
+
+/** What the user has chosen, as the host stores it and every window mirrors it. */
+export interface UserPreferences {
+  readonly defaultPlayitRegion: string;
+  readonly playitAgentRegion: string;
+  readonly playitAllowIpv6: boolean;
+  readonly playitRegionalDefaultAgentId?: string;
+  readonly defaultServerDirectory?: string;
+  readonly closeBehavior?: CloseBehavior;
+  readonly analyticsEnabled: boolean;
+  readonly discordPresenceEnabled: boolean;
+  readonly discordShowServers: boolean;
+  readonly discordShowSiteLink: boolean;
+  readonly updateChannel: UpdateChannel;
+  readonly lastSeenVersion?: string;
+  readonly openOnStartup: boolean;
+  readonly autoUpdatesEnabled: boolean;
+  readonly language?: string;
+  readonly initialSetupCompleted?: boolean;
+  readonly installedAt?: string;
+  readonly acceptedPolicyIds: readonly string[];
+  readonly dismissedBannerIds: readonly string[];
+}
+
+/** While the preferences cannot be read, only this much is known. */
+export type PreferenceSnapshot = Partial<UserPreferences> & Pick<UserPreferences, 'analyticsEnabled'>;

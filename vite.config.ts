@@ -1,0 +1,18 @@
+import tailwind from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+/** The window's page; `root` is src/renderer. */
+export default defineConfig(({ mode }) => ({
+  plugins: [react(), tailwind()],
+  base: '/',
+  build: {
+    outDir: '../../dist/renderer',
+    emptyOutDir: true,
+    target: 'chrome120',
+    minify: mode === 'production' ? 'oxc' : false,
+    sourcemap: mode !== 'production',
+    modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 2000,
+  },
+}));
