@@ -21,7 +21,8 @@ function* filesOf(path) {
   if (!existsSync(full)) return;
   const entries = readdirSync(full, { withFileTypes: true, recursive: true });
   for (const entry of entries) {
-    if (entry.isFile() && !/\.test\.tsx?$/.test(entry.name)) yield join(entry.parentPath ?? entry.path, entry.name);
+    if (entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
+      yield join(entry.parentPath ?? entry.path, entry.name);
   }
 }
 
@@ -30,7 +31,8 @@ function digestOf(inputs, packaged) {
   for (const input of [...COMMON, ...inputs]) {
     const isFile = /\.[a-z]+$/.test(input);
     for (const file of isFile ? [join(root, input)] : [...filesOf(input)].sort()) {
-      if (existsSync(file)) hash.update(relative(root, file)).update('\0').update(readFileSync(file)).update('\0');
+      if (existsSync(file))
+        hash.update(relative(root, file)).update('\0').update(readFileSync(file)).update('\0');
     }
   }
   return hash.digest('hex');
@@ -58,7 +60,9 @@ function writeLauncher() {
   mkdirSync(bin, { recursive: true });
   const main = join(dist, 'main.js');
   // Links and login items start the application without the shell's PATH, so the program stands here in full.
-  writeFileSync(join(bin, 'vezorivarive'), `#!/bin/sh\nexec "${process.execPath}" "${main}" "$@"\n`, { mode: 0o755 });
+  writeFileSync(join(bin, 'vezorivarive'), `#!/bin/sh\nexec "${process.execPath}" "${main}" "$@"\n`, {
+    mode: 0o755,
+  });
   writeFileSync(join(bin, 'vezorivarive.cmd'), `@"${process.execPath}" "${main}" %*\r\n`);
 }
 
@@ -92,7 +96,12 @@ const BUILDERS = {
   },
   async window(packaged) {
     const { build } = await import('vite');
-    await build({ root: join(root, 'src/renderer'), configFile: join(root, 'vite.config.ts'), mode: packaged ? 'production' : 'development', logLevel: 'warn' });
+    await build({
+      root: join(root, 'src/renderer'),
+      configFile: join(root, 'vite.config.ts'),
+      mode: packaged ? 'production' : 'development',
+      logLevel: 'warn',
+    });
   },
 };
 

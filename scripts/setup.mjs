@@ -46,9 +46,21 @@ const SYSTEM = [
     packages: ['chromium'],
     present: () =>
       Boolean(process.env.VEZORIVARIVE_BROWSER) ||
-      anyOnPath('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'brave-browser'),
+      anyOnPath(
+        'chromium',
+        'chromium-browser',
+        'google-chrome',
+        'google-chrome-stable',
+        'microsoft-edge',
+        'brave-browser',
+      ),
   },
-  { tests: true, what: 'Java 17 or newer', packages: ['default-jre-headless'], present: () => anyOnPath('java') },
+  {
+    tests: true,
+    what: 'Java 17 or newer',
+    packages: ['default-jre-headless'],
+    present: () => anyOnPath('java'),
+  },
   {
     tests: true,
     what: 'a virtual display with a window manager (Xvfb, openbox)',
@@ -67,7 +79,11 @@ function installSystem(tests) {
     console.log(`Installing ${packages.join(', ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
-    if (run('apt-get', ['update', '-q'], quiet) && run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], quiet)) return;
+    if (
+      run('apt-get', ['update', '-q'], quiet) &&
+      run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], quiet)
+    )
+      return;
   }
   console.error(`Please install ${missing.map((part) => part.what).join(' and ')}, then try again.`);
   process.exit(1);

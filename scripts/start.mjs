@@ -10,7 +10,9 @@ const { buildStale } = await import('./build.mjs');
 const built = await buildStale();
 if (built.length) console.log(`Built: ${built.join(', ')}`);
 
-const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], { stdio: 'inherit' });
+const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+});
 // A terminal sends Ctrl+C to both; a signal for this process alone is passed on.
 process.on('SIGINT', () => {});
 process.on('SIGTERM', () => host.kill('SIGTERM'));

@@ -13,7 +13,10 @@ const { buildStale } = await import('./build.mjs');
 function run(name, program, args) {
   return new Promise((resolve) => {
     let output = '';
-    const child = spawn(process.execPath, [join(root, 'node_modules', program), ...args], { cwd: root, env: process.env });
+    const child = spawn(process.execPath, [join(root, 'node_modules', program), ...args], {
+      cwd: root,
+      env: process.env,
+    });
     const take = (chunk) => {
       output += chunk;
     };
@@ -36,5 +39,8 @@ if (only.length === 0) {
   if (checks.includes(false)) process.exit(1);
 }
 await buildStale();
-const tests = spawn(process.execPath, [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', ...only], { cwd: root, stdio: 'inherit' });
+const tests = spawn(process.execPath, [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', ...only], {
+  cwd: root,
+  stdio: 'inherit',
+});
 tests.on('exit', (code) => process.exit(code ?? 1));

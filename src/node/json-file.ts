@@ -44,7 +44,9 @@ export class JsonFile<Value> {
   }
 
   #write(value: Value): Promise<void> {
-    return replaceFile(this.path, JSON.stringify(value, null, this.options.space), { mode: this.options.mode });
+    return replaceFile(this.path, JSON.stringify(value, null, this.options.space), {
+      mode: this.options.mode,
+    });
   }
 
   async #read(): Promise<Value> {

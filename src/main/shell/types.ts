@@ -182,3 +182,18 @@ export type InstanceLock =
     }
   /** Another instance runs and has this start's command line now; `ending` when it is about to end. */
   | { readonly held: false; readonly ending: boolean };
+
+/** The browser's window as the system's window manager knows it: what the browser itself offers no call for. */
+export interface NativeWindow {
+  hide(): Promise<void>;
+  /** Shows, restores and focuses. */
+  show(): Promise<void>;
+  setIcon(pngPath: string): Promise<void>;
+  setMinimumSize(width: number, height: number): Promise<void>;
+}
+
+export interface WindowSystem {
+  /** The window with this title that belongs to the browser process or one of its children; waits for it a moment. */
+  find(browserPid: number, title: string): Promise<NativeWindow | undefined>;
+  close(): Promise<void>;
+}

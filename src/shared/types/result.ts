@@ -1,7 +1,6 @@
 /** The plain answer of most requests: what was asked for, or a sentence that says why not. */
 export type PlainResult<Data extends object = object> =
-  | ({ readonly success: true } & Data)
-  | { readonly success: false; readonly error: string };
+  ({ readonly success: true } & Data) | { readonly success: false; readonly error: string };
 
 /** A failure that the window can explain and the failure log can file. */
 export interface AppError {
@@ -9,14 +8,17 @@ export interface AppError {
   readonly type: string;
   readonly message: string;
   readonly userMessage?: string;
-  readonly context: { readonly operation?: string; readonly phase?: string; readonly [detail: string]: unknown };
+  readonly context: {
+    readonly operation?: string;
+    readonly phase?: string;
+    readonly [detail: string]: unknown;
+  };
   readonly retryable: boolean;
   readonly cause?: unknown;
 }
 
 export type Result<Value, Failure = AppError> =
-  | { readonly success: true; readonly value: Value }
-  | { readonly success: false; readonly error: Failure };
+  { readonly success: true; readonly value: Value } | { readonly success: false; readonly error: Failure };
 
 export const success = <Value>(value: Value): Result<Value, never> => ({ success: true, value });
 export const failure = <Failure>(error: Failure): Result<never, Failure> => ({ success: false, error });

@@ -3,7 +3,12 @@
  * that JSON does not know arrives as null or not at all.
  */
 export type FromPage =
-  | { readonly kind: 'request'; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
+  | {
+      readonly kind: 'request';
+      readonly id: number;
+      readonly channel: string;
+      readonly args: readonly unknown[];
+    }
   | { readonly kind: 'message'; readonly channel: string; readonly args: readonly unknown[] };
 
 export type ToPage =

@@ -18,7 +18,9 @@ interface RequestsByKey extends HostCoreRequests {}
 interface EventsByKey extends HostCoreEvents {}
 interface MessagesByKey extends HostCoreMessages {}
 
-type Named<ByKey> = { [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key] };
+type Named<ByKey> = {
+  [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key];
+};
 
 export interface RequestContract extends Named<RequestsByKey>, HostCorePlainRequests {}
 export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents {}

@@ -1,0 +1,21 @@
+import { readFileSync } from 'node:fs';
+import { DEFAULT_SERVICES, type ServiceAddresses } from '#shared/settings/services';
+import { messageOf } from './errors';
+
+function load(file: string | undefined): ServiceAddresses {
+  if (!file) return DEFAULT_SERVICES;
+  try {
+    return { ...DEFAULT_SERVICES, ...(JSON.parse(readFileSync(file, 'utf8')) as Partial<ServiceAddresses>) };
+  } catch (error) {
+    // To go on with the real services would send a trial's data to them.
+    throw new Error(`VEZORIVARIVE_SERVICES names ${file}, which cannot be read: ${messageOf(error)}`);
+  }
+}
+
+let loaded: ServiceAddresses | undefined;
+
+/** The addresses in force for this process. */
+export function services(): ServiceAddresses {
+  loaded ??= load(process.env.VEZORIVARIVE_SERVICES);
+  return loaded;
+}
