@@ -1,15 +1,19 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { copyFile, type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { codeOf } from './errors';
+import { isAlive } from './processes';
 
 /** Virus scanners and indexers hold a file for a moment; these say so. */
 const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
-const BUSY_PAUSES_MS = [20, 50, 100, 250, 500, 1000];
 
 /** Renames, and tries again while one of the two is busy. */
-export async function renameWhenFree(from: string, to: string): Promise<void> {
-  for (const pause of BUSY_PAUSES_MS) {
+export async function renameWhenFree(
+  from: string,
+  to: string,
+  pausesMs: readonly number[] = [20, 50, 100, 250, 500, 1000],
+): Promise<void> {
+  for (const pause of pausesMs) {
     try {
       return await rename(from, to);
     } catch (error) {
@@ -18,6 +22,53 @@ export async function renameWhenFree(from: string, to: string): Promise<void> {
     }
   }
   await rename(from, to);
+}
+
+/**
+ * Moves a file onto one that may stay busy for long, such as a jar that somebody still runs: after 8 seconds of
+ * refused renames it copies. When that fails too, both files are as they were.
+ */
+export async function renameWithRetry(source: string, destination: string): Promise<void> {
+  try {
+    await renameWhenFree(source, destination, [100, 250, 500, 1000, 2000, 4000]);
+  } catch (refused) {
+    if (!BUSY.has(codeOf(refused) ?? '')) throw refused;
+    await copyOver(source, destination).catch(() => {
+      throw refused;
+    });
+    await rm(source, { force: true }).catch(() => {});
+  }
+}
+
+/** Copies onto a file that may exist, whose old content comes back when the copy breaks off. */
+async function copyOver(source: string, destination: string): Promise<void> {
+  const old = `${destination}.old-${randomBytes(4).toString('hex')}`;
+  const existed = await copyFile(destination, old).then(
+    () => true,
+    (error) => {
+      if (codeOf(error) === 'ENOENT') return false;
+      throw error;
+    },
+  );
+  try {
+    await copyFile(source, destination);
+  } catch (error) {
+    if (existed) await rename(old, destination).catch(() => copyFile(old, destination).then(() => rm(old)));
+    throw error;
+  }
+  if (existed) await rm(old, { force: true }).catch(() => {});
+}
+
+const temporaryName = (path: string) => `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`;
+
+/** Removes what processes that ended in the middle of a write have left beside a file. */
+async function removeLeftovers(path: string): Promise<void> {
+  const prefix = `${basename(path)}.`;
+  for (const name of await readdir(dirname(path))) {
+    if (!name.startsWith(prefix)) continue;
+    const pid = /^(\d+)-[0-9a-f]{8}\.tmp$/.exec(name.slice(prefix.length))?.[1];
+    if (pid && !isAlive(Number(pid))) await rm(join(dirname(path), name), { force: true });
+  }
 }
 
 async function flushFolder(folder: string): Promise<void> {
@@ -30,22 +81,37 @@ async function flushFolder(folder: string): Promise<void> {
   }
 }
 
+export interface ReplaceOptions {
+  /** The rights of the file: those of the file replaced, or 0o644, when nothing is said. */
+  readonly mode?: number;
+}
+
 /**
  * Replaces a file as a whole: whoever reads it, also after a crash at any moment, finds the old content or the
  * new one. When it fails, the old file stands untouched and nothing is left beside it.
  */
-export async function replaceFile(
+export const replaceFile = (
   path: string,
   content: string | Uint8Array,
-  { mode = 0o644 }: { mode?: number } = {},
+  options?: ReplaceOptions,
+): Promise<void> => replaceFileWith(path, (file) => file.writeFile(content), options);
+
+/** `replaceFile` for content that comes piece by piece: the old file stands until `write` has succeeded. */
+export async function replaceFileWith(
+  path: string,
+  write: (file: FileHandle) => Promise<void>,
+  { mode }: ReplaceOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
-  const aside = `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`;
+  await removeLeftovers(path).catch(() => {});
+  const kept = mode === undefined ? await stat(path).catch(() => undefined) : undefined;
+  const aside = temporaryName(path);
   try {
-    const handle = await open(aside, 'wx', mode);
+    const handle = await open(aside, 'wx', mode ?? 0o644);
     try {
-      await handle.writeFile(content);
+      if (kept) await handle.chmod(kept.mode & 0o777);
+      await write(handle);
       await handle.sync();
     } finally {
       await handle.close();

@@ -43,6 +43,8 @@ export interface HostCorePlainEvents {
   MAIN_REQUEST_SHOW: [];
   MAIN_WINDOW_SHOWN: [];
   SHOW_CLOSE_BEHAVIOR_DIALOG: [];
+  /** The user picked a server in the tray's menu; the window is shown already. */
+  NAVIGATE_TO_SERVER: [target: { readonly serverId: string }];
 }
 
 export interface HostCoreMessages {

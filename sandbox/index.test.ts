@@ -1,0 +1,66 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { expect, test, vi } from 'vitest';
+
+/** Stands where the application would: tells how it was started and runs until it is asked to end. */
+const APPLICATION = `
+  const fs = require('node:fs'), file = process.env.VEZORIVARIVE_SERVICES;
+  console.log('started ' + JSON.stringify({ args: process.argv.slice(2), file, services: JSON.parse(fs.readFileSync(file)) }));
+  process.on('SIGTERM', () => process.exit(7));
+  setInterval(() => {}, 1000);
+`;
+
+test('the application runs among the stand-ins, which can be disturbed, and all end together', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'sandbox-run-'));
+  const program = join(folder, 'sandbox.mjs');
+  await build({
+    entryPoints: ['sandbox/index.ts'],
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+  });
+  writeFileSync(join(folder, 'main.cjs'), APPLICATION);
+  await build({
+    entryPoints: [join(folder, 'main.cjs')],
+    outfile: join(folder, 'dist', 'main.js'),
+    platform: 'node',
+  });
+
+  const sandbox = spawn(process.execPath, [program, '--hidden'], { cwd: folder });
+  try {
+    let output = '';
+    for (const stream of [sandbox.stdout, sandbox.stderr]) stream.on('data', (chunk) => (output += chunk));
+    const { args, file, services } = await vi.waitFor(
+      () => JSON.parse(/started (.*)/.exec(output)?.[1] ?? ''),
+      10_000,
+    );
+    expect(args).toEqual([expect.stringMatching(/^--user-data=.*vezorivarive-sandbox/), '--hidden']);
+
+    const [probe] = services.connectivityProbes;
+    const control = /http:\S+(?=\/backend)/.exec(output)?.[0];
+    const tell = async (what: string, body?: string) =>
+      (await fetch(control + what, { method: 'POST', body })).status;
+    expect((await fetch(probe)).status).toBe(204);
+    expect(await tell('/connectivity', '{"refuse":503}')).toBe(204);
+    expect((await fetch(probe)).status).toBe(503);
+    expect(await tell('/connectivity/stop')).toBe(204);
+    await expect(fetch(probe)).rejects.toThrow();
+    expect(await tell('/connectivity/start')).toBe(204);
+    expect(await tell('/connectivity', '{}')).toBe(204);
+    expect((await fetch(probe)).status).toBe(204);
+    expect(await tell('/weather/stop')).toBe(404);
+
+    sandbox.kill('SIGTERM');
+    expect(await once(sandbox, 'exit')).toEqual([7, null]);
+    expect(existsSync(file)).toBe(false);
+    await expect(fetch(probe)).rejects.toThrow();
+  } finally {
+    sandbox.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  }
+});

@@ -1,0 +1,55 @@
+// `npm run sandbox`: the application among stand-ins for the outside services. Further arguments go to the
+// application; its user data last from run to run.
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { type Answer, type Behaviour, StandIn } from './frame';
+import { writeServicesFile } from './services-file';
+import { analytics } from './stand-ins/analytics';
+import { backend } from './stand-ins/backend';
+import { connectivity } from './stand-ins/connectivity';
+
+const standIns: readonly StandIn[] = [connectivity(), analytics(), backend()];
+
+const order = (carryOut: (standIn: StandIn, body: string) => unknown): Answer => {
+  return async ({ body }, { name }) => {
+    const standIn = standIns.find((candidate) => candidate.name === name);
+    if (!standIn) return { status: 404, body: `There is no stand-in "${name}"\n` };
+    await carryOut(standIn, body.toString());
+    return { status: 204 };
+  };
+};
+
+/** Lets whoever tries the application make the outside world slow, broken or absent. */
+const control = new StandIn('control', {
+  'POST /:name': order((standIn, body) => standIn.behave(JSON.parse(body) as Behaviour)),
+  'POST /:name/stop': order((standIn) => standIn.stop()),
+  'POST /:name/start': order((standIn) => standIn.start()),
+});
+
+await Promise.all([control, ...standIns].map((standIn) => standIn.start()));
+const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-services-'));
+const servicesFile = join(folder, 'services.json');
+writeServicesFile(standIns, servicesFile);
+
+console.log(`Stand-ins: ${standIns.map(({ name, url }) => `${name} ${url}`).join(', ')}
+To disturb one:  curl -d '{"delayMs":3000}' ${control.url}/backend   (or "refuse", "cutAfter", "bytesPerSecond"; {} heals)
+To end one:      curl -X POST ${control.url}/backend/stop   (and /start)`);
+
+const args = process.argv.slice(2);
+if (!args.some((argument) => argument.startsWith('--user-data='))) {
+  args.unshift(`--user-data=${join(tmpdir(), `vezorivarive-sandbox-${userInfo().username}`)}`);
+}
+const application = spawn(process.execPath, [join('dist', 'main.js'), ...args], {
+  stdio: 'inherit',
+  env: { ...process.env, VEZORIVARIVE_SERVICES: servicesFile },
+});
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
+process.on('exit', () => application.kill());
+
+application.on('exit', async (code) => {
+  await Promise.all([control, ...standIns].map((standIn) => standIn.stop()));
+  rmSync(folder, { recursive: true, force: true });
+  process.exit(code ?? 1);
+});

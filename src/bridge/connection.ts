@@ -1,0 +1,115 @@
+import type { HostTransport } from '#shared/types/core/bridge-protocol';
+
+/*
+ * The page's scripts share these built-in functions and may replace any of them later. What decides and what
+ * reaches the host therefore rests on none that is looked up after loading: dictionaries have no prototype,
+ * and messages neither, so that no `toJSON` of the page can turn one into another.
+ */
+const { create } = Object;
+const NativePromise = Promise;
+
+export function dictionary<Value>(): Record<string | number, Value | undefined> {
+  return create(null);
+}
+
+type Callback = (...payload: unknown[]) => void;
+
+interface Subscription {
+  readonly callback: Callback;
+  ended: boolean;
+}
+
+interface Waiting {
+  readonly resolve: (answer: unknown) => void;
+  readonly reject: (error: Error) => void;
+}
+
+/** JSON has no `undefined`. Left out at the end, it lets the host's own defaults apply. */
+function sendable(args: readonly unknown[]): readonly unknown[] {
+  let length = args.length;
+  while (length > 0 && args[length - 1] === undefined) length -= 1;
+  return args.slice(0, length);
+}
+
+export type Connection = ReturnType<typeof connect>;
+
+/** Requests, one-way messages and subscriptions over the shell's transport. Any channel passes here. */
+export function connect(transport: HostTransport) {
+  const waiting = dictionary<Waiting>();
+  const subscriptions = dictionary<readonly Subscription[]>();
+  let lastId = 0;
+
+  function post(kind: 'request' | 'message', channel: string, args: readonly unknown[], id?: number): void {
+    const message = create(null);
+    message.kind = kind;
+    message.channel = channel;
+    message.args = sendable(args);
+    if (id !== undefined) message.id = id;
+    transport.post(message);
+  }
+
+  function end(channel: string, ended: readonly Subscription[]): void {
+    for (const subscription of ended) subscription.ended = true;
+    subscriptions[channel] = subscriptions[channel]?.filter((subscription) => !subscription.ended);
+  }
+
+  function deliver(channel: string, payload: readonly unknown[]): void {
+    for (const subscription of subscriptions[channel] ?? []) {
+      const { callback, ended } = subscription;
+      if (ended) continue; // by a callback before it
+      try {
+        callback(...payload);
+      } catch (error) {
+        reportError(error); // the others still hear the event
+      }
+    }
+  }
+
+  transport.onMessage((message) => {
+    if (message.kind === 'event') {
+      deliver(message.channel, message.args);
+      return;
+    }
+    const asker = waiting[message.id];
+    delete waiting[message.id];
+    if (message.kind === 'answer') asker?.resolve(message.value);
+    else asker?.reject(new Error(message.message));
+  });
+
+  return {
+    request(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+      return new NativePromise((resolve, reject) => {
+        lastId += 1;
+        const id = lastId;
+        waiting[id] = { resolve, reject };
+        try {
+          post('request', channel, args, id);
+        } catch (error) {
+          delete waiting[id];
+          throw error; // the promise fails with it
+        }
+      });
+    },
+
+    send(channel: string, ...args: readonly unknown[]): void {
+      post('message', channel, args);
+    },
+
+    /** The returned function ends this subscription and no other. */
+    subscribe(channel: string, callback: Callback): () => void {
+      const subscription: Subscription = { callback, ended: false };
+      subscriptions[channel] = [...(subscriptions[channel] ?? []), subscription];
+      return () => end(channel, [subscription]);
+    },
+
+    /** Ends the latest subscription of this callback. */
+    unsubscribe(channel: string, callback: Callback): void {
+      const latest = subscriptions[channel]?.findLast((subscription) => subscription.callback === callback);
+      if (latest) end(channel, [latest]);
+    },
+
+    unsubscribeAll(channel: string): void {
+      end(channel, subscriptions[channel] ?? []);
+    },
+  };
+}

@@ -1,0 +1,234 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
+import { createHostBridge } from './host-bridge';
+
+/** The bridge with a host in memory: what was said, as it travels, and a way to answer. */
+function open(answers: Record<string, unknown> = {}) {
+  const said: FromPage[] = [];
+  let tell: (message: ToPage) => void = () => {};
+  const bridge = createHostBridge({
+    post(message) {
+      const travelled = JSON.parse(JSON.stringify(message)) as FromPage;
+      said.push(travelled);
+      if (travelled.kind !== 'request' || !(travelled.channel in answers)) return;
+      const answer = answers[travelled.channel];
+      const { id } = travelled;
+      queueMicrotask(() =>
+        tell(
+          answer instanceof Error
+            ? { kind: 'refusal', id, message: answer.message }
+            : { kind: 'answer', id, value: answer },
+        ),
+      );
+    },
+    onMessage: (listener) => {
+      tell = listener;
+    },
+    filePath: (file) => `/home/user/${file.name}`,
+    platform: 'linux',
+    arch: 'x64',
+  });
+  const event = (channel: string, ...args: unknown[]) => tell({ kind: 'event', channel, args });
+  return { bridge, said, tell, event, answers };
+}
+
+type Bridge = ReturnType<typeof open>['bridge'];
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('the bridge has 96 functions and 12 groups with 36 more, all frozen', () => {
+  const { bridge } = open();
+  const members = Object.values(bridge);
+  const groups = members.filter((member) => typeof member === 'object');
+  expect(members.filter((member) => typeof member === 'function')).toHaveLength(96);
+  expect(groups).toHaveLength(12);
+  expect(groups.flatMap((group) => Object.values(group))).toHaveLength(36);
+  expect([bridge, ...groups].every(Object.isFrozen)).toBe(true);
+  expect([bridge.platform, bridge.arch]).toEqual(['linux', 'x64']);
+  expect(bridge.files.getLocalPath(new File([], 'world.zip'))).toBe('/home/user/world.zip');
+});
+
+test.each<[string, (bridge: Bridge) => unknown, string, unknown[]]>([
+  [
+    'nothing, whatever it was given',
+    (b) => (b.clearCfCache as (e: unknown) => void)({}),
+    'clear-cf-cache',
+    [],
+  ],
+  [
+    'its one argument',
+    (b) => (b.getServerPath as (...a: string[]) => void)('a', 'b'),
+    'get-server-path',
+    ['a'],
+  ],
+  ['no argument that is missing', (b) => b.pickDirectory(), 'pick-directory', []],
+  ['no options that are missing', (b) => b.getModpackVersions('p'), 'modrinth-project-versions', ['p']],
+  ['its arguments in order', (b) => b.createBackup('id', 'full', 3), 'create-backup', ['id', 'full', 3]],
+  ['a default in place of the last', (b) => b.restoreBackup('p', 'id'), 'restore-backup', ['p', 'id', false]],
+  ['an empty record by default', (b) => b.friends.getList(), 'friends-get-list', [{}]],
+  [
+    'a record of its argument',
+    (b) => b.publicStatus.checkJava('id'),
+    'PUBLIC_STATUS_CHECK_JAVA',
+    [{ serverId: 'id' }],
+  ],
+  [
+    'a path under its name',
+    (b) => b.validateServerPackZip('/p.zip'),
+    'validate-server-pack-zip',
+    [{ path: '/p.zip' }],
+  ],
+  [
+    'one record of id and options',
+    (b) => b.getCfModFiles(7, { loader: 'forge' }),
+    'get-cf-mod-files',
+    [{ modId: 7, loader: 'forge' }],
+  ],
+  ['the idle state', (b) => b.notifyIdleStatus(true), 'APP_IDLE_STATUS', [{ idle: true }]],
+  ['what no generic call may', (b) => b.pluginSearch('map'), 'plugin-search', ['map']],
+])('a member sends %s', (_what, call, channel, args) => {
+  const { bridge, said } = open();
+  call(bridge);
+  expect(said).toEqual([{ kind: 'request', id: 1, channel, args }]);
+});
+
+test('each request gets its own answer, in whatever order they come', async () => {
+  const { bridge, tell } = open();
+  const [first, second, third] = ['a', 'b', 'c'].map((id) => bridge.getServerPath(id));
+  tell({ kind: 'answer', id: 2, value: '/b' });
+  tell({ kind: 'refusal', id: 3, message: 'No such server' });
+  tell({ kind: 'answer', id: 1 });
+  await expect(second).resolves.toBe('/b');
+  await expect(third).rejects.toThrow('No such server');
+  await expect(first).resolves.toBeUndefined();
+  const circular: { self?: unknown } = {};
+  circular.self = circular;
+  await expect(bridge.importWorld(circular)).rejects.toThrow('circular');
+});
+
+test('the generic calls admit the channels of their lists only', () => {
+  const { bridge, said } = open();
+  const ipc = bridge.ipc as unknown as Record<
+    'invoke' | 'on' | 'send' | 'removeAllListeners',
+    (c: unknown) => void
+  >;
+  const disguised = { toString: () => 'ADD_SERVER' };
+  for (const channel of [
+    'APP_IDLE_STATUS',
+    'plugin-search',
+    'add-server',
+    'get-mc-server-url',
+    '__proto__',
+    undefined,
+    disguised,
+  ]) {
+    expect(() => ipc.invoke(channel)).toThrow(`Unauthorized IPC invoke channel: ${channel}`);
+  }
+  for (const channel of ['geyser-download-progress', 'playit-ping-progress', 'constructor']) {
+    expect(() => ipc.on(channel)).toThrow(`Unauthorized IPC on channel: ${channel}`);
+  }
+  ipc.send('TRAY_UPDATE_REQUESTED');
+  expect(said).toEqual([]);
+
+  bridge.ipc.invoke('ADD_SERVER', { name: 'New' });
+  bridge.ipc.send('log-toast-message', 'Saved');
+  expect(said).toEqual([
+    { kind: 'request', id: 1, channel: 'ADD_SERVER', args: [{ name: 'New' }] },
+    { kind: 'message', channel: 'log-toast-message', args: ['Saved'] },
+  ]);
+});
+
+test('a subscription ends alone, by its callback, or with all of its channel', () => {
+  const { bridge, event } = open();
+  const hear = vi.fn();
+  const endFirst = bridge.ipc.on('tunnels-updated', hear);
+  bridge.ipc.on('tunnels-updated', hear);
+  bridge.ipc.on('tunnels-updated', hear);
+  const heard = () => {
+    hear.mockClear();
+    event('tunnels-updated', ['tunnel'], 2);
+    return hear.mock.calls;
+  };
+  expect(heard()).toEqual(Array(3).fill([['tunnel'], 2]));
+  endFirst();
+  endFirst();
+  expect(heard()).toHaveLength(2);
+  bridge.ipc.off('tunnels-updated', hear);
+  expect(heard()).toHaveLength(1);
+  bridge.ipc.removeAllListeners('tunnels-updated');
+  expect(heard()).toHaveLength(0);
+
+  const progress = vi.fn();
+  const end = bridge.onPlayitPingProgress(progress);
+  (bridge.ipc.removeAllListeners as (channel: string) => void)('playit-ping-progress');
+  event('playit-ping-progress', { runId: 'r' }, 'more');
+  end();
+  event('playit-ping-progress', { runId: 'r' });
+  expect(progress.mock.calls).toEqual([[{ runId: 'r' }]]);
+});
+
+test('a callback that fails or ends another one leaves the rest alone', () => {
+  const { bridge, event } = open();
+  const reported = vi.fn();
+  vi.stubGlobal('reportError', reported);
+  const [ended, last] = [vi.fn(), vi.fn()];
+  bridge.ipc.on('server-list-updated', () => {
+    end();
+    throw new Error('broken screen');
+  });
+  const end = bridge.ipc.on('server-list-updated', ended);
+  bridge.ipc.on('server-list-updated', last);
+  event('server-list-updated');
+  expect(reported).toHaveBeenCalledWith(new Error('broken screen'));
+  expect(ended).not.toHaveBeenCalled();
+  expect(last).toHaveBeenCalledOnce();
+});
+
+test('the local address is asked for once; a failure is not remembered', async () => {
+  const { bridge, said, answers } = open({ 'get-lan-ipv4': new Error('no network') });
+  const ask = () => Promise.allSettled([bridge.getLanIPv4(), bridge.getLanIPv4(), bridge.getLanIPv4()]);
+  expect((await ask()).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
+  expect(said).toHaveLength(1);
+  answers['get-lan-ipv4'] = undefined; // the host knows none
+  expect(await ask()).toEqual(Array(3).fill({ status: 'fulfilled', value: null }));
+  expect(await bridge.getLanIPv4()).toBeNull();
+  expect(said).toHaveLength(2);
+});
+
+test('the game versions of Forge and NeoForge follow from their loaders', async () => {
+  const { bridge, answers } = open({
+    'get-forge-loader-versions': { success: true, data: [{ version: '1.21.1-52.0.1', stable: false }] },
+    'get-neoforge-loader-versions': { success: true, data: [{ version: '21.4.1-beta', stable: false }] },
+  });
+  expect(await bridge.getForgeGameVersions()).toEqual({
+    success: true,
+    data: [{ version: '1.21.1', stable: true }],
+  });
+  expect(await bridge.getNeoForgeGameVersions()).toEqual({
+    success: true,
+    data: [{ version: '1.21.4', stable: false }],
+  });
+  answers['get-forge-loader-versions'] = { success: true };
+  expect(await bridge.getForgeGameVersions()).toEqual({ success: true, data: [] });
+  const refused = { success: false, error: 'catalogue closed', code: 5 };
+  answers['get-forge-loader-versions'] = refused;
+  expect(await bridge.getForgeGameVersions()).toEqual(refused);
+});
+
+test('the members that never reject answer with the failure', async () => {
+  const gone = new Error('gone');
+  const channels = [
+    'APP_IDLE_STATUS',
+    'get-forge-loader-versions',
+    'get-neoforge-loader-versions',
+    'clipboard-write',
+  ];
+  const { bridge } = open(Object.fromEntries(channels.map((channel) => [channel, gone])));
+  const failure = { success: false, error: 'gone' };
+  expect(await bridge.notifyIdleStatus(false)).toEqual(failure);
+  expect(await bridge.getForgeLoaderVersions()).toEqual(failure);
+  expect(await bridge.getNeoForgeLoaderVersions()).toEqual(failure);
+  expect(await bridge.getForgeGameVersions()).toEqual(failure);
+  expect(await bridge.getNeoForgeGameVersions()).toEqual(failure);
+  expect(await bridge.clipboard.writeText('text')).toEqual({ success: false, message: 'gone' });
+});

@@ -1,0 +1,147 @@
+import {
+  forgeGameVersions,
+  type LoaderVersionEntry,
+  neoForgeGameVersions,
+  type VersionChoice,
+} from '#shared/rules/loader-versions';
+import { INVOKE_LIST, ON_LIST, REMOVE_ALL_LIST, SEND_LIST } from '#shared/types/core/bridge-lists';
+import type { HostTransport } from '#shared/types/core/bridge-protocol';
+import {
+  type GenericCalls,
+  type HostBridge,
+  PASSING_MEMBERS,
+  type PassingMember,
+  type PassingMembers,
+  type VersionChoices,
+} from '#shared/types/core/host-bridge';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { type Connection, connect, dictionary } from './connection';
+
+const { freeze } = Object;
+
+function messageOf(error: unknown): string {
+  return error instanceof Error && error.message ? error.message : String(error);
+}
+
+/** For members that never reject: the failure becomes the answer. */
+async function orFailure<Answer>(request: Promise<unknown>): Promise<Answer> {
+  try {
+    return (await request) as Answer;
+  } catch (error) {
+    return { success: false, error: messageOf(error) } as Answer;
+  }
+}
+
+type Table = { readonly [name: string]: PassingMember | Table };
+const isMember = (entry: PassingMember | Table): entry is PassingMember => Array.isArray(entry);
+
+function passingMembers(table: Table, request: Connection['request']): object {
+  const memberOf = ([channel, sent, otherwise]: PassingMember) => {
+    if (typeof sent === 'string') return (value: unknown) => request(channel, { [sent]: value });
+    return (...given: unknown[]) => {
+      const args = given.slice(0, sent);
+      if (otherwise !== undefined && args[sent - 1] === undefined) args[sent - 1] = otherwise;
+      return request(channel, ...args);
+    };
+  };
+  return freeze(
+    Object.fromEntries(
+      Object.entries(table).map(([name, entry]) => [
+        name,
+        isMember(entry) ? memberOf(entry) : passingMembers(entry, request),
+      ]),
+    ),
+  );
+}
+
+function admission(list: readonly string[]): (channel: unknown) => boolean {
+  const admitted = dictionary<true>();
+  for (const channel of list) admitted[channel] = true;
+  return (channel) => typeof channel === 'string' && admitted[channel] === true;
+}
+
+function genericCalls({ request, send, subscribe, unsubscribe, unsubscribeAll }: Connection): GenericCalls {
+  const mayInvoke = admission(INVOKE_LIST);
+  const mayListen = admission(ON_LIST);
+  const mayRemoveAll = admission(REMOVE_ALL_LIST);
+  const maySend = admission(SEND_LIST);
+  return {
+    invoke(channel, ...args) {
+      if (!mayInvoke(channel)) throw new Error(`Unauthorized IPC invoke channel: ${String(channel)}`);
+      return request(channel, ...args) as Promise<never>;
+    },
+    on(channel, callback) {
+      if (!mayListen(channel)) throw new Error(`Unauthorized IPC on channel: ${String(channel)}`);
+      return subscribe(channel, callback as () => void);
+    },
+    off(channel, callback) {
+      unsubscribe(channel, callback as () => void);
+    },
+    removeAllListeners(channel) {
+      if (mayRemoveAll(channel)) unsubscribeAll(channel);
+    },
+    send(channel, ...args) {
+      if (maySend(channel)) send(channel, ...args);
+    },
+  };
+}
+
+/** Asks once for the life of the window; callers who come meanwhile share the request. */
+function lanAddress(request: Connection['request']): HostBridge['getLanIPv4'] {
+  let known: string | null | undefined;
+  let asking: Promise<string | null> | undefined;
+  async function ask(): Promise<string | null> {
+    try {
+      known = ((await request('get-lan-ipv4')) as string | null | undefined) ?? null;
+      return known;
+    } finally {
+      asking = undefined;
+    }
+  }
+  return async () => {
+    if (known !== undefined) return known;
+    asking ??= ask();
+    return asking;
+  };
+}
+
+export function createHostBridge(transport: HostTransport): HostBridge {
+  const connection = connect(transport);
+  const { request, subscribe } = connection;
+  const { GET_FORGE_LOADER_VERSIONS, GET_NEOFORGE_LOADER_VERSIONS } = IPC_CHANNELS;
+
+  const loaderVersions = (channel: string) => orFailure<VersionChoices>(request(channel));
+  async function gameVersions(
+    channel: string,
+    derive: (loaders: readonly LoaderVersionEntry[]) => VersionChoice[],
+  ): Promise<VersionChoices> {
+    const answer = await loaderVersions(channel);
+    return answer?.success === true ? { success: true, data: derive(answer.data ?? []) } : answer;
+  }
+
+  return freeze({
+    ...(passingMembers(PASSING_MEMBERS, request) as PassingMembers),
+    platform: transport.platform,
+    arch: transport.arch,
+    ipc: freeze(genericCalls(connection)),
+    clipboard: freeze({
+      async writeText(text: string) {
+        try {
+          return (await request(IPC_CHANNELS.CLIPBOARD_WRITE, text)) as { success: true };
+        } catch (error) {
+          return { success: false, message: messageOf(error) } as const;
+        }
+      },
+    }),
+    files: freeze({ getLocalPath: (file) => transport.filePath(file) } satisfies HostBridge['files']),
+    getLanIPv4: lanAddress(request),
+    notifyIdleStatus: (idle) => orFailure(request('APP_IDLE_STATUS', { idle })),
+    onPlayitPingProgress: (listener) =>
+      subscribe(IPC_CHANNELS.PLAYIT_PING_PROGRESS, (progress) => listener(progress)),
+    getCfModFiles: (modId, options) => request(IPC_CHANNELS.GET_CF_MOD_FILES, { ...options, modId }),
+    getForgeLoaderVersions: () => loaderVersions(GET_FORGE_LOADER_VERSIONS),
+    getNeoForgeLoaderVersions: () => loaderVersions(GET_NEOFORGE_LOADER_VERSIONS),
+    getForgeGameVersions: () => gameVersions(GET_FORGE_LOADER_VERSIONS, forgeGameVersions),
+    getNeoForgeGameVersions: () => gameVersions(GET_NEOFORGE_LOADER_VERSIONS, neoForgeGameVersions),
+  } satisfies HostBridge);
+}

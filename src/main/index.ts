@@ -1,0 +1,77 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { application } from './application';
+import { DEEP_LINK_SCHEME, DeepLinks, extractDeepLinkFromArgv } from './lifecycle/deepLinks';
+import { bringToFront, createWindow, currentMainWindow, listenToPage } from './lifecycle/mainWindow';
+import { registerPageRequests } from './lifecycle/pageRequests';
+import { onBeforeQuit } from './lifecycle/shutDown';
+import { type Step, walk } from './lifecycle/steps';
+import { analyticsService } from './services/analytics';
+import { errorRingBufferService } from './services/failures';
+import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
+import { registerSeasonalIconHandlers } from './services/seasonalIcon';
+import { createTray } from './services/tray';
+import { acquireInstanceLock, createDesktop } from './shell';
+
+/** The start of the application, from the command line to the shown window. */
+async function start(): Promise<void> {
+  const lock = await acquireInstanceLock(application.userDataDir, application.argv, () => application.isQuiting);
+  if (!lock.held) {
+    console.log(
+      lock.ending
+        ? `${application.name} is closing. Please start it again in a moment.`
+        : `${application.name} runs already; its window comes to the front.`,
+    );
+    return;
+  }
+
+  const desktop = createDesktop();
+  const deepLinks = new DeepLinks();
+  const quit = () => {
+    // Asked a second time, the application no longer waits for anything.
+    if (application.isQuiting) process.exit(0);
+    void onBeforeQuit({ desktop, lock });
+  };
+  const host = { deepLinks, quit };
+
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+    process.on(signal, () => void onBeforeQuit({ desktop, lock }));
+  }
+  deepLinks.handleDeepLink(extractDeepLinkFromArgv(application.argv));
+  lock.onSecondStart((argv) => {
+    if (application.isQuiting) return;
+    deepLinks.handleDeepLink(extractDeepLinkFromArgv(argv));
+    void bringToFront(host);
+  });
+
+  const handlerFamilies: readonly Step[] = [
+    { name: 'page requests', run: () => registerPageRequests(desktop) },
+    {
+      name: 'preferences',
+      run: () => registerUserPreferencesHandlers({ quit, mainWindow: currentMainWindow, desktop }),
+    },
+    { name: 'seasonal icon', run: () => registerSeasonalIconHandlers({ mainWindow: currentMainWindow, desktop }) },
+  ];
+
+  await walk('Start', [
+    { name: 'failure log', run: () => void errorRingBufferService.initialize() },
+    { name: 'preferences', run: () => userPreferencesService.initialize() },
+    // The page finds every handler in place, and one family that fails takes no other with it.
+    ...handlerFamilies,
+    { name: 'messages of the page', run: () => listenToPage(deepLinks) },
+    { name: 'window', run: () => createWindow(host), onFailure: 'ends' },
+    { name: 'tray', run: () => createTray({ desktop, mainWindow: currentMainWindow, quit, servers: () => [] }) },
+    { name: 'links', run: () => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher) },
+    {
+      name: 'left-over downloads',
+      run: () =>
+        void rm(join(application.userDataDir, 'curseforge-server-creation-cache'), { recursive: true, force: true }),
+    },
+    { name: 'analytics', run: () => void analyticsService.initialize() },
+  ]);
+}
+
+start().catch((error: unknown) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

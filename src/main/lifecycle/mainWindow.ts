@@ -1,0 +1,100 @@
+import { join } from 'node:path';
+import { APP_BRANDING, application } from '../application';
+import { listen, receiveFromPage, sendToWindow } from '../channels';
+import { setBroadcastRendererWindow } from '../services/broadcast';
+import { userPreferencesService } from '../services/preferences';
+import { hasTray, safeUpdateTrayMenu } from '../services/tray';
+import { openMainWindow, type ShellWindow } from '../shell';
+import type { DeepLinks } from './deepLinks';
+import { hydration } from './hydration';
+import { openLink } from './pageRequests';
+import { ShowHandshake } from './showHandshake';
+import { walk } from './steps';
+
+interface Host {
+  readonly deepLinks: DeepLinks;
+  /** Begins the ordered end of the application. */
+  readonly quit: () => void;
+}
+
+let current: ShellWindow | undefined;
+let handshake: ShowHandshake | undefined;
+let filling: Promise<void> = Promise.resolve();
+/** Nobody can answer a question while the page does not listen. */
+let pageListens = false;
+
+export const currentMainWindow = (): ShellWindow | undefined => current;
+
+const startsHidden = (argv: readonly string[]): boolean =>
+  argv.includes('--hidden') || argv.includes('--minimized');
+
+/** Hears what the page says about itself. Called once, before the first window exists. */
+export function listenToPage(deepLinks: DeepLinks): void {
+  let hydratedBefore = false;
+  listen('GLOBAL_LISTENERS_READY', ({ window }) => {
+    pageListens = true;
+    deepLinks.pageListens(window);
+    // A page that reloads asks again; what it asks for is sent in the order of the asking.
+    filling = filling.then(async () => {
+      const first = !hydratedBefore;
+      hydratedBefore = true;
+      await walk('Hydration', hydration(first));
+      handshake?.filled();
+    });
+  });
+  listen('RENDERER_OK_TO_SHOW', () => handshake?.pageReady());
+}
+
+/** Closing the window: quits, hides it, or asks first, as the user has chosen. */
+function mayClose(window: ShellWindow, host: Host): boolean {
+  if (application.isQuiting) return true;
+  const { closeBehavior } = userPreferencesService.getSnapshot();
+  if (closeBehavior === undefined && pageListens) {
+    sendToWindow(window, 'SHOW_CLOSE_BEHAVIOR_DIALOG');
+    return false;
+  }
+  if (closeBehavior === 'tray' && hasTray()) {
+    void window.hide().then(safeUpdateTrayMenu);
+    return false;
+  }
+  // Without a tray there would be no way back to a hidden window.
+  host.quit();
+  return false;
+}
+
+export async function createWindow(host: Host): Promise<void> {
+  current = await openMainWindow({
+    title: `${APP_BRANDING.NAME} v${application.version}`,
+    iconPath: join(application.resourcesDir, 'icon.png'),
+    backgroundColor: '#0b1220',
+    minimumSize: { width: 800, height: 600 },
+    pageDir: application.pageDir,
+    bridgeScript: application.bridgeScript,
+    profileDir: join(application.userDataDir, 'window'),
+    developerTools: !application.isPackaged,
+    openLink,
+    receive: (window, said) => void receiveFromPage(window, said),
+    loaded: (window) => setBroadcastRendererWindow(window),
+    mayClose: (window) => mayClose(window, host),
+    closed: () => {
+      handshake?.end();
+      pageListens = false;
+      host.deepLinks.pageListens(undefined);
+      current = undefined;
+      if (process.platform !== 'darwin') host.quit();
+    },
+  });
+  const window = current;
+  handshake = new ShowHandshake({
+    hidden: startsHidden(application.argv),
+    askPage: () => sendToWindow(window, 'MAIN_REQUEST_SHOW'),
+    show: () => void window.show().then(() => sendToWindow(window, 'MAIN_WINDOW_SHOWN')),
+  });
+}
+
+/** Brings the application to the user: a second start, a click on the tray or the dock. */
+export async function bringToFront(host: Host): Promise<void> {
+  if (!current || current.destroyed) await createWindow(host);
+  handshake?.end();
+  await current?.show();
+}

@@ -1,0 +1,50 @@
+import { messageOf } from '#node/errors';
+import { JsonFile } from '#node/json-file';
+
+type Members = Readonly<Record<string, unknown>>;
+
+const isMembers = (value: unknown): value is Members =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/**
+ * Where the backend's client keeps the sign-in between two runs, in the form it asks for. What goes wrong with the
+ * file ends no sign-in: the user only has to sign in again after the next start.
+ */
+export class SessionFile {
+  readonly #file: JsonFile<Members>;
+
+  constructor(path: string) {
+    this.#file = new JsonFile(path, {
+      parse: (read) => (isMembers(read) ? read : undefined),
+      initial: () => ({}),
+      // Whoever reads it is signed in as the user.
+      mode: 0o600,
+    });
+  }
+
+  async getItem(key: string): Promise<string | null> {
+    const members = await this.#file.read().catch((): Members => ({}));
+    const value = members[key];
+    return typeof value === 'string' ? value : null;
+  }
+
+  setItem(key: string, value: string): Promise<void> {
+    return this.#store(this.#file.update((members) => ({ ...members, [key]: value })));
+  }
+
+  removeItem(key: string): Promise<void> {
+    return this.#store(this.#file.update(({ [key]: _removed, ...others }) => others));
+  }
+
+  clear(): Promise<void> {
+    return this.#store(this.#file.write({}));
+  }
+
+  async #store(writing: Promise<unknown>): Promise<void> {
+    try {
+      await writing;
+    } catch (error) {
+      console.warn('[supabaseService] The sign-in cannot be stored:', messageOf(error));
+    }
+  }
+}

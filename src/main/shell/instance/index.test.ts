@@ -1,0 +1,110 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { build } from 'esbuild';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { acquireInstanceLock } from './index';
+
+/** A start of the application, as far as the lock is concerned: says what came of it, then whom it hears. */
+const PROGRAM = `
+  import { acquireInstanceLock } from './index';
+  const say = (what) => process.stdout.write(JSON.stringify(what) + '\\n');
+  const lock = await acquireInstanceLock(process.argv[2], process.argv.slice(3), () => false);
+  say(lock);
+  if (lock.held) setTimeout(() => lock.onSecondStart((argv) => say({ heard: argv })), 200);
+`;
+
+let home: string;
+let program: string;
+const running = new Set<ChildProcess>();
+
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'instance-test-'));
+  program = join(home, 'program.mjs');
+  await build({
+    stdin: { contents: PROGRAM, resolveDir: import.meta.dirname, loader: 'ts' },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: program,
+  });
+});
+afterEach(() => {
+  for (const child of running) child.kill('SIGKILL');
+});
+afterAll(() => rm(home, { recursive: true, force: true }));
+
+interface Start {
+  readonly child: ChildProcess;
+  /** The next thing that the process says. */
+  next(): Promise<unknown>;
+}
+
+function start(folder: string, argument: string): Start {
+  const child = spawn(process.execPath, [program, folder, argument], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  running.add(child);
+  child.on('exit', () => running.delete(child));
+  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  return { child, next: async () => JSON.parse((await lines.next()).value ?? 'null') };
+}
+
+test('of ten starts at the same moment one runs and hears the others, also after a crash', async () => {
+  const folder = join(home, 'race');
+  for (const round of ['first run', 'after a crash']) {
+    const starts = Array.from({ length: 10 }, (_, index) => start(folder, `${round} ${index}`));
+    const said = await Promise.all(starts.map((each) => each.next()));
+    expect(said.filter((what) => (what as { held: boolean }).held)).toHaveLength(1);
+    expect(said).toContainEqual({ held: false, ending: false });
+
+    const winner = said.findIndex((what) => (what as { held: boolean }).held);
+    const heard: unknown[] = [];
+    for (let left = 9; left > 0; left--) heard.push(await starts[winner]?.next());
+    const others = starts.map((_, index) => ({ heard: [`${round} ${index}`] }));
+    expect(heard).toHaveLength(9);
+    expect(others.filter((_, index) => index !== winner)).toEqual(expect.arrayContaining(heard));
+    starts[winner]?.child.kill('SIGKILL');
+  }
+  expect((await stat(join(folder, 'instance'))).mode & 0o777).toBe(0o700);
+  // The claim and the socket of the last winner; everything older was tidied up.
+  expect(await readdir(join(folder, 'instance'))).toHaveLength(2);
+});
+
+test('a frozen instance keeps its lock, and hears of the start when it wakes up', async () => {
+  const folder = join(home, 'frozen');
+  const first = start(folder, 'first');
+  expect(await first.next()).toEqual({ held: true });
+  first.child.kill('SIGSTOP');
+  expect(await start(folder, 'second').next()).toEqual({ held: false, ending: false });
+  first.child.kill('SIGCONT');
+  expect(await first.next()).toEqual({ heard: ['second'] });
+});
+
+test.each([
+  ['in the folder', 'plain'],
+  ['elsewhere, for a folder with a long path', `long-${'x'.repeat(120)}`],
+])('an instance that ends keeps the lock until it lets go: %s', async (_, name) => {
+  const folder = join(home, name);
+  let ending = false;
+  const first = await acquireInstanceLock(folder, [], () => ending);
+  if (!first.held) throw new Error('The first start did not get the lock');
+  const heard: (readonly string[])[] = [];
+  first.onSecondStart((argv) => heard.push(argv));
+
+  expect(await acquireInstanceLock(folder, ['a b', 'vezorivarive://x'], () => false)).toEqual({
+    held: false,
+    ending: false,
+  });
+  ending = true;
+  expect(await acquireInstanceLock(folder, ['late'], () => false)).toEqual({ held: false, ending: true });
+  expect(heard).toEqual([['a b', 'vezorivarive://x']]);
+
+  await first.release();
+  const next = await acquireInstanceLock(folder, [], () => false);
+  expect(next.held).toBe(true);
+  if (next.held) await next.release();
+  expect(await readdir(join(folder, 'instance'))).toHaveLength(1);
+});

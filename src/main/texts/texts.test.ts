@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest';
+import { text } from '.';
+import { ENGLISH, SPANISH } from './catalogue';
+
+it('puts the values into a text as they are', () => {
+  expect(text('main.tray.quit')).toBe('Quit');
+  expect(text('main.tray.serversOnlineOther', { count: 3 })).toBe('3 Servers Online');
+
+  const label = 'Tom & <Jerry> $& $1 {{label}}';
+  const blocked = text('main.serverDirectory.cannotSaveInSystem', { label });
+  expect(blocked).toContain(`app folders (blocked: ${label}). Please`);
+});
+
+it('asks for the same values in both languages', () => {
+  const placeholders = (catalogue: object) =>
+    Object.entries(catalogue).map(([key, value]) => [key, String(value).match(/\{\{.*?\}\}/g)]);
+  expect(placeholders(SPANISH)).toEqual(placeholders(ENGLISH));
+});

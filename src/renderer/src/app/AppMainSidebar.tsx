@@ -1,0 +1,30 @@
+import { House } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useLocation, useNavigate } from 'react-router';
+import { BlockPicture } from '../components/pictures/BlockPicture';
+import { EMBLEM } from '../components/pictures/scenes';
+import { IconButton } from '../components/ui/IconButton';
+import { APP_BRANDING } from '../lib/branding';
+
+/** The rail at the left edge: where one can go, and where one is. */
+export function AppMainSidebar() {
+  const { t } = useTranslation('common');
+  const navigate = useNavigate();
+  const atHome = useLocation().pathname === '/';
+  return (
+    <aside className="flex w-14 shrink-0 flex-col items-center gap-4 border-r bg-surface py-3">
+      <BlockPicture {...EMBLEM} label={APP_BRANDING.NAME} className="size-8 rounded-lg" />
+      <nav aria-label={t('common.sidebar.navigation')} className="flex flex-col gap-1">
+        <IconButton
+          label={t('common.sidebar.home')}
+          tooltipSide="right"
+          variant={atHome ? 'main' : 'quiet'}
+          aria-current={atHome ? 'page' : undefined}
+          onClick={() => navigate('/')}
+        >
+          <House />
+        </IconButton>
+      </nav>
+    </aside>
+  );
+}

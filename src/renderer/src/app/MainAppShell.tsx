@@ -1,0 +1,22 @@
+import { Suspense } from 'react';
+import { Outlet, useLocation } from 'react-router';
+import { LoadingState } from '../components/ui/LoadingState';
+import { AppMainSidebar } from './AppMainSidebar';
+import { ScreenBoundary } from './ScreenBoundary';
+
+/** The rail and the screen beside it. The shell stands still; each screen scrolls inside itself. */
+export function MainAppShell() {
+  const { pathname } = useLocation();
+  return (
+    <div className="flex h-full">
+      <AppMainSidebar />
+      <main className="min-w-0 flex-1 overflow-hidden">
+        <ScreenBoundary key={pathname}>
+          <Suspense fallback={<LoadingState className="h-full" />}>
+            <Outlet />
+          </Suspense>
+        </ScreenBoundary>
+      </main>
+    </div>
+  );
+}

@@ -1,0 +1,33 @@
+import { Component, type ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { FailedState } from '../components/ui/FailedState';
+
+interface Props {
+  readonly children: ReactNode;
+}
+
+/** Keeps a screen that fails to draw from taking the window with it. */
+export class ScreenBoundary extends Component<Props, { readonly failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError() {
+    return { failed: true };
+  }
+
+  override render() {
+    if (!this.state.failed) return this.props.children;
+    return <ScreenFailed onRetry={() => this.setState({ failed: false })} />;
+  }
+}
+
+function ScreenFailed({ onRetry }: { readonly onRetry: () => void }) {
+  const { t } = useTranslation('common');
+  return (
+    <FailedState
+      className="h-full"
+      title={t('common.screenFailed.title')}
+      description={t('common.screenFailed.description')}
+      onRetry={onRetry}
+    />
+  );
+}

@@ -1,0 +1,16 @@
+const takesText = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
+
+/** The window is an application and no web page: it has no page menu, and nothing is dropped onto it by mistake. */
+export function learnDesktopManners(): void {
+  addEventListener('contextmenu', (event) => {
+    if (!takesText(event.target) && !getSelection()?.toString()) event.preventDefault();
+  });
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      if (event.defaultPrevented || takesText(event.target)) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  }
+}

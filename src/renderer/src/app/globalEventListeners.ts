@@ -1,0 +1,36 @@
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useUserPreferencesGlobalStore } from '../components/global-stores/useUserPreferencesGlobalStore';
+import { host } from '../lib/host';
+import { onMainRequestShow } from './showHandshake';
+
+let isInitialized = false;
+
+/**
+ * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
+ * send its state. The returned function ends the subscriptions; a later call makes them anew, and the host sends
+ * everything again. A subscription that the page's end would end anyway needs no care of its own.
+ */
+export function initializeGlobalEventListeners(): () => void {
+  if (isInitialized) return () => {};
+  isInitialized = true;
+
+  const disposers: (() => void)[] = [];
+  const dispose = () => {
+    for (const end of disposers.splice(0)) end();
+    isInitialized = false;
+  };
+
+  try {
+    const { ipc } = host();
+    disposers.push(
+      ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll),
+      ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow),
+    );
+    ipc.send('GLOBAL_LISTENERS_READY');
+  } catch (error) {
+    console.error('[Window] The host cannot be heard:', error);
+    dispose();
+    return () => {};
+  }
+  return dispose;
+}

@@ -1,0 +1,14 @@
+const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+/**
+ * Resolves when the first screen stands in its own type face. A window that is not on the screen yet may draw no
+ * frames and load no fonts, so neither is waited for longer than a moment.
+ */
+export async function whenPainted(): Promise<void> {
+  const fonts = Promise.all(
+    ['400 13px', '600 13px'].map((font) => document.fonts.load(`${font} "Inter Variable"`)),
+  );
+  await Promise.race([fonts.catch(() => {}), wait(500)]);
+  const frame = new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  await Promise.race([frame, wait(100)]);
+}

@@ -1,0 +1,101 @@
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from 'sonner';
+import type { CloseBehavior } from '#shared/types/preferences';
+import { setCloseBehavior, setLanguage, setOpenOnStartup } from '../../lib/preferenceSetters';
+import { usePreferencesState } from '../../lib/usePreferencesState';
+import { i18n, SUPPORTED_LANGUAGES } from '../../locales/i18n';
+import { useUserPreferencesSelector } from '../global-stores/useUserPreferencesGlobalStore';
+import { Card } from '../ui/Card';
+import { FailedState } from '../ui/FailedState';
+import { Select } from '../ui/Select';
+import { SettingRow } from '../ui/SettingRow';
+import { Skeleton } from '../ui/Skeleton';
+import { Switch } from '../ui/Switch';
+import { ServerFolderInput } from './ServerFolderInput';
+import { ThemePicker } from './ThemePicker';
+
+/** The texts are written for a form, where a colon leads to the field; in a list of rows it leads nowhere. */
+const asRowLabel = (text: string): string => text.replace(/:$/, '');
+
+/** What the application knows about its user, each line changeable on the spot. */
+export function PreferencesCard() {
+  const { t } = useTranslation('settings');
+  const { state, retry } = usePreferencesState();
+  const closeBehavior = useUserPreferencesSelector((preferences) => preferences.closeBehavior);
+  const openOnStartup = useUserPreferencesSelector((preferences) => preferences.openOnStartup);
+
+  const save = (saving: Promise<void>) => {
+    saving.catch((error: unknown) => {
+      toast.error(t('common.failedToSaveSettings'), {
+        description: error instanceof Error ? error.message : String(error),
+      });
+    });
+  };
+
+  const changeLanguage = (language: string) => {
+    void i18n.changeLanguage(language);
+    void setLanguage(language);
+  };
+
+  if (state === 'failed') {
+    return (
+      <Card className="w-full">
+        <FailedState
+          title={t('unavailable.title')}
+          description={t('unavailable.description')}
+          onRetry={retry}
+        />
+      </Card>
+    );
+  }
+
+  const whenKnown = (control: ReactNode) => (state === 'ready' ? control : <Skeleton className="h-8 w-56" />);
+
+  return (
+    <Card className="w-full">
+      <SettingRow
+        label={asRowLabel(t('defaultDirectories.serversDirectory'))}
+        description={t('defaultDirectories.serversDirectoryDescription')}
+      >
+        {whenKnown(<ServerFolderInput />)}
+      </SettingRow>
+      <SettingRow
+        label={asRowLabel(t('appBehavior.onClose'))}
+        description={t('appBehavior.onCloseDescription')}
+      >
+        {whenKnown(
+          <Select<CloseBehavior>
+            className="max-w-56"
+            value={closeBehavior}
+            placeholder={t('appBehavior.askOnClose')}
+            onValueChange={(behavior) => save(setCloseBehavior(behavior))}
+            options={[
+              { value: 'tray', label: t('appBehavior.closeToTray') },
+              { value: 'quit', label: t('appBehavior.fullyQuit') },
+            ]}
+          />,
+        )}
+      </SettingRow>
+      <SettingRow
+        label={asRowLabel(t('appBehavior.openOnStartup'))}
+        description={t('appBehavior.openOnStartupDescription')}
+      >
+        {whenKnown(
+          <Switch checked={openOnStartup} onCheckedChange={(enabled) => save(setOpenOnStartup(enabled))} />,
+        )}
+      </SettingRow>
+      <SettingRow label={t('theme.title')}>
+        <ThemePicker />
+      </SettingRow>
+      <SettingRow label={t('common.language')}>
+        <Select
+          className="max-w-56"
+          value={i18n.language}
+          onValueChange={changeLanguage}
+          options={SUPPORTED_LANGUAGES}
+        />
+      </SettingRow>
+    </Card>
+  );
+}

@@ -1,0 +1,105 @@
+import type { Block } from './BlockPicture';
+import { sea } from './sea';
+
+interface Scene {
+  readonly width: number;
+  readonly height: number;
+  readonly blocks: readonly Block[];
+}
+
+/** The empty home: one island, one tree. */
+export const LONELY_ISLAND: Scene = {
+  width: 80,
+  height: 32,
+  blocks: [
+    ['glow', 60, 4, 6, 6],
+    ['leaf', 34, 2, 10, 6],
+    ['wood', 38, 8, 2, 6],
+    ['grass', 32, 14, 16, 4],
+    ['earth', 30, 18, 20, 6],
+    ...sea(80, 32, 22),
+  ],
+};
+
+/** Nothing here yet: a bare sandbank waits for somebody. */
+export const SANDBANK: Scene = {
+  width: 48,
+  height: 22,
+  blocks: [
+    ['glow', 36, 3, 4, 4],
+    ['leaf', 19, 3, 6, 4],
+    ['wood', 21, 7, 2, 3],
+    ['grass', 17, 10, 12, 2],
+    ['earth', 15, 12, 16, 4],
+    ...sea(48, 22, 14),
+  ],
+};
+
+/** On its way: a boat under sail. */
+export const BOAT: Scene = {
+  width: 48,
+  height: 22,
+  blocks: [
+    ['glow', 6, 3, 4, 4],
+    ['wood', 23, 2, 1, 10],
+    ['cloth', 24, 3, 3, 6],
+    ['cloth', 27, 5, 3, 4],
+    ['cloth', 19, 4, 4, 5],
+    ['wood', 16, 11, 16, 2],
+    ['earth', 18, 13, 12, 3],
+    ...sea(48, 22, 14),
+  ],
+};
+
+/** Run aground: the boat has lost its mast and lies on a rock. */
+export const WRECK: Scene = {
+  width: 48,
+  height: 22,
+  blocks: [
+    ['earth', 27, 11, 10, 5],
+    ['earth', 29, 9, 6, 2],
+    ['wood', 12, 9, 4, 2],
+    ['wood', 14, 11, 13, 2],
+    ['wood', 17, 13, 10, 2],
+    ['wood', 21, 6, 1, 5],
+    ['cloth', 22, 7, 3, 2],
+    ['wood', 37, 13, 5, 1],
+    ...sea(48, 22, 14),
+  ],
+};
+
+/** No connection: the lighthouse is dark. */
+export const DARK_LIGHTHOUSE: Scene = {
+  width: 48,
+  height: 22,
+  blocks: [
+    ['foam', 6, 4, 8, 2],
+    ['foam', 9, 3, 4, 1],
+    ['foam', 34, 6, 8, 2],
+    ['wood', 21, 1, 6, 1],
+    ['deep', 22, 2, 4, 2],
+    ['wood', 21, 4, 6, 1],
+    ['cloth', 22, 5, 4, 2],
+    ['earth', 22, 7, 4, 2],
+    ['cloth', 22, 9, 4, 2],
+    ['earth', 17, 11, 14, 5],
+    ...sea(48, 22, 14),
+  ],
+};
+
+/** The mark of the application, until it has a drawn one: the same island, seen from close by. */
+export const EMBLEM: Scene = {
+  width: 16,
+  height: 16,
+  blocks: [
+    ['glow', 11, 2, 3, 3],
+    ['leaf', 4, 2, 6, 4],
+    ['wood', 6, 6, 2, 3],
+    ['grass', 3, 9, 9, 2],
+    ['earth', 2, 11, 11, 2],
+    ['foam', 0, 12, 16, 1],
+    ['water', 0, 13, 16, 3],
+    ['deep', 3, 14, 6, 1],
+    ['deep', 0, 15, 16, 1],
+  ],
+};

@@ -1,0 +1,76 @@
+import type { ComponentProps, MouseEvent } from 'react';
+import { cx } from '../../lib/cx';
+import { Spinner } from './Spinner';
+
+const VARIANTS = {
+  /** The one main action of a region. */
+  main: 'bg-accent text-on-accent hover:bg-accent-hover',
+  /** The main action of a card, of which there are many. */
+  soft: 'bg-accent-soft text-accent hover:bg-accent/22',
+  /** Any other action that should look like a button. */
+  plain: 'bg-raised hover:bg-raised-hover',
+  /** Controls that step back until they are needed. */
+  quiet: 'text-muted hover:bg-raised hover:text-text',
+  /** What cannot be undone. */
+  danger: 'bg-danger/10 text-danger hover:bg-danger/20',
+  /** The same beside another button that matters more. */
+  quietDanger: 'text-danger hover:bg-danger/10',
+} as const;
+
+const SIZES = {
+  small: { height: 'h-7 text-xs', width: 'px-2.5', square: 'w-7' },
+  normal: { height: 'h-8', width: 'px-3', square: 'w-8' },
+  large: { height: 'h-10 text-base', width: 'px-4', square: 'w-10' },
+} as const;
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  readonly variant?: keyof typeof VARIANTS;
+  readonly size?: keyof typeof SIZES;
+  /** The action runs: the button keeps its width and its focus and takes no further click. */
+  readonly loading?: boolean;
+  /** Holds an icon and nothing else; IconButton gives it its name. */
+  readonly square?: boolean;
+}
+
+export function Button({
+  variant = 'plain',
+  size = 'normal',
+  loading = false,
+  square = false,
+  className,
+  children,
+  onClick,
+  ...rest
+}: ButtonProps) {
+  const click = (event: MouseEvent<HTMLButtonElement>) => {
+    // Also keeps a form from being sent a second time.
+    if (loading) event.preventDefault();
+    else onClick?.(event);
+  };
+  const { height, width, square: squareWidth } = SIZES[size];
+  return (
+    <button
+      type="button"
+      {...rest}
+      onClick={click}
+      aria-busy={loading || undefined}
+      aria-disabled={loading || undefined}
+      className={cx(
+        'relative inline-flex shrink-0 items-center justify-center rounded-lg font-medium whitespace-nowrap transition-colors disabled:pointer-events-none disabled:opacity-45',
+        height,
+        square ? squareWidth : width,
+        VARIANTS[variant],
+        className,
+      )}
+    >
+      <span className={cx('inline-flex items-center gap-2 [&>svg]:size-4', loading && 'opacity-0')}>
+        {children}
+      </span>
+      {loading && (
+        <span className="absolute inset-0 grid place-items-center">
+          <Spinner />
+        </span>
+      )}
+    </button>
+  );
+}

@@ -1,0 +1,42 @@
+import { type ReactNode, useId } from 'react';
+import { cx } from '../../lib/cx';
+import { FieldContext } from './fieldContext';
+
+interface Props {
+  readonly label: string;
+  readonly hint?: ReactNode;
+  /** Takes the place of the hint and marks the control. */
+  readonly error?: string;
+  readonly className?: string;
+  /** One control. */
+  readonly children: ReactNode;
+}
+
+/** A control with its label above and what there is to say about it below. */
+export function Field({ label, hint, error, className, children }: Props) {
+  const id = useId();
+  const note = error ?? hint;
+  const wiring = {
+    id,
+    'aria-labelledby': `${id}-label`,
+    'aria-describedby': note ? `${id}-note` : undefined,
+    'aria-invalid': error ? (true as const) : undefined,
+  };
+  return (
+    <div className={cx('flex flex-col gap-1.5', className)}>
+      <label id={`${id}-label`} htmlFor={id} className="self-start font-medium">
+        {label}
+      </label>
+      <FieldContext value={wiring}>{children}</FieldContext>
+      {note && (
+        <p
+          id={`${id}-note`}
+          role={error ? 'alert' : undefined}
+          className={cx('text-xs', error ? 'text-danger' : 'text-muted')}
+        >
+          {note}
+        </p>
+      )}
+    </div>
+  );
+}

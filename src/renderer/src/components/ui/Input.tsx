@@ -1,0 +1,31 @@
+import type { ComponentProps, ReactNode } from 'react';
+import { cx } from '../../lib/cx';
+import { useField } from './fieldContext';
+import { TEXT_CONTROL } from './textControl';
+
+interface Props extends ComponentProps<'input'> {
+  /** Stands before the text. */
+  readonly icon?: ReactNode;
+  /** Stands at the end: a keyboard hint, a unit, a small button. */
+  readonly end?: ReactNode;
+  /** For addresses, paths and commands. */
+  readonly mono?: boolean;
+}
+
+export function Input({ icon, end, mono, className, ...rest }: Props) {
+  return (
+    // A label, so that a click on the icon goes to the text. The input's name comes from elsewhere.
+    <label className={cx(TEXT_CONTROL, 'flex h-8 items-center gap-2 px-2.5', className)}>
+      {icon && <span className="text-muted [&>svg]:size-4">{icon}</span>}
+      <input
+        type="text"
+        autoComplete="off"
+        spellCheck={false}
+        {...useField()}
+        {...rest}
+        className={cx('h-full min-w-0 flex-1 bg-transparent outline-none', mono && 'font-mono text-xs')}
+      />
+      {end}
+    </label>
+  );
+}

@@ -1,0 +1,16 @@
+import { cx } from '../../lib/cx';
+import { formatShortcutForPlatform } from '../../lib/platform';
+
+interface Props {
+  /** The keys joined by "+", as they are called on Windows and Linux: "Ctrl+F". */
+  readonly keys: string;
+  readonly className?: string;
+}
+
+export function KeyboardHint({ keys, className }: Props) {
+  return (
+    <kbd className={cx('font-mono text-xs text-muted', className)}>
+      {formatShortcutForPlatform(keys).replaceAll('+', ' ')}
+    </kbd>
+  );
+}

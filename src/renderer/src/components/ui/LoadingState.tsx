@@ -1,0 +1,18 @@
+import { useTranslation } from 'react-i18next';
+import { cx } from '../../lib/cx';
+import { BOAT } from '../pictures/scenes';
+import { ScreenState, type ScreenStateProps } from './ScreenState';
+
+/** Something is on its way. It appears after a moment, so that what comes quickly does not flicker. */
+export function LoadingState({ title, className, ...rest }: Partial<ScreenStateProps>) {
+  const { t } = useTranslation('common');
+  return (
+    <ScreenState
+      {...rest}
+      role="status"
+      title={title ?? t('common.loading')}
+      className={cx('animate-appear-late', className)}
+      picture={BOAT}
+    />
+  );
+}

@@ -1,0 +1,29 @@
+import { useTranslation } from 'react-i18next';
+import { DARK_LIGHTHOUSE } from '../pictures/scenes';
+import { Button } from './Button';
+import { ScreenState } from './ScreenState';
+
+interface Props {
+  readonly onRetry: () => void;
+  /** What the screen needs the internet for, where the general sentence would not do. */
+  readonly description?: string;
+  readonly className?: string;
+}
+
+export function OfflineState({ onRetry, description, className }: Props) {
+  const { t } = useTranslation('common');
+  return (
+    <ScreenState
+      role="status"
+      picture={DARK_LIGHTHOUSE}
+      title={t('common.offline.title')}
+      description={description ?? t('common.offline.description')}
+      action={
+        <Button variant="soft" onClick={onRetry}>
+          {t('common.tryAgain')}
+        </Button>
+      }
+      className={className}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react';
+import { cx } from '../../lib/cx';
+import { BlockPicture } from '../pictures/BlockPicture';
+import type { SANDBANK } from '../pictures/scenes';
+
+export interface ScreenStateProps {
+  readonly title: string;
+  /** One sentence: what it means, or what to do next. */
+  readonly description?: ReactNode;
+  /** The way on: one button, two at most. */
+  readonly action?: ReactNode;
+  readonly className?: string;
+}
+
+interface Props extends ScreenStateProps {
+  readonly picture: typeof SANDBANK;
+  readonly role?: 'status' | 'alert';
+}
+
+/** What a screen shows while it has nothing else to show. */
+export function ScreenState({ picture, role, title, description, action, className }: Props) {
+  return (
+    <div
+      role={role}
+      className={cx('flex flex-col items-center justify-center px-5 py-8 text-center', className)}
+    >
+      <BlockPicture {...picture} className="w-48 rounded-xl" />
+      <h2 className="mt-4 text-base font-semibold">{title}</h2>
+      {description && <p className="mt-1 max-w-sm text-muted">{description}</p>}
+      {action && <div className="mt-4 flex gap-2">{action}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,37 @@
+import { ScrollArea as Radix } from 'radix-ui';
+import type { ReactNode, Ref } from 'react';
+import { cx } from '../../lib/cx';
+
+interface Props {
+  /** Gives the area its size: it scrolls what does not fit. */
+  readonly className?: string;
+  readonly viewportRef?: Ref<HTMLDivElement>;
+  readonly children: ReactNode;
+}
+
+/** Scrolls with bars that lie over the content, so that nothing moves when they appear. */
+export function ScrollArea({ className, viewportRef, children }: Props) {
+  return (
+    <Radix.Root scrollHideDelay={400} className={cx('flex flex-col overflow-hidden', className)}>
+      <Radix.Viewport ref={viewportRef} className="min-h-0 w-full flex-1 rounded-[inherit]">
+        {children}
+      </Radix.Viewport>
+      <ScrollBar orientation="vertical" />
+      <ScrollBar orientation="horizontal" />
+    </Radix.Root>
+  );
+}
+
+function ScrollBar({ orientation }: { readonly orientation: 'vertical' | 'horizontal' }) {
+  return (
+    <Radix.Scrollbar
+      orientation={orientation}
+      className={cx(
+        'flex animate-appear touch-none p-0.5',
+        orientation === 'vertical' ? 'w-2.5' : 'h-2.5 flex-col',
+      )}
+    >
+      <Radix.Thumb className="relative flex-1 rounded-full bg-line-strong transition-colors hover:bg-faint" />
+    </Radix.Scrollbar>
+  );
+}

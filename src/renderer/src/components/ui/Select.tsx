@@ -1,0 +1,80 @@
+import { Check, ChevronDown } from 'lucide-react';
+import { Select as Radix } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { cx } from '../../lib/cx';
+import { useField } from './fieldContext';
+import { TEXT_CONTROL } from './textControl';
+
+export interface SelectOption<Value extends string> {
+  readonly value: Value;
+  readonly label: string;
+  readonly icon?: ReactNode;
+  readonly disabled?: boolean;
+}
+
+interface Props<Value extends string> {
+  readonly options: readonly SelectOption<Value>[];
+  /** Undefined while nothing is chosen. */
+  readonly value: Value | undefined;
+  readonly onValueChange: (value: Value) => void;
+  readonly placeholder?: string;
+  readonly disabled?: boolean;
+  /** The accessible name, where no Field or SettingRow gives one. */
+  readonly label?: string;
+  readonly className?: string;
+}
+
+export function Select<Value extends string>(props: Props<Value>) {
+  const { options, value, onValueChange, placeholder, disabled, label, className } = props;
+  return (
+    <Radix.Root
+      // An empty text is how the library is told that nothing is chosen.
+      value={value ?? ''}
+      onValueChange={(chosen) => {
+        const option = options.find((candidate) => candidate.value === chosen);
+        if (option) onValueChange(option.value);
+      }}
+      disabled={disabled}
+    >
+      <Radix.Trigger
+        {...useField()}
+        aria-label={label}
+        className={cx(
+          TEXT_CONTROL,
+          'flex h-8 items-center gap-2 pr-2 pl-2.5 text-left data-placeholder:text-muted',
+          className,
+        )}
+      >
+        <span className="min-w-0 flex-1 truncate">
+          <Radix.Value placeholder={placeholder} />
+        </span>
+        <ChevronDown className="size-4 text-muted" aria-hidden />
+      </Radix.Trigger>
+      <Radix.Portal>
+        <Radix.Content
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-line-strong bg-card p-1 shadow-card"
+        >
+          <Radix.Viewport>
+            {options.map((option) => (
+              <Radix.Item
+                key={option.value}
+                value={option.value}
+                disabled={option.disabled}
+                className="flex h-8 cursor-pointer items-center gap-2 rounded-md pr-2 pl-2 outline-none data-disabled:pointer-events-none data-disabled:opacity-45 data-highlighted:bg-raised [&_svg]:size-4"
+              >
+                {option.icon}
+                <Radix.ItemText>{option.label}</Radix.ItemText>
+                <Radix.ItemIndicator className="ml-auto pl-4 text-accent">
+                  <Check aria-hidden />
+                </Radix.ItemIndicator>
+              </Radix.Item>
+            ))}
+          </Radix.Viewport>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

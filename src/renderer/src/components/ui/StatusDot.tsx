@@ -1,0 +1,25 @@
+import { cx } from '../../lib/cx';
+
+const STATES = {
+  online: 'text-online',
+  starting: 'text-starting',
+  stopping: 'text-stopping',
+  failed: 'text-danger',
+  offline: 'text-muted',
+} as const;
+
+interface Props {
+  readonly state: keyof typeof STATES;
+  /** The state in a word; colour alone tells too few people. */
+  readonly children: string;
+  readonly className?: string;
+}
+
+export function StatusDot({ state, children, className }: Props) {
+  return (
+    <span className={cx('inline-flex items-center gap-1.5 text-xs font-medium', STATES[state], className)}>
+      <span aria-hidden className="size-1.5 rounded-full bg-current" />
+      {children}
+    </span>
+  );
+}

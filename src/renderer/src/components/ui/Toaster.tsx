@@ -1,0 +1,47 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { Toaster as Sonner } from 'sonner';
+import { Spinner } from './Spinner';
+
+const ICON = 'size-4 shrink-0';
+
+/** Shows what `toast` of "sonner" is told, from anywhere in the window. */
+export function Toaster() {
+  const { t } = useTranslation('common');
+  return (
+    <Sonner
+      position="bottom-right"
+      expand
+      gap={8}
+      offset={20}
+      closeButton
+      containerAriaLabel={t('common.notifications')}
+      icons={{
+        success: <CircleCheck className={`${ICON} text-online`} aria-hidden />,
+        info: <Info className={`${ICON} text-accent`} aria-hidden />,
+        warning: <TriangleAlert className={`${ICON} text-starting`} aria-hidden />,
+        error: <CircleAlert className={`${ICON} text-danger`} aria-hidden />,
+        loading: <Spinner className="text-accent" />,
+        close: <X className="size-4" aria-hidden />,
+      }}
+      toastOptions={{
+        unstyled: true,
+        closeButtonAriaLabel: t('common.close'),
+        classNames: {
+          toast:
+            'flex w-(--width) items-start gap-3 rounded-xl border border-line-strong bg-card p-3.5 pr-11 shadow-card',
+          icon: 'mt-0.5',
+          content: 'flex min-w-0 flex-1 flex-col',
+          title: 'font-medium',
+          description: 'text-xs text-muted selectable',
+          closeButton:
+            'absolute top-2.5 right-2.5 grid size-7 place-items-center rounded-lg text-muted hover:bg-raised hover:text-text',
+          actionButton:
+            'h-7 shrink-0 self-center rounded-lg bg-accent-soft px-2.5 text-xs font-medium text-accent hover:bg-accent/22',
+          cancelButton:
+            'h-7 shrink-0 self-center rounded-lg bg-raised px-2.5 text-xs font-medium hover:bg-raised-hover',
+        },
+      }}
+    />
+  );
+}

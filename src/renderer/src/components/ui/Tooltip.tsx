@@ -1,0 +1,35 @@
+import { Tooltip as Radix } from 'radix-ui';
+import type { ReactElement, ReactNode } from 'react';
+
+interface Props {
+  readonly text: ReactNode;
+  readonly side?: 'top' | 'right' | 'bottom' | 'left';
+  /** One element that takes the pointer and the focus. */
+  readonly children: ReactElement;
+}
+
+export function Tooltip({ text, side = 'top', children }: Props) {
+  return (
+    <Radix.Root>
+      <Radix.Trigger
+        asChild
+        // A menu or dialog that closes gives the focus back; only a keyboard user wants the tooltip then.
+        onFocus={(event) => {
+          if (!event.currentTarget.matches(':focus-visible')) event.preventDefault();
+        }}
+      >
+        {children}
+      </Radix.Trigger>
+      <Radix.Portal>
+        <Radix.Content
+          side={side}
+          sideOffset={6}
+          collisionPadding={8}
+          className="z-50 max-w-72 animate-appear rounded-lg border border-line-strong bg-raised px-2.5 py-1.5 text-xs shadow-card"
+        >
+          {text}
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

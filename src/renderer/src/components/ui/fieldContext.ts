@@ -1,0 +1,14 @@
+import { createContext, useContext } from 'react';
+
+/** What a control needs from the label, the hint and the error around it. */
+export interface FieldWiring {
+  readonly id?: string;
+  readonly 'aria-labelledby'?: string;
+  readonly 'aria-describedby'?: string;
+  readonly 'aria-invalid'?: true;
+}
+
+export const FieldContext = createContext<FieldWiring>({});
+
+/** For the one control inside a Field or a SettingRow; spread on it before its own properties. */
+export const useField = (): FieldWiring => useContext(FieldContext);

@@ -1,0 +1,39 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { PreferenceSnapshot } from '#shared/types/preferences';
+import {
+  type PreferencesMirror,
+  useUserPreferencesGlobalStore,
+  useUserPreferencesSelector,
+} from '../components/global-stores/useUserPreferencesGlobalStore';
+import { host } from './host';
+
+/** Every readable snapshot names the update channel; one without it means that the host cannot read them. */
+const isComplete = (preferences: PreferencesMirror | PreferenceSnapshot): boolean =>
+  preferences.updateChannel !== undefined;
+
+/** Whether the preferences are there to be shown, and the way to ask for them again. */
+export function usePreferencesState(): {
+  readonly state: 'loading' | 'ready' | 'failed';
+  readonly retry: () => void;
+} {
+  const isKnown = useUserPreferencesSelector(isComplete);
+  const [failed, setFailed] = useState(false);
+
+  const load = useCallback(async () => {
+    setFailed(false);
+    try {
+      const preferences = await host().getUserPreferences();
+      useUserPreferencesGlobalStore.getState().setAll(preferences);
+      setFailed(!isComplete(preferences));
+    } catch {
+      setFailed(true);
+    }
+  }, []);
+
+  useEffect(() => {
+    if (!isKnown) void load();
+  }, [isKnown, load]);
+
+  if (isKnown) return { state: 'ready', retry: load };
+  return { state: failed ? 'failed' : 'loading', retry: load };
+}
