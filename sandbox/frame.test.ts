@@ -6,11 +6,10 @@ import { GeneratedFile } from './generated-file';
 
 const started: StandIn[] = [];
 
-async function start(routes: Routes, name = 'shop'): Promise<StandIn> {
-  const standIn = new StandIn(name, routes);
+function start(routes: Routes): Promise<StandIn> {
+  const standIn = new StandIn('shop', routes);
   started.push(standIn);
-  await standIn.start();
-  return standIn;
+  return standIn.start();
 }
 
 afterEach(async () => {

@@ -3,18 +3,15 @@ import {
   createServer,
   type IncomingHttpHeaders,
   type IncomingMessage,
-  type OutgoingHttpHeaders,
   type Server,
   type ServerResponse,
 } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
-import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gunzipSync, inflateSync } from 'node:zlib';
 import type { ServiceAddresses } from '#shared/settings/services';
-import type { GeneratedFile } from './generated-file';
+import { type Disturbance, type Reply, sendReply } from './reply';
 
 /** What a stand-in was asked. The body is unpacked when it came compressed. */
 export interface SeenRequest {
@@ -25,40 +22,21 @@ export interface SeenRequest {
   readonly body: Buffer;
 }
 
-export interface Reply {
-  readonly status?: number;
-  readonly headers?: OutgoingHttpHeaders;
-  /** Sent as JSON; `body` goes out as it is. */
-  readonly json?: unknown;
-  readonly body?: string | Uint8Array | GeneratedFile;
-  /** Says no size and knows no ranges, as pages made on the fly do. */
-  readonly withoutLength?: boolean;
-}
-
 type Params = Readonly<Record<string, string>>;
 export type Answer = Reply | ((request: SeenRequest, params: Params) => Reply | Promise<Reply>);
 
 /** By method and path: "GET /versions/:id", where ":id" is one part of the path and "*" is any rest. */
 export type Routes = Readonly<Record<string, Answer>>;
 
-export interface Behaviour {
+export interface Behaviour extends Disturbance {
   /** Waits so long before it answers. */
   readonly delayMs?: number;
-  /** Sends the body no faster. */
-  readonly bytesPerSecond?: number;
   /** Answers with this status, or closes the connection without an answer. */
   readonly refuse?: number | 'connection';
-  /** Closes the connection after so many bytes of the body. */
-  readonly cutAfter?: number;
   /** Only on this route, named as it is in the stand-in. */
   readonly route?: string;
   /** Only for so many requests; then all is well again. */
   readonly times?: number;
-}
-
-interface Content {
-  readonly size: number;
-  read(from: number, to: number): Iterable<Uint8Array>;
 }
 
 interface Route {
@@ -110,8 +88,8 @@ export class StandIn {
   }
 
   /** After a stop, it comes back on the same port. */
-  async start(): Promise<void> {
-    if (this.#server) return;
+  async start(): Promise<this> {
+    if (this.#server) return this;
     const server = createServer((request, response) => void this.#serve(request, response));
     this.#server = server;
     try {
@@ -121,6 +99,7 @@ export class StandIn {
       throw error;
     }
     this.#port = (server.address() as AddressInfo).port;
+    return this;
   }
 
   /** Dies at once: open connections break, new ones are refused. */
@@ -155,7 +134,7 @@ export class StandIn {
       const asked = `${request.method === 'HEAD' ? 'GET' : request.method} ${request.path}`;
       const route = this.#routes.find(({ pattern }) => pattern.test(asked));
       const behaviour = this.#behaviourFor(route?.name);
-      await sleep(behaviour.delayMs ?? 0, undefined, { signal: gone.signal });
+      if (behaviour.delayMs) await sleep(behaviour.delayMs, undefined, { signal: gone.signal });
       if (behaviour.refuse === 'connection') {
         response.destroy();
         return;
@@ -163,9 +142,9 @@ export class StandIn {
       const reply = behaviour.refuse
         ? { status: behaviour.refuse }
         : await answer(route, asked, request, this.name);
-      await send(reply, request, response, behaviour, gone.signal);
+      await sendReply(reply, request, response, behaviour, gone.signal);
     } catch (error) {
-      if (gone.signal.aborted) return; // nobody waits for the answer any more
+      if (incoming.socket.destroyed) return; // nobody waits for the answer any more
       console.error(`[Sandbox] "${this.name}" failed on ${incoming.method} ${incoming.url}:`, error);
       response.destroy();
     }
@@ -198,77 +177,4 @@ async function answer(
     request,
     Object.fromEntries(found.map(([key, value]) => [key, decodeURIComponent(value)])),
   );
-}
-
-function contentOf({ json, body = '' }: Reply): { content: Content; type: string } {
-  if (json === undefined && typeof body === 'object' && 'read' in body) {
-    return { content: body, type: 'application/octet-stream' };
-  }
-  const bytes = Buffer.from(json === undefined ? (body as string | Uint8Array) : JSON.stringify(json));
-  const type =
-    json === undefined
-      ? typeof body === 'string'
-        ? 'text/plain'
-        : 'application/octet-stream'
-      : 'application/json';
-  return { content: { size: bytes.length, read: (from, to) => [bytes.subarray(from, to)] }, type };
-}
-
-/** The part of the content that the client asks for: from, and up to but without. Undefined without a range. */
-function rangeOf(header: string | undefined, size: number): readonly [number, number] | undefined {
-  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
-  if (!first && !last) return undefined;
-  if (!first) return [Math.max(0, size - Number(last)), size];
-  return [Number(first), last ? Math.min(Number(last) + 1, size) : size];
-}
-
-async function send(
-  reply: Reply,
-  request: SeenRequest,
-  response: ServerResponse,
-  behaviour: Behaviour,
-  signal: AbortSignal,
-): Promise<void> {
-  const { content, type } = contentOf(reply);
-  const { status = 200, withoutLength = false } = reply;
-  const range = status === 200 && !withoutLength ? rangeOf(request.headers.range, content.size) : undefined;
-  const [from, to] = range ?? [0, content.size];
-  if (range && from >= to) {
-    response.writeHead(416, { 'content-range': `bytes */${content.size}` }).end();
-    return;
-  }
-  response.writeHead(range ? 206 : status, {
-    'content-type': type,
-    ...(!withoutLength && { 'content-length': to - from, 'accept-ranges': 'bytes' }),
-    ...(range && { 'content-range': `bytes ${from}-${to - 1}/${content.size}` }),
-    ...reply.headers,
-  });
-  if (request.method === 'HEAD') {
-    response.end();
-    return;
-  }
-  const { cutAfter = Number.POSITIVE_INFINITY, bytesPerSecond } = behaviour;
-  const cut = cutAfter < to - from;
-  response.flushHeaders();
-  const body = paced(content.read(from, cut ? from + cutAfter : to), bytesPerSecond, signal);
-  await pipeline(Readable.from(body), response, { end: !cut });
-  if (cut) response.socket?.destroySoon();
-}
-
-async function* paced(
-  chunks: Iterable<Uint8Array>,
-  bytesPerSecond: number | undefined,
-  signal: AbortSignal,
-): AsyncGenerator<Uint8Array> {
-  for (const chunk of chunks) {
-    if (!bytesPerSecond) {
-      yield chunk;
-      continue;
-    }
-    const step = Math.max(1, Math.round(bytesPerSecond / 20));
-    for (let at = 0; at < chunk.length; at += step) {
-      yield chunk.subarray(at, at + step);
-      await sleep(50, undefined, { signal });
-    }
-  }
 }

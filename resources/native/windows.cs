@@ -159,6 +159,7 @@ namespace VezorIvarive
             ShowInTaskbar = false;
             TopMost = true;
             Opacity = 0;
+            StartPosition = FormStartPosition.CenterScreen;
             // The application starts this program hidden, and Windows then hides the first window that it shows,
             // whatever it asks for. Let that be this one, not a dialog.
             Native.ShowWindow(Handle, 10); // SW_SHOWDEFAULT
@@ -355,10 +356,9 @@ namespace VezorIvarive
                 form.Font = SystemFonts.MessageBoxFont;
                 form.FormBorderStyle = FormBorderStyle.FixedDialog;
                 form.MinimizeBox = form.MaximizeBox = form.ShowInTaskbar = false;
-                form.StartPosition = FormStartPosition.CenterScreen;
+                form.StartPosition = FormStartPosition.CenterParent;
                 form.AutoSize = true;
                 form.AutoSizeMode = AutoSizeMode.GrowAndShrink;
-                form.Padding = new Padding(12);
 
                 var icon = new PictureBox();
                 icon.SizeMode = PictureBoxSizeMode.AutoSize;
@@ -373,6 +373,7 @@ namespace VezorIvarive
 
                 var buttons = new FlowLayoutPanel();
                 buttons.AutoSize = true;
+                buttons.AutoSizeMode = AutoSizeMode.GrowAndShrink;
                 buttons.WrapContents = false;
                 buttons.Anchor = AnchorStyles.Right;
                 for (int each = 0; each < labels.Length; each++)
@@ -392,6 +393,7 @@ namespace VezorIvarive
                 var table = new TableLayoutPanel();
                 table.AutoSize = true;
                 table.AutoSizeMode = AutoSizeMode.GrowAndShrink;
+                table.Padding = new Padding(12);
                 table.ColumnCount = 2;
                 table.Controls.Add(icon, 0, 0);
                 table.Controls.Add(text, 1, 0);

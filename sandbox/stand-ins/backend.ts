@@ -9,18 +9,15 @@ export function backend() {
     /** How long the tokens are good that it gives out from now on. */
     lifetimeSeconds: 3600,
   };
-  const users = new Map<string, string>();
 
   function open(email: string) {
-    const refreshToken = randomUUID();
-    users.set(refreshToken, email);
     const expiresAt = Math.floor(Date.now() / 1000) + sessions.lifetimeSeconds;
     return {
       access_token: `${part({ alg: 'HS256', typ: 'JWT' })}.${part({ sub: email, exp: expiresAt })}.${part({ id: randomUUID() })}`,
       token_type: 'bearer',
       expires_in: sessions.lifetimeSeconds,
       expires_at: expiresAt,
-      refresh_token: refreshToken,
+      refresh_token: `${email}/${randomUUID()}`, // good in later runs too
       user: { id: email, aud: 'authenticated', role: 'authenticated', email },
     };
   }
@@ -31,7 +28,7 @@ export function backend() {
       'POST /auth/v1/token': ({ query, body }) => {
         const given = JSON.parse(body.toString()) as { email?: string; refresh_token?: string };
         const withPassword = query.get('grant_type') === 'password';
-        const email = withPassword ? given.email : users.get(given.refresh_token ?? '');
+        const email = withPassword ? given.email : /^(.+@.+)\//.exec(given.refresh_token ?? '')?.[1];
         if (!email)
           return {
             status: 400,

@@ -3,8 +3,9 @@ import { writeFile } from 'node:fs/promises';
 import { STATUS_CODES } from 'node:http';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
-import { type Dispatcher, Headers, request } from 'undici';
-import { abortable, Deadline } from './cancellation';
+import { type Dispatcher, Headers, type HeadersInit, request } from 'undici';
+import { abortable, Deadline, throwIfAborted } from './cancellation';
+import { codeOf } from './errors';
 import { replaceFileWith } from './safe-file';
 
 /** Addresses may carry keys in their query and a password before their host: neither belongs into a message. */
@@ -25,7 +26,7 @@ export class HttpError extends Error {
 }
 
 interface CommonOptions {
-  readonly headers?: Readonly<Record<string, string>>;
+  readonly headers?: HeadersInit;
   readonly signal?: AbortSignal;
   /** Sees each address before it is asked, those of redirects too, and throws to refuse it. */
   readonly checkUrl?: (url: URL) => void;
@@ -42,25 +43,46 @@ export interface RequestOptions extends CommonOptions {
 const MAX_REDIRECTS = 5;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
+function withDefaults(headers: HeadersInit | undefined, defaults: Readonly<Record<string, string>>): Headers {
+  const all = new Headers(headers);
+  for (const [name, value] of Object.entries(defaults)) if (!all.has(name)) all.set(name, value);
+  return all;
+}
+
+/** Runs an exchange under the caller's signal and the time-outs that `work` sets, and tells a lost connection plainly. */
+async function exchange<Result>(
+  signal: AbortSignal | undefined,
+  work: (deadline: Deadline) => Promise<Result>,
+): Promise<Result> {
+  const deadline = new Deadline(signal);
+  try {
+    return await work(deadline);
+  } catch (error) {
+    if (!['UND_ERR_SOCKET', 'UND_ERR_RES_CONTENT_LENGTH_MISMATCH'].includes(codeOf(error) ?? '')) throw error;
+    throw Object.assign(new Error('The connection broke off', { cause: error }), { code: 'ECONNRESET' });
+  } finally {
+    deadline.end();
+  }
+}
+
 /** Asks, follows redirects and answers once a success begins to arrive. */
 async function open(
   address: string,
-  { method = 'GET', headers: given = {}, body, checkUrl }: Omit<RequestOptions, 'signal'>,
+  { method = 'GET', headers: given, body, checkUrl }: Omit<RequestOptions, 'signal'>,
   signal: AbortSignal,
 ): Promise<Dispatcher.ResponseData> {
-  const headers = new Headers(given);
-  if (!headers.has('user-agent')) headers.set('user-agent', 'vezorivarive');
-  let payload: string | Uint8Array | undefined =
-    typeof body === 'string' || body instanceof Uint8Array ? body : JSON.stringify(body);
-  if (payload !== undefined && payload !== body && !headers.has('content-type')) {
-    headers.set('content-type', 'application/json');
-  }
+  const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
+  let payload = isRaw ? body : JSON.stringify(body);
+  const headers = withDefaults(given, {
+    'user-agent': 'vezorivarive',
+    ...(isRaw ? {} : { 'content-type': 'application/json' }),
+  });
 
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
     checkUrl?.(url);
     const answer = await abortable(
-      // Time-outs are the caller's, through the signal, which a request that is still connecting does not hear.
+      // Time-outs come through the signal, which a request that is still connecting does not hear.
       request(url, { method, headers, body: payload, signal, headersTimeout: 0, bodyTimeout: 0 }),
       signal,
     );
@@ -90,27 +112,22 @@ async function open(
 }
 
 /** Asks and answers the whole text. Fails with an `HttpError` when the status is not a success. */
-export async function requestText(url: string, options: RequestOptions = {}): Promise<string> {
-  const { timeoutMs = 30_000, signal, headers } = options;
-  const deadline = new Deadline(signal);
-  try {
+export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
+  const { signal, timeoutMs = 30_000, ...rest } = options;
+  return exchange(signal, async (deadline) => {
     deadline.allow(timeoutMs, `${new URL(url).host} did not answer within ${timeoutMs / 1000} s`);
-    const asked = { ...options, headers: { 'accept-encoding': 'gzip', ...headers } };
-    const answer = await open(url, asked, deadline.signal);
+    const headers = withDefaults(rest.headers, { 'accept-encoding': 'gzip' });
+    const answer = await open(url, { ...rest, headers }, deadline.signal);
     const bytes = Buffer.from(await answer.body.arrayBuffer());
     const isPacked = answer.headers['content-encoding'] === 'gzip';
     return (isPacked ? await promisify(gunzip)(bytes) : bytes).toString('utf8');
-  } finally {
-    deadline.end();
-  }
+  });
 }
 
 /** `requestText` for JSON. An empty answer is undefined; what is in the others is for the caller to check. */
 export async function requestJson(url: string, options: RequestOptions = {}): Promise<unknown> {
-  const text = await requestText(url, {
-    ...options,
-    headers: { accept: 'application/json', ...options.headers },
-  });
+  const headers = withDefaults(options.headers, { accept: 'application/json' });
+  const text = await requestText(url, { ...options, headers });
   if (text === '') return undefined;
   try {
     return JSON.parse(text);
@@ -140,68 +157,69 @@ export interface DownloadOptions extends CommonOptions {
  * Downloads into a file and answers the headers that came with it. The file is replaced only by a whole and right
  * one: whatever goes wrong before, it stays as it was and nothing is left beside it.
  */
-export async function download(
+export function download(
   url: string,
   target: string,
   options: DownloadOptions = {},
 ): Promise<Dispatcher.ResponseData['headers']> {
-  const {
-    digests = {},
-    onProgress,
-    headerTimeoutMs = 30_000,
-    stallTimeoutMs = 30_000,
-    maxBytes = Infinity,
-  } = options;
-  const name = nameOf(new URL(url));
-  const deadline = new Deadline(options.signal);
-  try {
-    deadline.allow(headerTimeoutMs, `${name} did not answer within ${headerTimeoutMs / 1000} s`);
-    const asked = {
-      checkUrl: options.checkUrl,
-      headers: { 'accept-encoding': 'identity', ...options.headers },
-    };
+  const { signal, checkUrl, headerTimeoutMs = 30_000, stallTimeoutMs = 30_000 } = options;
+  return exchange(signal, async (deadline) => {
+    const { host } = new URL(url);
+    deadline.allow(headerTimeoutMs, `${host} did not answer within ${headerTimeoutMs / 1000} s`);
+    const asked = { checkUrl, headers: withDefaults(options.headers, { 'accept-encoding': 'identity' }) };
     const { headers, body } = await open(url, asked, deadline.signal);
-    const total = headers['content-length'] === undefined ? undefined : Number(headers['content-length']);
-    const hashes = Object.entries(digests).map(([algorithm, wanted]) => ({
-      algorithm,
-      wanted: wanted.toLowerCase(),
-      hash: createHash(algorithm),
-    }));
 
-    let received = 0;
-    let reportedAt = 0;
-    async function* measured() {
+    async function* chunks() {
       const expectMore = () =>
-        deadline.allow(stallTimeoutMs, `${name} sent nothing for ${stallTimeoutMs / 1000} s`);
+        deadline.allow(stallTimeoutMs, `${host} sent nothing for ${stallTimeoutMs / 1000} s`);
       expectMore();
       for await (const chunk of body as AsyncIterable<Buffer>) {
         deadline.allow(undefined); // a slow disk is not the other side's fault
-        received += chunk.length;
-        if (received > maxBytes) throw new Error(`${name} is larger than the ${maxBytes} bytes allowed`);
-        for (const { hash } of hashes) hash.update(chunk);
-        if (onProgress && performance.now() - reportedAt >= 100) {
-          reportedAt = performance.now();
-          onProgress({ received, total });
-        }
         yield chunk;
         expectMore();
       }
+      deadline.allow(undefined);
     }
 
+    const length = headers['content-length'];
+    const total = length === undefined ? undefined : Number(length);
     try {
       await replaceFileWith(target, async (file) => {
-        await writeFile(file, measured());
-        for (const { algorithm, wanted, hash } of hashes) {
-          const found = hash.digest('hex');
-          if (found !== wanted) throw new Error(`${name} has the ${algorithm} ${found} instead of ${wanted}`);
-        }
+        await writeFile(file, checked(chunks(), total, options));
+        throwIfAborted(signal);
       });
     } finally {
       body.on('error', () => {}).destroy();
     }
-    onProgress?.({ received, total });
     return headers;
-  } finally {
-    deadline.end();
+  });
+}
+
+/** Passes the chunks on, tells the progress, and fails when they are too many or not what they must be. */
+async function* checked(
+  chunks: AsyncIterable<Buffer>,
+  total: number | undefined,
+  { digests = {}, onProgress, maxBytes = Number.POSITIVE_INFINITY }: DownloadOptions,
+): AsyncIterable<Buffer> {
+  const expected = Object.entries(digests).flatMap(([algorithm, digest]) =>
+    digest === undefined ? [] : [{ algorithm, digest: digest.toLowerCase(), hash: createHash(algorithm) }],
+  );
+  let received = 0;
+  let toldAt = 0;
+  for await (const chunk of chunks) {
+    received += chunk.length;
+    if (Math.max(received, total ?? 0) > maxBytes)
+      throw new Error(`The file is larger than ${maxBytes} bytes`);
+    for (const { hash } of expected) hash.update(chunk);
+    yield chunk;
+    if (onProgress && performance.now() - toldAt >= 100) {
+      toldAt = performance.now();
+      onProgress({ received, total });
+    }
   }
+  for (const { algorithm, digest, hash } of expected) {
+    const found = hash.digest('hex');
+    if (found !== digest) throw new Error(`The file's ${algorithm} is ${found} instead of ${digest}`);
+  }
+  onProgress?.({ received, total });
 }

@@ -37,12 +37,13 @@ export class ErrorTrackingService {
     const { category, idPrefix } = KINDS[domain] ?? OTHER;
     const given = error.context.correlationId ?? error.context.correlation_id;
     const correlationId = typeof given === 'string' && given ? given : generateCorrelationId(idPrefix);
-    const { context } = error;
+    const { context, cause, message } = error;
     this.failures.recordFailure({
       category,
       code,
       correlationId,
-      error: error.cause ?? error.message,
+      // The cause has a stack, or says more; any other value says less than the failure itself.
+      error: cause instanceof Error || typeof cause === 'string' ? cause : message,
       context,
     });
 
@@ -60,7 +61,7 @@ export class ErrorTrackingService {
       os: os || 'unknown',
       app_version: appVersion || 'unknown',
       retryable: error.retryable ?? null,
-      message: redactText(error.userMessage ?? error.message),
+      message: redactText(error.userMessage ?? message),
       ...details,
       ...(version !== undefined && { minecraft_version: version }),
     });

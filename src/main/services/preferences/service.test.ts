@@ -16,7 +16,8 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'preferences-'));
   file = join(folder, 'user-preferences.json');
   heard = [];
-  setBroadcastRendererWindow({ destroyed: false, post: (said: ToPage) => heard.push(said) } as ShellWindow);
+  const post = (said: ToPage) => void heard.push(said);
+  setBroadcastRendererWindow({ destroyed: false, post } as ShellWindow);
 });
 afterEach(async () => {
   setBroadcastRendererWindow(undefined);

@@ -54,7 +54,7 @@ const INSTALLED_BEFORE_THE_DIALOG = '2025-08-20T00:00:00.000Z';
  * in a new store the first-launch dialog is still due, and nothing is measured before it.
  */
 export function withFirstValues(stored: StoredPreferences, recommendedFolder: string): StoredPreferences {
-  const lacks = (key: string) => (stored[key] ?? undefined) === undefined;
+  const lacks = (key: string) => stored[key] == null;
   const added: Record<string, unknown> = {};
   if (flag(stored.initialSetupCompleted) === undefined) {
     const usedBefore = !KEYS_OF_EARLIER_VERSIONS.every(lacks);

@@ -39,7 +39,7 @@ export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
       footer={
         <>
           <p className="mr-auto text-xs text-muted">{t('closeBehavior.remember')}</p>
-          <Button variant="main" disabled={isConfirming} onClick={() => void confirm()}>
+          <Button variant="main" className="min-w-28" disabled={isConfirming} onClick={() => void confirm()}>
             {isConfirming ? t('common.saving') : t('closeBehavior.continue')}
           </Button>
         </>

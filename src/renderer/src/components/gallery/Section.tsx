@@ -22,7 +22,7 @@ export function Line({ label, children }: { readonly label: string; readonly chi
   return (
     <div className="flex items-start gap-4">
       <span className="flex h-8 w-20 shrink-0 items-center text-xs text-muted">{label}</span>
-      <div className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-2">{children}</div>
+      <div className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-2">{children}</div>
     </div>
   );
 }

@@ -29,6 +29,11 @@ export function Dialog(props: Props) {
         <Radix.Overlay className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)] p-5 data-[state=closed]:animate-vanish">
           <Radix.Content
             {...(description ? {} : { 'aria-describedby': undefined })}
+            onPointerDownOutside={(event) => {
+              // Toasts lie over the dialog and can be used without closing it.
+              if (event.target instanceof Element && event.target.closest('[data-sonner-toast]'))
+                event.preventDefault();
+            }}
             className={cx(
               'relative flex max-h-[calc(100vh-2.5rem)] w-full flex-col rounded-xl border border-line-strong bg-card shadow-card outline-none data-[state=closed]:animate-vanish',
               WIDTHS[width],

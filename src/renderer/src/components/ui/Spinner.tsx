@@ -6,7 +6,7 @@ export function Spinner({ className }: { readonly className?: string }) {
     <span
       aria-hidden
       className={cx(
-        'inline-block size-4 shrink-0 animate-spin rounded-full border-2 border-current/25 border-t-current',
+        'block size-4 shrink-0 animate-spin rounded-full border-2 border-current/25 border-t-current',
         className,
       )}
     />

@@ -30,7 +30,7 @@ export function Toaster() {
         classNames: {
           toast:
             'flex w-(--width) items-start gap-3 rounded-xl border border-line-strong bg-card p-3.5 pr-11 shadow-card',
-          icon: 'mt-0.5',
+          icon: 'relative mt-0.5 size-4 shrink-0',
           content: 'flex min-w-0 flex-1 flex-col',
           title: 'font-medium',
           description: 'text-xs text-muted selectable',

@@ -53,7 +53,9 @@ export const MENU_SURFACE =
   'z-50 min-w-44 animate-appear rounded-lg border border-line-strong bg-card p-1 shadow-card data-[state=closed]:animate-vanish';
 
 const ENTRY =
-  'flex h-8 cursor-pointer items-center gap-2.5 rounded-md px-2 outline-none data-disabled:pointer-events-none data-disabled:opacity-45 data-highlighted:bg-raised data-[state=open]:bg-raised [&>svg]:size-4 [&>svg]:text-muted';
+  'flex h-8 cursor-pointer items-center gap-2.5 rounded-md px-2 outline-none data-disabled:pointer-events-none data-disabled:opacity-45 data-highlighted:bg-raised data-[state=open]:bg-raised [&>svg]:size-4';
+
+const ICON = '[&>svg]:text-muted';
 
 export const renderEntries = (parts: MenuParts, entries: readonly MenuEntry[]): ReactNode =>
   entries.map((entry) => renderEntry(parts, entry));
@@ -74,10 +76,7 @@ function renderEntry(parts: MenuParts, entry: MenuEntry): ReactNode {
           key={entry.id}
           disabled={entry.disabled}
           onSelect={entry.onSelect}
-          className={cx(
-            ENTRY,
-            entry.danger && 'text-danger data-highlighted:bg-danger/10 [&>svg]:text-danger',
-          )}
+          className={cx(ENTRY, entry.danger ? 'text-danger' : ICON)}
         >
           {entry.icon}
           {entry.label}
@@ -104,7 +103,7 @@ function renderEntry(parts: MenuParts, entry: MenuEntry): ReactNode {
     case 'submenu':
       return (
         <parts.Sub key={entry.id}>
-          <parts.SubTrigger className={ENTRY}>
+          <parts.SubTrigger className={cx(ENTRY, ICON)}>
             {entry.icon}
             {entry.label}
             <ChevronRight className="ml-auto" aria-hidden />

@@ -1,0 +1,51 @@
+import { pathToFileURL } from 'node:url';
+import { application } from '../../../application';
+import type { NotificationOptions } from '../../types';
+import type { BusConnection, SharedBus } from './bus';
+import { runClick } from './menu';
+
+const SERVER = {
+  name: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  interface: 'org.freedesktop.Notifications',
+} as const;
+
+const asText = (markup: string) =>
+  markup.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+
+export class Notifications {
+  readonly #clicks = new Map<unknown, () => void>();
+  #heard: BusConnection | undefined;
+
+  constructor(private readonly bus: SharedBus) {}
+
+  async show({ title, body, iconPath, click }: NotificationOptions): Promise<void> {
+    const bus = await this.bus.get();
+    if (click) await this.#hearClicks(bus);
+    const [abilities] = await bus.call({ ...SERVER, member: 'GetCapabilities' });
+    const readsMarkup = Array.isArray(abilities) && abilities.includes('body-markup');
+    const [id] = await bus.call({
+      ...SERVER,
+      member: 'Notify',
+      signature: 'susssasa{sv}i',
+      body: [
+        application.name,
+        0,
+        iconPath ? pathToFileURL(iconPath).href : '',
+        title,
+        readsMarkup ? asText(body) : body,
+        click ? ['default', 'Open'] : [],
+        {},
+        -1,
+      ],
+    });
+    if (click) this.#clicks.set(id, click);
+  }
+
+  async #hearClicks(bus: BusConnection): Promise<void> {
+    if (this.#heard === bus) return;
+    this.#heard = bus;
+    await bus.onSignal({ ...SERVER, member: 'ActionInvoked' }, ([id]) => runClick(this.#clicks.get(id)));
+    await bus.onSignal({ ...SERVER, member: 'NotificationClosed' }, ([id]) => this.#clicks.delete(id));
+  }
+}

@@ -1,0 +1,70 @@
+import { randomBytes } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import type { FileDialogOptions } from '../../types';
+import { type BusConnection, whenAborted } from './bus';
+
+const PORTAL = { name: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' } as const;
+const CHOOSER = { ...PORTAL, interface: 'org.freedesktop.portal.FileChooser' } as const;
+const REQUEST = { ...PORTAL, interface: 'org.freedesktop.portal.Request' } as const;
+
+/** Choosing folders came later than choosing files. */
+const FOLDERS_SINCE = 3;
+
+/** A pattern that also matches other letter cases, which file choosers do not do by themselves. */
+export const anyCase = (extension: string): string =>
+  extension === '*'
+    ? '*'
+    : `*.${extension.replace(/\p{L}/gu, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
+
+/** Whether the desktop offers a dialog of its own for this. */
+export async function portalChooses(bus: BusConnection, { kind }: FileDialogOptions): Promise<boolean> {
+  const version = await bus.getProperty(CHOOSER, 'version').catch(() => 0);
+  return typeof version === 'number' && version >= (kind === 'file' ? 1 : FOLDERS_SINCE);
+}
+
+/** Lets the user choose in the desktop's own dialog. */
+export async function chooseWithPortal(
+  bus: BusConnection,
+  options: FileDialogOptions,
+): Promise<readonly string[]> {
+  const { Variant } = bus.library;
+  const token = `vezorivarive${randomBytes(8).toString('hex')}`;
+  const wishes = {
+    handle_token: new Variant('s', token),
+    multiple: new Variant('b', options.multiple ?? false),
+    directory: new Variant('b', options.kind !== 'file'),
+    ...(options.buttonLabel && { accept_label: new Variant('s', options.buttonLabel.replaceAll('_', '__')) }),
+    ...(options.startIn && { current_folder: new Variant('ay', Buffer.from(`${options.startIn}\0`)) }),
+    ...(options.filters?.length && {
+      filters: new Variant(
+        'a(sa(us))',
+        options.filters.map(({ name, extensions }) => [name, extensions.map((each) => [0, anyCase(each)])]),
+      ),
+    }),
+  };
+
+  // The answer is a signal of its own, which may come before the call returns.
+  const path = `${PORTAL.path}/request/${bus.name.slice(1).replaceAll('.', '_')}/${token}`;
+  const { promise, resolve, reject } = promiseParts<readonly string[]>();
+  const gone = () => reject(new Error('The file dialog has ended without an answer'));
+  whenAborted(bus.ended, gone);
+  const stops = [
+    await bus.onSignal({ ...REQUEST, member: 'Response' }, ([outcome, results], from) => {
+      if (from !== path) return;
+      const uris = (results as { uris?: { value: readonly string[] } }).uris?.value ?? [];
+      resolve(outcome === 0 ? uris.map((uri) => fileURLToPath(uri)) : []);
+    }),
+    await bus.watchOwner(PORTAL.name, (owner) => owner ?? gone()),
+  ];
+  try {
+    await bus.call({
+      ...CHOOSER,
+      member: 'OpenFile',
+      signature: 'ssa{sv}',
+      body: ['', options.title, wishes],
+    });
+    return await promise;
+  } finally {
+    for (const stop of stops) stop();
+  }
+}

@@ -1,0 +1,18 @@
+import { messageOf } from '#node/errors';
+import type { PowerEvent } from '../../types';
+import { stayOnBus, systemBus } from './bus';
+
+const LOGIN = { name: 'org.freedesktop.login1', interface: 'org.freedesktop.login1.Manager' } as const;
+
+/** Tells when the computer falls asleep and wakes up; nothing on systems that do not say so. */
+export function onPower(listener: (event: PowerEvent) => void, signal: AbortSignal): void {
+  stayOnBus(
+    systemBus,
+    async (bus) => {
+      await bus.onSignal({ ...LOGIN, member: 'PrepareForSleep' }, ([asleep]) =>
+        listener(asleep ? 'suspend' : 'resume'),
+      );
+    },
+    signal,
+  ).catch((error) => console.debug('[Desktop] No news of sleep and wake-up:', messageOf(error)));
+}

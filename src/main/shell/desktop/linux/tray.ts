@@ -1,0 +1,95 @@
+import { messageOf } from '#node/errors';
+import { SerialQueue } from '#node/serial-queue';
+import type { MenuEntry, Tray, TrayOptions } from '../../types';
+import { type BusConnection, sessionBus, stayOnBus, whenAborted } from './bus';
+import { TrayMenu } from './menu';
+import { trayPixmaps } from './pictures';
+import { offerTray, type TrayLook, type TrayObjects } from './tray-objects';
+
+/** The part of the desktop that knows the icons; the panel reads them there. */
+const WATCHER = {
+  name: 'org.kde.StatusNotifierWatcher',
+  path: '/StatusNotifierWatcher',
+  interface: 'org.kde.StatusNotifierWatcher',
+} as const;
+
+let count = 0;
+
+class LinuxTray implements Tray {
+  readonly #end = new AbortController();
+  readonly #menu = new TrayMenu();
+  /** Pictures take a moment to load; what is set last is shown last. */
+  readonly #changes = new SerialQueue();
+  #objects: TrayObjects | undefined;
+
+  constructor(private readonly look: TrayLook) {}
+
+  get destroyed(): boolean {
+    return this.#end.signal.aborted;
+  }
+
+  /** Shows the icon, now and after the bus was away. Fails when there is no place for it now. */
+  show(): Promise<void> {
+    return stayOnBus(sessionBus, (bus) => this.#settle(bus), this.#end.signal);
+  }
+
+  async #settle(bus: BusConnection): Promise<void> {
+    this.#objects = offerTray(bus, this.look, this.#menu);
+    whenAborted(bus.ended, () => {
+      this.#objects = undefined;
+    });
+    const name = `org.kde.StatusNotifierItem-${process.pid}-${++count}`;
+    await bus.takeName(name);
+    const register = () =>
+      bus.call({ ...WATCHER, member: 'RegisterStatusNotifierItem', signature: 's', body: [name] });
+
+    let shown = false;
+    await bus.watchOwner(WATCHER.name, (owner) => {
+      // The panel was started anew and has forgotten its icons.
+      if (owner && shown) {
+        register().catch((error) => console.warn('[Desktop] The tray icon is lost:', messageOf(error)));
+      }
+    });
+    const hasPanel = await bus.getProperty(WATCHER, 'IsStatusNotifierHostRegistered').catch(() => false);
+    if (!hasPanel) throw new Error('This desktop has no place for tray icons');
+    await register();
+    shown = true;
+  }
+
+  setImage(pngPath: string): void {
+    this.#change('image', async () => {
+      this.look.pixmaps = await trayPixmaps(pngPath);
+      this.#objects?.iconChanged();
+    });
+  }
+
+  setTooltip(text: string): void {
+    this.#change('tooltip', () => {
+      this.look.tooltip = text;
+      this.#objects?.tooltipChanged();
+    });
+  }
+
+  setMenu(entries: readonly MenuEntry[]): void {
+    this.#change('menu', async () => {
+      if (await this.#menu.set(entries)) this.#objects?.menuChanged();
+    });
+  }
+
+  async destroy(): Promise<void> {
+    this.#end.abort();
+  }
+
+  #change(what: string, change: () => unknown): void {
+    if (this.destroyed) return;
+    this.#changes.run(change).catch((error) => {
+      if (!this.destroyed) console.warn(`[Desktop] The tray's ${what} cannot be changed:`, messageOf(error));
+    });
+  }
+}
+
+export async function createTray({ id, title, imagePath, click }: TrayOptions): Promise<Tray> {
+  const tray = new LinuxTray({ id, title, click, tooltip: '', pixmaps: await trayPixmaps(imagePath) });
+  await tray.show();
+  return tray;
+}

@@ -1,0 +1,69 @@
+import { once } from 'node:events';
+import { access } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { runProgram, startProgram } from '#node/processes';
+import { APP_BRANDING } from '../../application';
+import type { Details } from '../native/companion';
+import { companionDesktop } from '../native/desktop';
+import { runTool } from '../native/run';
+import { addText, linkCommand, startCommand, systemProgram, windowsCompanion } from '../native/windows';
+import type { Desktop } from '../types';
+
+const RUN_AT_LOGIN = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
+
+const registry = (args: readonly string[]): Promise<void> =>
+  runTool(systemProgram('System32', 'reg.exe'), args);
+
+export function createWindowsDesktop(): Desktop {
+  const companion = windowsCompanion;
+  return {
+    ...companionDesktop(companion),
+
+    async openLink(url) {
+      // A parsed address holds no blanks or quotes, so that it reaches the handler as it stands.
+      const args = ['url.dll,FileProtocolHandler', new URL(url).href];
+      await runProgram(systemProgram('System32', 'rundll32.exe'), args);
+    },
+
+    async openPath(path) {
+      const full = resolve(path);
+      await access(full); // the Explorer opens some other folder instead of one that is missing
+      // Without quotes it takes a comma for the end of the path. It answers 1 when all went well.
+      const explorer = startProgram(systemProgram('explorer.exe'), [`"${full}"`], {
+        windowsVerbatimArguments: true,
+        stdio: 'ignore',
+      });
+      await once(explorer, 'spawn');
+      explorer.unref();
+    },
+
+    async registerUrlScheme(scheme, program) {
+      const key = `HKCU\\Software\\Classes\\${scheme}`;
+      await registry(addText(key, undefined, `URL:${APP_BRANDING.NAME}`));
+      await registry(addText(key, 'URL Protocol', ''));
+      await registry(addText(`${key}\\shell\\open\\command`, undefined, linkCommand(program)));
+    },
+
+    async setLoginItem(name, item) {
+      if (item) return registry(addText(RUN_AT_LOGIN, name, startCommand(item.program, item.args)));
+      const value = [RUN_AT_LOGIN, '/v', name];
+      const { code } = await runProgram(systemProgram('System32', 'reg.exe'), ['query', ...value]);
+      if (code === 0) await registry(['delete', ...value, '/f']);
+    },
+
+    async readShortcut(path) {
+      const answer = (await companion.ask('shortcut.read', { path: resolve(path) })) as Details | null;
+      const { target, icon, index } = answer ?? {};
+      if (typeof target !== 'string' || !target) return undefined;
+      return {
+        target,
+        ...(typeof icon === 'string' && icon && { icon }),
+        ...(typeof index === 'number' && { iconIndex: index }),
+      };
+    },
+
+    async writeShortcutIcon(path, icon, iconIndex) {
+      await companion.ask('shortcut.icon', { path: resolve(path), icon: resolve(icon), index: iconIndex });
+    },
+  };
+}

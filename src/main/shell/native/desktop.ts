@@ -1,0 +1,185 @@
+import { resolve } from 'node:path';
+import { messageOf } from '#node/errors';
+import { encodePng } from '../png';
+import type { Desktop, FileDialogOptions, MenuEntry, PixelImage, Tray, TrayOptions } from '../types';
+import type { Companion, Details } from './companion';
+
+/** Menus whose clicks still count: the user may have an older one open. */
+const REMEMBERED = 20;
+
+/** Keeps the latest few under their numbers. */
+function remember<Value>(all: Map<number, Value>, number: number, value: Value): void {
+  all.set(number, value);
+  all.delete(number - REMEMBERED);
+}
+
+function asPng({ size, pixels }: PixelImage): string {
+  const rgba = Uint8Array.from(pixels);
+  for (let at = 0; at < rgba.length; at += 4) {
+    rgba[at] = pixels[at + 2] ?? 0;
+    rgba[at + 2] = pixels[at] ?? 0;
+  }
+  return encodePng({ width: size, height: size, rgba }).toString('base64');
+}
+
+/** A companion takes a picture as a file or as the content of one. */
+const pictureOf = (icon: string | PixelImage): Details =>
+  typeof icon === 'string' ? { file: resolve(icon) } : { data: asPng(icon) };
+
+/** A separator is an entry without a label. */
+function menuDetails(entry: MenuEntry): Details {
+  if (entry.kind === 'separator') return {};
+  const { label, enabled = true, icon, shortcut } = entry;
+  return { label, enabled, shortcut, picture: icon && pictureOf(icon) };
+}
+
+/** Each change sends the whole icon, so that a new companion needs no more than the last one was sent. */
+class CompanionTray implements Tray {
+  destroyed = false;
+  #image: string;
+  #tooltip: string;
+  #revision = 0;
+  #menu: readonly MenuEntry[] = [];
+  readonly #menus = new Map<number, readonly MenuEntry[]>();
+  readonly #unlisten: readonly (() => void)[];
+
+  constructor(
+    private readonly companion: Companion,
+    private readonly options: TrayOptions,
+  ) {
+    this.#image = options.imagePath;
+    this.#tooltip = options.title;
+    const isMine = ({ tray }: Details) => tray === options.id;
+    this.#unlisten = [
+      companion.listen('tray.click', (said) => isMine(said) && options.click?.()),
+      companion.listen('tray.menu', (said) => isMine(said) && this.#chosen(said)),
+    ];
+  }
+
+  async put(): Promise<void> {
+    const { id, template = false } = this.options;
+    await this.companion.keep(this.#key, 'tray', {
+      tray: id,
+      image: resolve(this.#image),
+      template,
+      tooltip: this.#tooltip,
+      revision: this.#revision,
+      menu: this.#menu.map(menuDetails),
+    });
+  }
+
+  setImage(pngPath: string): void {
+    this.#image = pngPath;
+    this.#change();
+  }
+
+  setTooltip(text: string): void {
+    this.#tooltip = text;
+    this.#change();
+  }
+
+  setMenu(entries: readonly MenuEntry[]): void {
+    this.#menu = entries;
+    remember(this.#menus, ++this.#revision, entries);
+    this.#change();
+  }
+
+  async destroy(): Promise<void> {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    for (const unlisten of this.#unlisten) unlisten();
+    this.companion.forget(this.#key);
+    if (this.companion.runs) await this.companion.ask('tray.remove', { tray: this.options.id });
+  }
+
+  get #key(): string {
+    return `tray ${this.options.id}`;
+  }
+
+  #change(): void {
+    if (this.destroyed) return;
+    this.put().catch((error) => console.warn('[Tray] The icon stays as it was:', messageOf(error)));
+  }
+
+  #chosen({ revision, index }: Details): void {
+    const entry = this.#menus.get(Number(revision))?.[Number(index)];
+    if (entry?.kind === 'item') entry.click?.();
+  }
+}
+
+function fileDetails({
+  title,
+  message,
+  buttonLabel,
+  kind,
+  multiple = false,
+  startIn,
+  ...rest
+}: FileDialogOptions) {
+  const filters = rest.filters ?? [];
+  const extensions = filters.flatMap((filter) => filter.extensions);
+  return {
+    title,
+    message,
+    button: buttonLabel,
+    kind,
+    multiple,
+    startIn: startIn && resolve(startIn),
+    /** Windows offers one kind after another, macOS all of them at once. */
+    filters: filters.map((filter) => ({
+      name: filter.name,
+      pattern: filter.extensions.map((extension) => `*.${extension}`).join(';'),
+    })),
+    extensions: extensions.includes('*') ? [] : extensions,
+  };
+}
+
+/** What the companions of Windows and macOS do in the same way. */
+export function companionDesktop(
+  companion: Companion,
+): Pick<Desktop, 'createTray' | 'chooseFiles' | 'showMessage' | 'notify' | 'onPower' | 'close'> {
+  const notifications = new Map<number, (() => void) | undefined>();
+  let lastNotification = 0;
+  companion.listen('notification.click', ({ notification }) => notifications.get(Number(notification))?.());
+
+  return {
+    async createTray(options) {
+      const tray = new CompanionTray(companion, options);
+      try {
+        await tray.put();
+      } catch (error) {
+        await tray.destroy().catch(() => {});
+        throw error;
+      }
+      return tray;
+    },
+
+    async chooseFiles(options) {
+      const chosen = await companion.ask('choose', fileDetails(options), { patient: true });
+      if (Array.isArray(chosen) && chosen.every((path) => typeof path === 'string')) return chosen;
+      throw new Error('The file dialog answered no paths');
+    },
+
+    async showMessage({ kind, title, message, buttons }) {
+      const pressed = await companion.ask('message', { kind, title, message, buttons }, { patient: true });
+      return typeof pressed === 'number' && buttons[pressed] !== undefined ? pressed : buttons.length - 1;
+    },
+
+    async notify({ title, body, click }) {
+      const notification = ++lastNotification;
+      remember(notifications, notification, click);
+      await companion.ask('notify', { notification, title, body });
+    },
+
+    onPower(listener) {
+      companion
+        .keep('power', 'power')
+        .catch((error) => console.warn('[Desktop] Sleep goes unnoticed:', messageOf(error)));
+      return companion.listen('power', ({ state }) => {
+        if (state === 'suspend' || state === 'resume') listener(state);
+      });
+    },
+
+    close: () => companion.close(),
+  };
+}

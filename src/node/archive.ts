@@ -1,0 +1,198 @@
+import { once } from 'node:events';
+import { createReadStream } from 'node:fs';
+import { type FileHandle, lstat, mkdir, open, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { PassThrough, pipeline } from 'node:stream';
+import { createGunzip } from 'node:zlib';
+import { Parser, type ReadEntry } from 'tar';
+import { throwIfAborted } from './cancellation';
+import { codeOf } from './errors';
+import { ZipReader } from './zip-reader';
+
+export interface ArchiveEntry {
+  /** Relative to the folder extracted into, with forward slashes. */
+  readonly path: string;
+  readonly isFolder: boolean;
+  readonly size: number;
+}
+
+export interface ExtractOptions {
+  readonly signal?: AbortSignal;
+  /** Answers false for what is to be left out. */
+  readonly filter?: (entry: ArchiveEntry) => boolean;
+  /** Called when an entry is in its place; the next one waits for it. */
+  readonly onEntry?: (entry: ArchiveEntry) => void | Promise<void>;
+  /** For everything unpacked: 1 GiB or 200 times the archive, whichever is more, when nothing is said. */
+  readonly maxBytes?: number;
+}
+
+/**
+ * Extracts a ZIP archive into a folder, over what is there. An archive that names anything outside the folder is
+ * refused before a file is written, and links in it are left out. After a failure, whole files may have been written.
+ */
+export async function extractZip(file: string, folder: string, options: ExtractOptions = {}): Promise<void> {
+  const extraction = await Extraction.begin(file, folder, options);
+  const zip = await ZipReader.open(file);
+  try {
+    const wanted = zip.entries
+      .map((source) => ({ source, target: { ...source, path: entryPath(source.path) } }))
+      .filter(({ target }) => extraction.wants(target));
+    for (const { source, target } of wanted) {
+      await extraction.put(target, zip.content(source), source.isExecutable);
+    }
+  } finally {
+    zip.close();
+  }
+}
+
+const FILE_TYPES = new Set(['File', 'OldFile', 'ContiguousFile']);
+
+/** `extractZip` for gzip-compressed tar archives, whose unsafe names show only when their turn comes. */
+export async function extractTarGz(
+  file: string,
+  folder: string,
+  options: ExtractOptions = {},
+): Promise<void> {
+  const extraction = await Extraction.begin(file, folder, options);
+  const parser = new Parser({ strict: true });
+  const packed = pipeline(createReadStream(file), createGunzip(), () => {});
+  let work = Promise.resolve();
+  let content: PassThrough | undefined;
+
+  const take = (entry: ReadEntry) => {
+    const isFolder = entry.type === 'Directory';
+    const target = { path: entryPath(entry.path), isFolder, size: entry.size };
+    if ((!isFolder && !FILE_TYPES.has(entry.type)) || !extraction.wants(target)) return void entry.resume();
+    const stream = new PassThrough();
+    content = stream.on('error', () => {});
+    entry.pipe(stream);
+    work = work.then(() => extraction.put(target, stream, ((entry.mode ?? 0) & 0o111) !== 0));
+  };
+  const failed = new Promise<never>((_, reject) => {
+    parser.on('error', reject);
+    parser.on('entry', (entry: ReadEntry) => {
+      try {
+        take(entry);
+        work.catch(reject);
+      } catch (error) {
+        reject(error);
+      }
+    });
+  });
+  const feed = async () => {
+    for await (const chunk of packed) {
+      throwIfAborted(options.signal);
+      if (!parser.write(chunk)) await once(parser, 'drain');
+    }
+    const ended = once(parser, 'end');
+    parser.end();
+    await ended;
+    await work;
+  };
+
+  try {
+    await Promise.race([feed(), failed]);
+  } catch (error) {
+    content?.destroy();
+    await work.catch(() => {});
+    throw error;
+  } finally {
+    packed.destroy();
+  }
+}
+
+const DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9¹²³])\s*(\.|$)/i;
+
+/**
+ * An entry's name as a clean relative path; the empty text is the folder extracted into. Fails for names that lead
+ * out of that folder and, on Windows, for those that mean something else there.
+ */
+export function entryPath(name: string, platform: NodeJS.Platform = process.platform): string {
+  const parts = name.replaceAll('\\', '/').split('/');
+  const isUnsafe =
+    parts.includes('..') ||
+    (parts[0] === '' && parts.length > 1) ||
+    /^[a-z]:/i.test(name) ||
+    name.includes('\0') ||
+    (platform === 'win32' &&
+      parts.some((part) => part !== '.' && (/[<>:"|?*\x01-\x1f]|[. ]$/.test(part) || DEVICE.test(part))));
+  if (isUnsafe) throw new Error(`The archive holds the unsafe name ${JSON.stringify(name)}`);
+  return parts.filter((part) => part !== '' && part !== '.').join('/');
+}
+
+/** Puts entries into a folder, never through a link. */
+class Extraction {
+  /** Those known to be folders of their own. */
+  readonly #folders = new Set<string>();
+  #bytes = 0;
+
+  private constructor(
+    private readonly root: string,
+    private readonly maxBytes: number,
+    private readonly options: ExtractOptions,
+  ) {
+    this.#folders.add(root);
+  }
+
+  static async begin(archive: string, folder: string, options: ExtractOptions): Promise<Extraction> {
+    const { size } = await stat(archive);
+    await mkdir(folder, { recursive: true });
+    return new Extraction(resolve(folder), options.maxBytes ?? Math.max(2 ** 30, 200 * size), options);
+  }
+
+  /** Counts an entry in, or answers false when it is to be left out. */
+  wants(entry: ArchiveEntry): boolean {
+    if (entry.path === '' || this.options.filter?.(entry) === false) return false;
+    this.#bytes += entry.size;
+    if (this.#bytes > this.maxBytes) {
+      throw new Error(`The archive unpacks to more than the ${this.maxBytes} bytes allowed`);
+    }
+    return true;
+  }
+
+  async put(entry: ArchiveEntry, content: AsyncIterable<Buffer>, isExecutable: boolean): Promise<void> {
+    throwIfAborted(this.options.signal);
+    const path = join(this.root, entry.path);
+    await this.#enter(entry.isFolder ? path : dirname(path));
+    if (!entry.isFolder) await this.#write(path, content, isExecutable ? 0o755 : 0o644);
+    await this.options.onEntry?.(entry);
+  }
+
+  async #enter(folder: string): Promise<void> {
+    if (this.#folders.has(folder)) return;
+    await this.#enter(dirname(folder));
+    await mkdir(folder).catch((error) => {
+      if (codeOf(error) !== 'EEXIST') throw error;
+    });
+    if (!(await lstat(folder)).isDirectory()) {
+      throw new Error(`${folder} is no folder but a link or a file, and nothing is unpacked through it`);
+    }
+    this.#folders.add(folder);
+  }
+
+  async #write(path: string, content: AsyncIterable<Buffer>, mode: number): Promise<void> {
+    try {
+      const file = await openNew(path, mode);
+      try {
+        await writeFile(file, content, { signal: this.options.signal });
+      } finally {
+        await file.close();
+      }
+    } catch (error) {
+      await rm(path, { force: true }).catch(() => {});
+      throwIfAborted(this.options.signal);
+      throw error;
+    }
+  }
+}
+
+/** Opens a new file in the place of what is there. A link there goes, and what it leads to stays. */
+async function openNew(path: string, mode: number): Promise<FileHandle> {
+  try {
+    return await open(path, 'wx', mode);
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error;
+    await rm(path);
+    return open(path, 'wx', mode);
+  }
+}
