@@ -62,9 +62,12 @@ function understand(line: string): Said | undefined {
   return ok === false ? { id, error: typeof error === 'string' ? error : 'No reason given' } : undefined;
 }
 
+const escaped = (character: string): string =>
+  `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
+
 /** ASCII alone: whatever code page a system reads with, it reads the same. */
 const asLine = (message: Details): string =>
-  `${JSON.stringify(message).replace(/[\u0080-\uffff]/g, (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`)}\n`;
+  `${JSON.stringify(message).replace(/[\u0080-\uffff]/g, escaped)}\n`;
 
 /**
  * The program that does for the host what only the system's own script language can: started when it is first

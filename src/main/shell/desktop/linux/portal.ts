@@ -45,15 +45,16 @@ export async function chooseWithPortal(
 
   // The answer is a signal of its own, which may come before the call returns.
   const path = `${PORTAL.path}/request/${bus.name.slice(1).replaceAll('.', '_')}/${token}`;
-  const { promise, resolve, reject } = promiseParts<readonly string[]>();
-  const gone = () => reject(new Error('The file dialog has ended without an answer'));
+  let answer: (body: readonly unknown[]) => void = () => {};
+  let gone = () => {};
+  const answered = new Promise<readonly unknown[]>((resolve, reject) => {
+    answer = resolve;
+    gone = () => reject(new Error('The file dialog has ended without an answer'));
+  });
+  answered.catch(() => {}); // it may fail before anybody waits for it
   whenAborted(bus.ended, gone);
   const stops = [
-    await bus.onSignal({ ...REQUEST, member: 'Response' }, ([outcome, results], from) => {
-      if (from !== path) return;
-      const uris = (results as { uris?: { value: readonly string[] } }).uris?.value ?? [];
-      resolve(outcome === 0 ? uris.map((uri) => fileURLToPath(uri)) : []);
-    }),
+    await bus.onSignal({ ...REQUEST, member: 'Response' }, (body, from) => from === path && answer(body)),
     await bus.watchOwner(PORTAL.name, (owner) => owner ?? gone()),
   ];
   try {
@@ -63,7 +64,10 @@ export async function chooseWithPortal(
       signature: 'ssa{sv}',
       body: ['', options.title, wishes],
     });
-    return await promise;
+    const [outcome, results] = await answered;
+    if (outcome !== 0) return [];
+    const { uris } = results as { uris?: { value: readonly string[] } };
+    return (uris?.value ?? []).map((uri) => fileURLToPath(uri));
   } finally {
     for (const stop of stops) stop();
   }

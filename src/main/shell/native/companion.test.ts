@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import { Companion, type CompanionLimits } from './companion';
+import { type Exchange, Stage } from './testing/stage';
+
+let stage: Stage;
+let companion: Companion;
+
+beforeEach(async () => {
+  stage = await Stage.set();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+afterEach(async () => {
+  await companion.close();
+  await stage.strike();
+  vi.restoreAllMocks();
+});
+
+async function play(limits: Partial<CompanionLimits>, ...exchanges: readonly Exchange[]): Promise<void> {
+  const program = await stage.companion(...exchanges);
+  companion = new Companion(() => program, { pauseMs: 10, ...limits });
+}
+
+test('matches answers to requests, tells events and passes over nonsense', async () => {
+  await play(
+    {},
+    {
+      slow: [{ pauseMs: 100 }, { ok: true, value: 'Größe 📁' }],
+      quick: [
+        'PowerShell says something',
+        '[1]',
+        '{"id":999,"ok":true}',
+        { event: 'power', state: 'resume' },
+        { ok: true, value: 2 },
+      ],
+      refused: [{ ok: false, error: 'The window is gone' }],
+    },
+  );
+  const heard: unknown[] = [];
+  companion.listen('power', () => {
+    throw new Error('one listener fails');
+  });
+  companion.listen('power', ({ state }) => heard.push(state));
+  expect(companion.runs).toBe(false);
+
+  const order: string[] = [];
+  const slow = companion.ask('slow', { text: 'Müller & "Söhne"\n%PATH%' }).finally(() => order.push('slow'));
+  const quick = companion.ask('quick').finally(() => order.push('quick'));
+  await expect(companion.ask('refused')).rejects.toThrow('The window is gone');
+  expect(await Promise.all([slow, quick])).toEqual(['Größe 📁', 2]);
+  expect(order).toEqual(['quick', 'slow']);
+  expect(heard).toEqual(['resume']);
+  expect(await stage.requests('slow')).toEqual([{ do: 'slow', text: 'Müller & "Söhne"\n%PATH%' }]);
+  expect((await stage.log()).filter((entry) => entry.started)).toHaveLength(1);
+});
+
+test('says why it died, comes back by itself and restores what is to last', async () => {
+  await play({}, { choose: [{ dies: 'Out of memory' }] }, { icon: [{ ok: false, error: 'The window is gone' }] }, {});
+  await companion.keep('tray', 'tray', { menu: 1 });
+  await companion.keep('icon', 'icon');
+  await companion.keep('forgotten', 'forgotten');
+  await companion.keep('tray', 'tray', { menu: 2 });
+  companion.forget('forgotten');
+  await expect(companion.ask('choose', {}, { patient: true })).rejects.toThrow('Out of memory');
+
+  const sinceRestart = async () => {
+    const log = await stage.log();
+    return log.slice(log.findLastIndex((entry) => entry.started) + 1);
+  };
+  await vi.waitFor(async () => {
+    expect(await sinceRestart()).toEqual([{ do: 'tray', menu: 2 }, { do: 'icon' }]);
+  });
+
+  // What was refused is not asked for a second time.
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('icon'), expect.anything()));
+  await companion.close();
+});
+
+test('replaces a companion that does not answer, but lets the user take their time', async () => {
+  const never: Exchange = { tray: [{ ok: true }], hang: [{ pauseMs: 60_000 }], choose: [{ pauseMs: 500 }, { ok: true }] };
+  await play({ answerMs: 200 }, never);
+  await companion.keep('tray', 'tray');
+  await companion.ask('choose', {}, { patient: true });
+  await expect(companion.ask('hang')).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+  await vi.waitFor(async () => expect(await stage.requests('tray')).toHaveLength(2));
+});
+
+test('fails when the program cannot be started, and does not try again by itself', async () => {
+  const program = vi.fn(() => ({ command: '/nowhere/powershell.exe', args: [] }));
+  companion = new Companion(program, { pauseMs: 10 });
+  await expect(companion.keep('tray', 'tray')).rejects.toThrow('ENOENT');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(program).toHaveBeenCalledTimes(1);
+});
+
+test('ends when it is closed, by itself', async () => {
+  await play({}, { pid: [{ ok: true }] });
+  await companion.keep('tray', 'tray');
+  await companion.close();
+  expect(companion.runs).toBe(false);
+  expect((await stage.log()).at(-1)).toEqual({ ended: true });
+  expect(isAlive(0)).toBe(false);
+});
