@@ -11,6 +11,7 @@ const dist = join(root, 'dist');
 /** Everything that a target reads, tests left out. */
 const TARGETS = {
   host: ['src/main', 'src/node', 'src/shared'],
+  service: ['mc_server', 'src/node', 'src/shared'],
   bridge: ['src/bridge', 'src/shared'],
   window: ['src/renderer', 'src/shared', 'vite.config.ts'],
 };
@@ -80,6 +81,19 @@ const BUILDERS = {
       define: { PACKAGED: String(packaged) },
     });
     writeLauncher();
+  },
+  async service(packaged) {
+    const { build } = await import('esbuild');
+    rmSync(join(dist, 'service-chunks'), { recursive: true, force: true });
+    await build({
+      ...nodeBuild,
+      entryPoints: { mc_server: 'mc_server/src/index.ts' },
+      outdir: dist,
+      splitting: true,
+      chunkNames: 'service-chunks/[name]-[hash]',
+      minify: packaged,
+      define: { PACKAGED: String(packaged) },
+    });
   },
   async bridge(packaged) {
     const { build } = await import('esbuild');

@@ -144,6 +144,7 @@ const requests = {
 function answer(line) {
   const request = JSON.parse(line);
   try {
+    if (!requests[request.do]) throw new Error(`Nobody knows "${request.do}"`);
     const value = requests[request.do](request);
     say({ id: request.id, ok: true, value: value === undefined ? null : value });
   } catch (error) {

@@ -249,6 +249,10 @@ namespace VezorIvarive
         {
             if (menu.Visible || filled == wanted) return;
             filled = wanted;
+            var entries = (object[])wanted["menu"];
+            var items = new ToolStripItem[entries.Length]; // complete before anything of the old menu goes
+            for (int index = 0; index < entries.Length; index++)
+                items[index] = ItemOf((Details)entries[index], wanted["revision"], index);
             var old = new ToolStripItem[menu.Items.Count];
             menu.Items.CopyTo(old, 0);
             menu.Items.Clear();
@@ -257,9 +261,7 @@ namespace VezorIvarive
                 if (item.Image != null) item.Image.Dispose();
                 item.Dispose();
             }
-            var entries = (object[])wanted["menu"];
-            for (int index = 0; index < entries.Length; index++)
-                menu.Items.Add(ItemOf((Details)entries[index], wanted["revision"], index));
+            menu.Items.AddRange(items);
         }
 
         ToolStripItem ItemOf(Details entry, object revision, int index)

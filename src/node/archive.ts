@@ -20,7 +20,7 @@ export interface ExtractOptions {
   readonly signal?: AbortSignal;
   /** Answers false for what is to be left out. */
   readonly filter?: (entry: ArchiveEntry) => boolean;
-  /** Called when an entry is in its place; the next one waits for it. */
+  /** Called when an entry is in its place. */
   readonly onEntry?: (entry: ArchiveEntry) => void | Promise<void>;
   /** For everything unpacked: 1 GiB or 200 times the archive, whichever is more, when nothing is said. */
   readonly maxBytes?: number;
@@ -34,15 +34,28 @@ export async function extractZip(file: string, folder: string, options: ExtractO
   const extraction = await Extraction.begin(file, folder, options);
   const zip = await ZipReader.open(file);
   try {
-    const wanted = zip.entries
-      .map((source) => ({ source, target: { ...source, path: entryPath(source.path) } }))
-      .filter(({ target }) => extraction.wants(target));
-    for (const { source, target } of wanted) {
-      await extraction.put(target, zip.content(source), source.isExecutable);
+    const wanted = new Map<string, () => Promise<void>>(); // of two with one name the later one counts
+    for (const entry of zip.entries) {
+      const target = { ...entry, path: entryPath(entry.path) };
+      if (!extraction.wants(target)) continue;
+      wanted.set(target.path, () => extraction.put(target, zip.content(entry), entry.isExecutable));
     }
+    await sideBySide(wanted.values(), 8);
   } finally {
     zip.close();
   }
+}
+
+/** Runs tasks, some at a time. The first failure lets those under way finish, and then it is told. */
+async function sideBySide(tasks: Iterator<() => Promise<void>>, lanes: number): Promise<void> {
+  const failures: unknown[] = [];
+  const lane = async () => {
+    for (let next = tasks.next(); !next.done && failures.length === 0; next = tasks.next()) {
+      await next.value().catch((error) => failures.push(error));
+    }
+  };
+  await Promise.all(Array.from({ length: lanes }, lane));
+  if (failures.length > 0) throw failures[0];
 }
 
 const FILE_TYPES = new Set(['File', 'OldFile', 'ContiguousFile']);

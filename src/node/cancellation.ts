@@ -48,7 +48,7 @@ export function abortable<Value>(work: Promise<Value>, signal: AbortSignal | und
     const cancel = () => reject(reasonOf(signal));
     if (signal.aborted) cancel();
     signal.addEventListener('abort', cancel, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', cancel));
+    work.finally(() => signal.removeEventListener('abort', cancel)).then(resolve, reject);
   });
 }
 

@@ -1,10 +1,15 @@
+import { inspect } from 'node:util';
+
 /** What a failure says, whatever was thrown: an error, a backend's plain record, a text. */
 export function messageOf(error: unknown): string {
   if (typeof error !== 'object' || error === null) return String(error);
   const { message } = error as { message?: unknown };
   if (typeof message === 'string' && message) return message;
   // Node leaves the message empty when several addresses of one host have failed.
-  return codeOf(error) ?? (error instanceof Error ? error.name : JSON.stringify(error));
+  return (
+    codeOf(error) ??
+    (error instanceof Error ? error.name : inspect(error, { breakLength: Number.POSITIVE_INFINITY }))
+  );
 }
 
 /** The code of a system failure, such as "ENOENT". */

@@ -189,4 +189,13 @@ describe('download', () => {
     expect(await readdir(folder)).toEqual(['a.jar']);
     expect(await readFile(target, 'utf8')).toBe('old');
   });
+
+  it('hangs up when the file cannot be written', async () => {
+    await writeFile(join(folder, 'file'), '');
+    const hungUp = new Promise((resolve) => {
+      server.once('request', (_, response) => response.once('close', resolve));
+    });
+    await expect(download(`${base}/stalls`, join(folder, 'file', 'a.jar'))).rejects.toThrow();
+    await hungUp;
+  });
 });

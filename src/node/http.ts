@@ -205,7 +205,7 @@ async function* checked(
     digest === undefined ? [] : [{ algorithm, digest: digest.toLowerCase(), hash: createHash(algorithm) }],
   );
   let received = 0;
-  let toldAt = 0;
+  let toldAt = Number.NEGATIVE_INFINITY;
   for await (const chunk of chunks) {
     received += chunk.length;
     if (Math.max(received, total ?? 0) > maxBytes)

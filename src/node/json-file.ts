@@ -20,6 +20,8 @@ export interface JsonFileOptions<Value> {
  */
 export class JsonFile<Value> {
   readonly #queue = new SerialQueue();
+  /** True once the file holds what we wrote. */
+  #isOurs = false;
 
   constructor(
     readonly path: string,
@@ -31,7 +33,10 @@ export class JsonFile<Value> {
   }
 
   write(value: Value): Promise<void> {
-    return this.#queue.run(() => this.#write(value));
+    return this.#queue.run(async () => {
+      if (!this.#isOurs) await this.#read(); // what is damaged is set aside first
+      await this.#write(value);
+    });
   }
 
   /** Stores what `change` makes of the stored value, and answers it. */
@@ -43,10 +48,10 @@ export class JsonFile<Value> {
     });
   }
 
-  #write(value: Value): Promise<void> {
-    return replaceFile(this.path, JSON.stringify(value, null, this.options.space), {
-      mode: this.options.mode,
-    });
+  async #write(value: Value): Promise<void> {
+    const { space, mode } = this.options;
+    await replaceFile(this.path, JSON.stringify(value, null, space), { mode });
+    this.#isOurs = true;
   }
 
   async #read(): Promise<Value> {
@@ -59,7 +64,7 @@ export class JsonFile<Value> {
     }
     let value: Value | undefined;
     try {
-      value = this.options.parse(JSON.parse(text));
+      value = this.options.parse(JSON.parse(text.replace(/^\uFEFF/, '')));
     } catch (error) {
       console.warn(`[Files] ${this.path} is damaged: ${messageOf(error)}`);
     }

@@ -7,7 +7,7 @@ import {
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { abortable, abortableSleep, Deadline } from './cancellation';
+import { abortable, abortableSleep, Deadline, throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
 
 const onWindows = process.platform === 'win32';
@@ -161,8 +161,9 @@ export async function runProgram(
   args: readonly string[],
   { cwd, env, signal, timeoutMs, maxOutput = 10 * 1024 * 1024 }: RunOptions = {},
 ): Promise<ProgramResult> {
-  const deadline = new Deadline(signal);
+  throwIfAborted(signal);
   const child = startProgram(command, args, { cwd, env });
+  const deadline = new Deadline(signal);
   child.stdin.on('error', () => {}).end();
   const stdout = keepEnd(child.stdout, maxOutput);
   const stderr = keepEnd(child.stderr, maxOutput);

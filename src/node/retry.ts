@@ -124,13 +124,18 @@ export function computeDelayMs(
   return Math.min(maxDelayMs, Math.max(0, Math.round(offline ? wait * offlineDelayMultiplier : wait)));
 }
 
-/** Whether the machine is online: true when any of the addresses answers. Never fails. */
+/** Whether the machine is online: true as soon as one of the addresses answers. Never fails. */
 export async function defaultHealthCheck(
   urls: readonly string[] = services().connectivityProbes,
   timeoutMs = 2000,
 ): Promise<boolean> {
-  const answers = await Promise.all(urls.map((url) => httpsHeadOrGet(url, timeoutMs)));
-  return answers.includes(true);
+  const probes = urls.map(async (url) => {
+    if (!(await httpsHeadOrGet(url, timeoutMs))) throw new Error(`No answer from ${url}`);
+  });
+  return Promise.any(probes).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Asks one address and answers whether it is there. Never fails. */

@@ -1,5 +1,8 @@
-import { crc32 } from 'node:zlib';
-import { type Entry, openPromise, type ZipFile } from 'yauzl';
+import { closeSync, open, read } from 'node:fs';
+import { pipeline } from 'node:stream';
+import { promisify } from 'node:util';
+import { crc32, createInflateRaw } from 'node:zlib';
+import { type Entry, fromFdPromise, type ZipFile } from 'yauzl';
 
 export interface ZipEntry {
   /** As the archive names it, with forward slashes and none at the end. */
@@ -12,17 +15,24 @@ export interface ZipEntry {
 
 const FILE_TYPE = 0o170000;
 const REGULAR = 0o100000;
+const STORED = 0;
+const DEFLATED = 8;
 
 /** A ZIP archive opened for reading. Links and special files are not among its entries. */
 export class ZipReader {
   private constructor(
+    private readonly fd: number,
     private readonly file: ZipFile,
     private readonly records: ReadonlyMap<ZipEntry, Entry>,
   ) {}
 
   /** Reads the list of entries. Whoever opens an archive closes it. */
   static async open(path: string): Promise<ZipReader> {
-    const file = await openPromise(path, { autoClose: false });
+    const fd = await promisify(open)(path, 'r');
+    const file = await fromFdPromise(fd, { autoClose: false }).catch((error) => {
+      closeSync(fd);
+      throw error;
+    });
     const records = new Map<ZipEntry, Entry>();
     try {
       for await (const record of file.eachEntry()) {
@@ -41,7 +51,7 @@ export class ZipReader {
       file.close();
       throw error;
     }
-    return new ZipReader(file, records);
+    return new ZipReader(fd, file, records);
   }
 
   /** In the order of the archive. */
@@ -49,16 +59,41 @@ export class ZipReader {
     return [...this.records.keys()];
   }
 
-  /** The unpacked content of one of the entries, piece by piece. Fails at the end when it was damaged. */
+  /** The unpacked content of one of the entries, piece by piece. Fails when it is damaged. */
   async *content(entry: ZipEntry): AsyncIterable<Buffer> {
     const record = this.records.get(entry);
     if (!record) throw new Error(`${entry.path} is not an entry of this archive`);
-    let sum = 0;
-    for await (const chunk of await this.file.openReadStreamPromise(record)) {
-      sum = crc32(chunk, sum);
-      yield chunk;
+    if (record.isEncrypted() || ![STORED, DEFLATED].includes(record.compressionMethod)) {
+      throw new Error(`${entry.path} is packed in a way that cannot be read`);
     }
-    if (sum !== record.crc32) throw new Error(`${entry.path} is damaged in the archive`);
+    let size = 0;
+    let sum = 0;
+    if (record.compressedSize > 0) {
+      const { fileDataStart: start } = await this.file.readLocalFileHeaderPromise(record, { minimal: true });
+      const end = start + record.compressedSize;
+      const packed = this.#packed(start, end);
+      const isDeflated = record.compressionMethod === DEFLATED;
+      for await (const chunk of isDeflated ? pipeline(packed, createInflateRaw(), () => {}) : packed) {
+        size += chunk.length;
+        if (size > entry.size) break; // it would never end, or fill the disk
+        sum = crc32(chunk, sum);
+        yield chunk;
+      }
+    }
+    if (size !== entry.size || sum !== record.crc32) {
+      throw new Error(`${entry.path} is damaged in the archive`);
+    }
+  }
+
+  /** The library's own streams end the process when one of several is given up while it waits for its turn. */
+  async *#packed(start: number, end: number): AsyncIterable<Buffer> {
+    for (let at = start; at < end; ) {
+      const chunk = Buffer.allocUnsafe(Math.min(end - at, 256 * 1024));
+      const { bytesRead } = await promisify(read)(this.fd, chunk, 0, chunk.length, at);
+      if (bytesRead === 0) return;
+      yield chunk.subarray(0, bytesRead);
+      at += bytesRead;
+    }
   }
 
   /** The whole content of a small entry. */

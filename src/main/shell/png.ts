@@ -44,34 +44,35 @@ function readChunks(file: Buffer): Chunks {
   };
 }
 
-/** What the file stores instead of a byte is its difference from a guess out of its neighbours. */
-function guess(filter: number, left: number, up: number, upLeft: number): number {
-  if (filter === 1) return left;
-  if (filter === 2) return up;
-  if (filter === 3) return (left + up) >> 1;
-  if (filter !== 4) return 0;
-  const [toLeft, toUp, toUpLeft] = [
-    Math.abs(up - upLeft),
-    Math.abs(left - upLeft),
-    Math.abs(left + up - 2 * upLeft),
-  ];
-  if (toLeft <= toUp && toLeft <= toUpLeft) return left;
-  return toUp <= toUpLeft ? up : upLeft;
+/** Of the neighbours to the left, above and between them, the one nearest to what a smooth slope would give. */
+function nearest(left: number, up: number, corner: number): number {
+  const toLeft = Math.abs(up - corner);
+  const toUp = Math.abs(left - corner);
+  const toCorner = Math.abs(left + up - 2 * corner);
+  if (toLeft <= toUp && toLeft <= toCorner) return left;
+  return toUp <= toCorner ? up : corner;
 }
 
-/** The rows without their filters, one after another. */
+/** The file stores bytes as differences from their neighbours, by a rule that each row names. Answers the bytes. */
 function unfilter(raw: Buffer, rowBytes: number, pixelBytes: number, height: number): Uint8Array {
   const rows = new Uint8Array(rowBytes * height);
+  let above = new Uint8Array(rowBytes);
   for (let y = 0; y < height; y++) {
-    const from = y * (rowBytes + 1);
-    const to = y * rowBytes;
-    const filter = raw[from] ?? 0;
-    for (let x = 0; x < rowBytes; x++) {
-      const left = x >= pixelBytes ? (rows[to + x - pixelBytes] ?? 0) : 0;
-      const up = y > 0 ? (rows[to + x - rowBytes] ?? 0) : 0;
-      const upLeft = y > 0 && x >= pixelBytes ? (rows[to + x - rowBytes - pixelBytes] ?? 0) : 0;
-      rows[to + x] = (raw[from + 1 + x] ?? 0) + guess(filter, left, up, upLeft);
+    const start = y * (rowBytes + 1);
+    const rule = raw[start];
+    const row = rows.subarray(y * rowBytes, (y + 1) * rowBytes);
+    row.set(raw.subarray(start + 1, start + 1 + rowBytes));
+    for (let x = 0; rule && x < rowBytes; x++) {
+      const left = x < pixelBytes ? 0 : (row[x - pixelBytes] as number);
+      const up = above[x] as number;
+      if (rule === 1) row[x] = (row[x] as number) + left;
+      else if (rule === 2) row[x] = (row[x] as number) + up;
+      else if (rule === 3) row[x] = (row[x] as number) + ((left + up) >> 1);
+      else
+        row[x] =
+          (row[x] as number) + nearest(left, up, x < pixelBytes ? 0 : (above[x - pixelBytes] as number));
     }
+    above = row;
   }
   return rows;
 }
@@ -93,6 +94,7 @@ export function decodePng(file: Uint8Array): Picture {
   const raw = inflateSync(data, { maxOutputLength: size });
   if (raw.length !== size) throw new Error('A PNG picture that ends too early');
   const rows = unfilter(raw, rowBytes, Math.max(1, (channels * depth) / 8), height);
+  if (colourType === 6 && depth === 8) return { width, height, rgba: rows };
 
   /** One sample as it stands in the file. */
   const sample = (y: number, index: number): number => {

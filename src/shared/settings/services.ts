@@ -8,6 +8,21 @@ export interface ServiceAddresses {
   readonly connectivityProbes: readonly string[];
   readonly analytics: { readonly endpoint: string; readonly projectKey: string };
   readonly backend: { readonly url: string; readonly anonymousKey: string };
+  /** The game vendor's list of all versions, through which server jars are found. */
+  readonly minecraftVersions: string;
+  /** The download service of Paper, version 3 of its interface. */
+  readonly paper: string;
+  /** Who makes the Java runtimes, which are fetched over https alone. */
+  readonly javaVendor: {
+    readonly api: string;
+    /** The public key that signs the releases, and its fingerprint, by which the right one is known. */
+    readonly signingKey: string;
+    readonly keyFingerprint: string;
+    /** What every address has to begin with, those of redirects too. */
+    readonly trusted: readonly string[];
+  };
+  /** The product's own site as texts name it, such as the message of the day of a new server. */
+  readonly webDomain: string;
 }
 
 export const DEFAULT_SERVICES: ServiceAddresses = {
@@ -18,4 +33,19 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   ],
   analytics: { endpoint: 'https://us.i.posthog.com', projectKey: '' },
   backend: { url: '', anonymousKey: '' },
+  minecraftVersions: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
+  paper: 'https://fill.papermc.io/v3',
+  javaVendor: {
+    api: 'https://api.adoptium.net',
+    signingKey: 'https://packages.adoptium.net/artifactory/api/gpg/key/public',
+    keyFingerprint: '3b04d753c9050d9a5d343f39843c48a565f8f04b',
+    trusted: [
+      'https://api.adoptium.net/',
+      'https://packages.adoptium.net/',
+      'https://github.com/adoptium/temurin',
+      'https://objects.githubusercontent.com/',
+      'https://release-assets.githubusercontent.com/',
+    ],
+  },
+  webDomain: 'vezorivarive.com',
 };

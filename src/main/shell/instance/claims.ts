@@ -39,7 +39,7 @@ async function createWhole(folder: string, name: string, content: string): Promi
     if (codeOf(error) === 'EEXIST') return false;
     throw error;
   } finally {
-    await rm(aside, { force: true });
+    await rm(aside, { force: true }).catch(() => {}); // a virus scanner may hold it; it does no harm
   }
 }
 
@@ -71,7 +71,7 @@ export async function follow(folder: string, dead: Claim, address: string): Prom
   const mine: Claim = { number: dead.number + 1, address };
   if (!(await createWhole(folder, String(mine.number), address))) return undefined;
   if ((await readClaim(folder, dead.number))?.address === dead.address) return mine;
-  await rm(join(folder, String(mine.number)), { force: true });
+  await rm(join(folder, String(mine.number)), { force: true }).catch(() => {}); // the next holder removes it
   return undefined;
 }
 

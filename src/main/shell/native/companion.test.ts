@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { isAlive } from '#node/processes';
 import { Companion, type CompanionLimits } from './companion';
 import { type Exchange, Stage } from './testing/stage';
 
@@ -37,6 +36,7 @@ test('matches answers to requests, tells events and passes over nonsense', async
       refused: [{ ok: false, error: 'The window is gone' }],
     },
   );
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   const heard: unknown[] = [];
   companion.listen('power', () => {
     throw new Error('one listener fails');
@@ -56,29 +56,35 @@ test('matches answers to requests, tells events and passes over nonsense', async
 });
 
 test('says why it died, comes back by itself and restores what is to last', async () => {
-  await play({}, { choose: [{ dies: 'Out of memory' }] }, { icon: [{ ok: false, error: 'The window is gone' }] }, {});
+  const choose = [{ dies: 'Out of memory' }];
+  await play({}, { choose }, { choose, icon: [{ ok: false, error: 'The window is gone' }] }, {});
   await companion.keep('tray', 'tray', { menu: 1 });
   await companion.keep('icon', 'icon');
   await companion.keep('forgotten', 'forgotten');
   await companion.keep('tray', 'tray', { menu: 2 });
   companion.forget('forgotten');
-  await expect(companion.ask('choose', {}, { patient: true })).rejects.toThrow('Out of memory');
 
-  const sinceRestart = async () => {
-    const log = await stage.log();
-    return log.slice(log.findLastIndex((entry) => entry.started) + 1);
+  /** Lets the companion die; answers what the next one is asked for. */
+  const dieAndRestore = async (count: number) => {
+    await expect(companion.ask('choose', {}, { patient: true })).rejects.toThrow('Out of memory');
+    return vi.waitFor(async () => {
+      const log = await stage.log();
+      const restored = log.slice(log.findLastIndex((entry) => entry.started) + 1);
+      expect(restored).toHaveLength(count);
+      return restored;
+    });
   };
-  await vi.waitFor(async () => {
-    expect(await sinceRestart()).toEqual([{ do: 'tray', menu: 2 }, { do: 'icon' }]);
-  });
-
-  // What was refused is not asked for a second time.
-  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('icon'), expect.anything()));
-  await companion.close();
+  expect(await dieAndRestore(2)).toEqual([{ do: 'tray', menu: 2 }, { do: 'icon' }]);
+  await companion.ask('later'); // by then the refusal has arrived
+  expect(await dieAndRestore(1)).toEqual([{ do: 'tray', menu: 2 }]);
 });
 
 test('replaces a companion that does not answer, but lets the user take their time', async () => {
-  const never: Exchange = { tray: [{ ok: true }], hang: [{ pauseMs: 60_000 }], choose: [{ pauseMs: 500 }, { ok: true }] };
+  const never: Exchange = {
+    tray: [{ ok: true }],
+    hang: [{ pauseMs: 60_000 }],
+    choose: [{ pauseMs: 500 }, { ok: true }],
+  };
   await play({ answerMs: 200 }, never);
   await companion.keep('tray', 'tray');
   await companion.ask('choose', {}, { patient: true });
@@ -94,11 +100,10 @@ test('fails when the program cannot be started, and does not try again by itself
   expect(program).toHaveBeenCalledTimes(1);
 });
 
-test('ends when it is closed, by itself', async () => {
-  await play({}, { pid: [{ ok: true }] });
+test('leaves by itself when it is closed', async () => {
+  await play({}, {});
   await companion.keep('tray', 'tray');
   await companion.close();
   expect(companion.runs).toBe(false);
   expect((await stage.log()).at(-1)).toEqual({ ended: true });
-  expect(isAlive(0)).toBe(false);
 });

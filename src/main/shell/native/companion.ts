@@ -62,8 +62,7 @@ function understand(line: string): Said | undefined {
   return ok === false ? { id, error: typeof error === 'string' ? error : 'No reason given' } : undefined;
 }
 
-const escaped = (character: string): string =>
-  `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
+const escaped = (character: string): string => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
 
 /** ASCII alone: whatever code page a system reads with, it reads the same. */
 const asLine = (message: Details): string =>

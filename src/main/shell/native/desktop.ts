@@ -30,7 +30,7 @@ const pictureOf = (icon: string | PixelImage): Details =>
 function menuDetails(entry: MenuEntry): Details {
   if (entry.kind === 'separator') return {};
   const { label, enabled = true, icon, shortcut } = entry;
-  return { label, enabled, shortcut, picture: icon && pictureOf(icon) };
+  return { label, enabled, shortcut, picture: icon ? pictureOf(icon) : undefined };
 }
 
 /** Each change sends the whole icon, so that a new companion needs no more than the last one was sent. */

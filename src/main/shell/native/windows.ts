@@ -9,9 +9,16 @@ export const systemProgram = (...path: readonly string[]): string =>
 export const windowsCompanion = new Companion(() => ({
   command: systemProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
   args: [
-    ...['-NoLogo', '-NoProfile', '-NonInteractive', '-STA', '-ExecutionPolicy', 'Bypass'],
-    ...['-InputFormat', 'None'], // or PowerShell reads our lines itself
-    ...['-File', join(application.resourcesDir, 'native', 'windows.ps1')],
+    '-NoLogo',
+    '-NoProfile',
+    '-NonInteractive',
+    '-STA', // dialogs need it
+    '-ExecutionPolicy',
+    'Bypass',
+    '-InputFormat',
+    'None', // or PowerShell reads our lines itself
+    '-File',
+    join(application.resourcesDir, 'native', 'windows.ps1'),
   ],
 }));
 
@@ -35,6 +42,12 @@ export const linkCommand = (program: string): string =>
 
 /** What `reg.exe` needs to write a text; without a name it is the key's own. */
 export const addText = (key: string, name: string | undefined, text: string): readonly string[] => [
-  ...['add', key, ...(name === undefined ? ['/ve'] : ['/v', name])],
-  ...['/t', 'REG_SZ', '/d', text, '/f'],
+  'add',
+  key,
+  ...(name === undefined ? ['/ve'] : ['/v', name]),
+  '/t',
+  'REG_SZ',
+  '/d',
+  text,
+  '/f',
 ];

@@ -1,8 +1,7 @@
 import { House } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
-import { BlockPicture } from '../components/pictures/BlockPicture';
-import { EMBLEM } from '../components/pictures/scenes';
+import icon from '../../../../resources/icon.png';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
 
@@ -13,7 +12,12 @@ export function AppMainSidebar() {
   const atHome = useLocation().pathname === '/';
   return (
     <aside className="flex w-14 shrink-0 flex-col items-center gap-4 border-r bg-surface py-3">
-      <BlockPicture {...EMBLEM} label={APP_BRANDING.NAME} className="size-8 rounded-lg" />
+      <img
+        src={icon}
+        alt={APP_BRANDING.NAME}
+        draggable={false}
+        className="size-8 rounded-lg [image-rendering:pixelated]"
+      />
       <nav aria-label={t('common.sidebar.navigation')} className="flex flex-col gap-1">
         <IconButton
           label={t('common.sidebar.home')}

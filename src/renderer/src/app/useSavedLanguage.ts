@@ -1,11 +1,17 @@
 import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
 import { useUserPreferencesSelector } from '../components/global-stores/useUserPreferencesGlobalStore';
 import { i18n } from '../locales/i18n';
 
-/** Keeps the texts in the language that the host has saved, from its first snapshot on. */
+/** Puts the texts into the language that the host has saved, from its first snapshot on, and tells the page. */
 export function useSavedLanguage(): void {
-  const language = useUserPreferencesSelector((preferences) => preferences.language);
+  const saved = useUserPreferencesSelector((preferences) => preferences.language);
   useEffect(() => {
-    if (language && language !== i18n.language) void i18n.changeLanguage(language);
+    if (saved) void i18n.changeLanguage(saved);
+  }, [saved]);
+
+  const { language } = useTranslation().i18n;
+  useEffect(() => {
+    document.documentElement.lang = language;
   }, [language]);
 }

@@ -2,7 +2,6 @@ import type { EventEmitter } from 'node:events';
 import type { Duplex } from 'node:stream';
 import type { interface as dbusInterface, Message, MessageBus } from 'dbus-next';
 import { abortable, abortableSleep, Deadline, isAbort } from '#node/cancellation';
-import { messageOf } from '#node/errors';
 
 /*
  * The D-Bus connections of the desktop. The library is loaded with the first one, and a bus that is missing, falls
@@ -14,13 +13,17 @@ type Library = typeof import('dbus-next');
 const CONNECT_MS = 5000;
 const ANSWER_MS = 10_000;
 /** How long to wait before looking whether a lost bus is back. */
-const REJOIN_MS = 5000;
+const REJOIN_MS = 3000;
+const ENDED = 'The connection to D-Bus has ended';
 
-const loadLibrary = (): Promise<Library> => import('dbus-next');
+/** Node offers the names of a CommonJS module beside its default, a bundle offers the default alone. */
+const loadLibrary = async (): Promise<Library> =>
+  ((await import('dbus-next')) as unknown as { default: Library }).default;
 
-/** The part of the library's connection that tells of its end; the library itself keeps that to itself. */
+/** The library's own connection, which alone tells of its end. */
 interface Wire extends EventEmitter {
   readonly stream: Duplex;
+  message: (message: Message) => void;
 }
 
 /** The socket in an address such as "unix:path=/run/user/1000/bus,guid=...". */
@@ -74,7 +77,11 @@ export class BusConnection {
     bus.on('error', end);
     wire.on('end', end);
     wire.stream.on('close', end);
-    this.#ended.signal.addEventListener('abort', () => wire.stream.destroy());
+    whenAborted(this.ended, () => {
+      // Calls that came before the end are still answered, and an answer to nobody would be thrown at everybody.
+      wire.message = () => {};
+      wire.stream.destroy();
+    });
     bus.on('message', (message) => {
       if (message.type !== library.MessageType.SIGNAL) return;
       for (const listener of [...this.#listeners]) listener(message);
@@ -128,13 +135,14 @@ export class BusConnection {
 
   /** Asks another program. Fails when it refuses, takes longer than 10 s or the bus ends. */
   async call({ name, ...call }: Call): Promise<readonly unknown[]> {
+    if (this.ended.aborted) throw new Error(ENDED);
     const deadline = new Deadline(this.ended);
     deadline.allow(ANSWER_MS, `${name} does not answer`);
     try {
       const message = new this.library.Message({ ...call, destination: name, body: [...(call.body ?? [])] });
       return (await abortable(this.bus.call(message), deadline.signal))?.body ?? [];
     } catch (error) {
-      if (isAbort(error)) throw new Error('The connection to D-Bus has ended');
+      if (isAbort(error)) throw new Error(ENDED);
       throw error;
     } finally {
       deadline.end();
@@ -216,6 +224,20 @@ export class BusConnection {
   }
 }
 
+/**
+ * Runs what the application does about a message, after the message itself: neither its failure nor its time is the
+ * business of whoever sent it.
+ */
+export function react(run: (() => void) | undefined): void {
+  setImmediate(() => {
+    try {
+      run?.();
+    } catch (error) {
+      console.error('[Desktop] An event could not be handled:', error);
+    }
+  });
+}
+
 /** Runs something once the signal is aborted, also when it already is. */
 export const whenAborted = (signal: AbortSignal, run: () => void): void => {
   if (signal.aborted) run();
@@ -273,8 +295,8 @@ export async function stayOnBus(
       try {
         await abortableSleep(REJOIN_MS, signal);
         return await join();
-      } catch (error) {
-        if (!signal.aborted) console.debug('[Desktop] D-Bus is still away:', messageOf(error));
+      } catch {
+        // Still away: there may be nothing to come back to, so this goes on without a word.
       }
     }
   };

@@ -1,5 +1,6 @@
 import { messageOf } from '#node/errors';
-import type { MenuEntry } from '../../types';
+import type { MenuEntry, PixelImage } from '../../types';
+import { react } from './bus';
 import { menuIcon } from './pictures';
 
 /** A menu open on the screen may be a few versions old; its entries still do what they say. */
@@ -23,23 +24,12 @@ export interface MenuRow {
 /** The names that panels have for keys; all others they know by the same name. */
 const KEYS: Readonly<Record<string, string>> = { Ctrl: 'Control', Cmd: 'Super' };
 
-/** Runs what belongs to a click, which must not harm whoever reported it. */
-export function runClick(click: (() => void) | undefined): void {
-  setImmediate(() => {
-    try {
-      click?.();
-    } catch (error) {
-      console.error('[Desktop] A click failed:', error);
-    }
-  });
-}
-
 /**
  * The menu of the tray. Its rows get new numbers whenever something in them changes, so that a click in a menu that
  * was opened before never lands on another entry.
  */
 export class TrayMenu {
-  readonly #icons = new Map<string, Promise<Buffer>>();
+  readonly #icons = new Map<string, Promise<Buffer | undefined>>();
   readonly #clicks = new Map<number, () => void>();
   #rows: readonly MenuRow[] = [];
   #revision = 1;
@@ -71,7 +61,7 @@ export class TrayMenu {
   }
 
   click(id: number): void {
-    runClick(this.#clicks.get(id));
+    react(this.#clicks.get(id));
   }
 
   async #lookOf(entry: MenuEntry): Promise<MenuLook> {
@@ -81,17 +71,19 @@ export class TrayMenu {
       label: entry.label,
       enabled: entry.enabled ?? true,
       shortcut: entry.shortcut?.split('+').map((key) => KEYS[key] ?? key),
-      // An entry without its icon is worth more than no menu.
-      icon: await this.#iconOf(entry)?.catch((error) => {
-        console.warn('[Desktop] A menu icon cannot be shown:', messageOf(error));
-        return undefined;
-      }),
+      icon: await this.#iconOf(entry.icon),
     };
   }
 
-  #iconOf({ icon }: MenuEntry & { kind: 'item' }): Promise<Buffer> | undefined {
+  #iconOf(icon: string | PixelImage | undefined): Promise<Buffer | undefined> | undefined {
     if (typeof icon !== 'string') return icon && menuIcon(icon);
-    const drawn = this.#icons.get(icon) ?? menuIcon(icon);
+    // An entry without its icon is worth more than no menu.
+    const drawn =
+      this.#icons.get(icon) ??
+      menuIcon(icon).catch((error) => {
+        console.warn('[Desktop] A menu icon cannot be shown:', messageOf(error));
+        return undefined;
+      });
     this.#icons.set(icon, drawn);
     return drawn;
   }

@@ -1,8 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import { application } from '../../../application';
 import type { NotificationOptions } from '../../types';
-import type { BusConnection, SharedBus } from './bus';
-import { runClick } from './menu';
+import { type BusConnection, react, type SharedBus } from './bus';
 
 const SERVER = {
   name: 'org.freedesktop.Notifications',
@@ -40,12 +39,13 @@ export class Notifications {
       ],
     });
     if (click) this.#clicks.set(id, click);
+    else this.#clicks.delete(id); // a server that was restarted counts from the beginning
   }
 
   async #hearClicks(bus: BusConnection): Promise<void> {
     if (this.#heard === bus) return;
     this.#heard = bus;
-    await bus.onSignal({ ...SERVER, member: 'ActionInvoked' }, ([id]) => runClick(this.#clicks.get(id)));
+    await bus.onSignal({ ...SERVER, member: 'ActionInvoked' }, ([id]) => react(this.#clicks.get(id)));
     await bus.onSignal({ ...SERVER, member: 'NotificationClosed' }, ([id]) => this.#clicks.delete(id));
   }
 }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import type { FileDialogOptions } from '../../types';
 import { type BusConnection, whenAborted } from './bus';
+import { anyCase } from './dialog-programs';
 
 const PORTAL = { name: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' } as const;
 const CHOOSER = { ...PORTAL, interface: 'org.freedesktop.portal.FileChooser' } as const;
@@ -9,12 +10,6 @@ const REQUEST = { ...PORTAL, interface: 'org.freedesktop.portal.Request' } as co
 
 /** Choosing folders came later than choosing files. */
 const FOLDERS_SINCE = 3;
-
-/** A pattern that also matches other letter cases, which file choosers do not do by themselves. */
-export const anyCase = (extension: string): string =>
-  extension === '*'
-    ? '*'
-    : `*.${extension.replace(/\p{L}/gu, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
 
 /** Whether the desktop offers a dialog of its own for this. */
 export async function portalChooses(bus: BusConnection, { kind }: FileDialogOptions): Promise<boolean> {
@@ -55,7 +50,9 @@ export async function chooseWithPortal(
   whenAborted(bus.ended, gone);
   const stops = [
     await bus.onSignal({ ...REQUEST, member: 'Response' }, (body, from) => from === path && answer(body)),
-    await bus.watchOwner(PORTAL.name, (owner) => owner ?? gone()),
+    await bus.watchOwner(PORTAL.name, (owner) => {
+      if (!owner) gone();
+    }),
   ];
   try {
     await bus.call({

@@ -1,6 +1,6 @@
 import { messageOf } from '#node/errors';
 import type { PowerEvent } from '../../types';
-import { stayOnBus, systemBus } from './bus';
+import { react, stayOnBus, systemBus } from './bus';
 
 const LOGIN = { name: 'org.freedesktop.login1', interface: 'org.freedesktop.login1.Manager' } as const;
 
@@ -10,7 +10,7 @@ export function onPower(listener: (event: PowerEvent) => void, signal: AbortSign
     systemBus,
     async (bus) => {
       await bus.onSignal({ ...LOGIN, member: 'PrepareForSleep' }, ([asleep]) =>
-        listener(asleep ? 'suspend' : 'resume'),
+        react(() => listener(asleep ? 'suspend' : 'resume')),
       );
     },
     signal,

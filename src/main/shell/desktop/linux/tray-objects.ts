@@ -1,6 +1,6 @@
 import type { Variant } from 'dbus-next';
-import type { BusConnection } from './bus';
-import { runClick, type TrayMenu } from './menu';
+import { type BusConnection, react } from './bus';
+import type { TrayMenu } from './menu';
 import type { Pixmap } from './pictures';
 
 /*
@@ -54,7 +54,7 @@ function offerIcon(bus: BusConnection, look: TrayLook) {
       return ['', [], look.tooltip || look.title, ''];
     }
     Activate() {
-      runClick(look.click);
+      react(look.click);
     }
     // The menu, the middle button and the wheel have no meaning of their own here.
     ContextMenu() {}

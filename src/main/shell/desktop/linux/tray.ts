@@ -88,8 +88,10 @@ class LinuxTray implements Tray {
   }
 }
 
-export async function createTray({ id, title, imagePath, click }: TrayOptions): Promise<Tray> {
+export async function createTray(options: TrayOptions, signal: AbortSignal): Promise<Tray> {
+  const { id, title, imagePath, click } = options;
   const tray = new LinuxTray({ id, title, click, tooltip: '', pixmaps: await trayPixmaps(imagePath) });
+  whenAborted(signal, () => void tray.destroy());
   await tray.show();
   return tray;
 }

@@ -10,7 +10,9 @@ const log = (entry) => appendFileSync(logFile, `${JSON.stringify(entry)}\n`);
 const say = (line) => process.stdout.write(`${line}\n`);
 
 log({ started: args });
-const starts = readFileSync(logFile, 'utf8').split('\n').filter((line) => line.startsWith('{"started"'));
+const starts = readFileSync(logFile, 'utf8')
+  .split('\n')
+  .filter((line) => line.startsWith('{"started"'));
 const exchanges = JSON.parse(readFileSync(exchangeFile, 'utf8'));
 const exchange = exchanges[Math.min(starts.length, exchanges.length) - 1];
 

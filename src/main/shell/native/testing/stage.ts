@@ -1,10 +1,11 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { application } from '../../../application';
 import type { CompanionProgram, Details } from '../companion';
 
-const player = join(dirname(fileURLToPath(import.meta.url)), 'playCompanion.mjs');
+const here = dirname(fileURLToPath(import.meta.url));
 
 /** What the companion says to each kind of request; see playCompanion.mjs. */
 export type Exchange = Readonly<Record<string, readonly (Details | string)[]>>;
@@ -24,11 +25,23 @@ export class Stage {
   async companion(...exchanges: readonly Exchange[]): Promise<CompanionProgram> {
     const file = join(this.dir, 'exchange.json');
     await writeFile(file, JSON.stringify(exchanges));
-    return { command: process.execPath, args: [player, file, this.#log] };
+    return { command: process.execPath, args: [join(here, 'playCompanion.mjs'), file, this.#log] };
   }
 
-  /** An executable at this place that runs another program with its own arguments behind the given ones. */
-  async standIn(path: string, { command, args }: CompanionProgram): Promise<void> {
+  /** The companion of macOS itself, with a stand-in for macOS. */
+  macCompanion(): CompanionProgram {
+    const script = join(application.resourcesDir, 'native', 'macos.js');
+    return { command: process.execPath, args: [join(here, 'playOsascript.mjs'), this.#log, script] };
+  }
+
+  /** One of the system's tools, which notes how it is called. */
+  tool(path: string): Promise<void> {
+    const args = [join(here, 'playTool.mjs'), this.#log, basename(path)];
+    return this.program(path, { command: process.execPath, args });
+  }
+
+  /** A program at this place below the folder that runs another one, its own arguments behind the given ones. */
+  async program(path: string, { command, args }: CompanionProgram): Promise<void> {
     const file = join(this.dir, path);
     await mkdir(dirname(file), { recursive: true });
     const words = [command, ...args].map((word) => `"${word}"`).join(' ');
@@ -42,6 +55,17 @@ export class Stage {
       .split('\n')
       .filter(Boolean)
       .map((line) => JSON.parse(line));
+  }
+
+  /** How the tools were called. */
+  async calls(): Promise<readonly (readonly string[])[]> {
+    return (await this.log())
+      .filter((entry) => entry.tool)
+      .map(({ tool, args }) => [String(tool), ...(args as readonly string[])]);
+  }
+
+  async registry(): Promise<Readonly<Record<string, string>>> {
+    return JSON.parse(await readFile(`${this.#log}.registry`, 'utf8'));
   }
 
   async requests(what: string): Promise<readonly Details[]> {

@@ -14,7 +14,7 @@ export function HomeScreen() {
   const navigate = useNavigate();
   return (
     <ScrollArea className="h-full">
-      <div className="mx-auto flex min-h-screen w-full max-w-150 flex-col items-center justify-center px-5 py-5">
+      <div className="mx-auto flex min-h-screen w-full max-w-170 flex-col items-center justify-center px-5 py-5">
         <BlockPicture {...LONELY_ISLAND} className="w-80 rounded-xl" />
         <h1 className="mt-6 text-3xl font-semibold">
           {t('localServers.theOceanIs')}

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from 'sonner';
 import type { CloseBehavior } from '#shared/types/preferences';
+import { usePreferencesState } from '../../hooks/usePreferencesState';
 import { setCloseBehavior, setLanguage, setOpenOnStartup } from '../../lib/preferenceSetters';
-import { usePreferencesState } from '../../lib/usePreferencesState';
 import { i18n, SUPPORTED_LANGUAGES } from '../../locales/i18n';
 import { useUserPreferencesSelector } from '../global-stores/useUserPreferencesGlobalStore';
 import { Card } from '../ui/Card';
@@ -25,12 +25,16 @@ export function PreferencesCard() {
   const closeBehavior = useUserPreferencesSelector((preferences) => preferences.closeBehavior);
   const openOnStartup = useUserPreferencesSelector((preferences) => preferences.openOnStartup);
 
-  const save = (saving: Promise<void>) => {
-    saving.catch((error: unknown) => {
-      toast.error(t('common.failedToSaveSettings'), {
-        description: error instanceof Error ? error.message : String(error),
-      });
-    });
+  /** Says why when the host refuses; true when it did not. */
+  const save = async (saving: Promise<void>): Promise<boolean> => {
+    try {
+      await saving;
+      return true;
+    } catch (error) {
+      const description = error instanceof Error ? error.message : String(error);
+      toast.error(t('common.failedToSaveSettings'), { description });
+      return false;
+    }
   };
 
   const changeLanguage = (language: string) => {
@@ -50,7 +54,9 @@ export function PreferencesCard() {
     );
   }
 
-  const whenKnown = (control: ReactNode) => (state === 'ready' ? control : <Skeleton className="h-8 w-56" />);
+  /** Until it is known, the control's place is held in its size. */
+  const whenKnown = (size: string, control: ReactNode) =>
+    state === 'ready' ? control : <Skeleton className={size} />;
 
   return (
     <Card className="w-full">
@@ -58,18 +64,19 @@ export function PreferencesCard() {
         label={asRowLabel(t('defaultDirectories.serversDirectory'))}
         description={t('defaultDirectories.serversDirectoryDescription')}
       >
-        {whenKnown(<ServerFolderInput />)}
+        {whenKnown('h-8 w-64', <ServerFolderInput save={save} />)}
       </SettingRow>
       <SettingRow
         label={asRowLabel(t('appBehavior.onClose'))}
         description={t('appBehavior.onCloseDescription')}
       >
         {whenKnown(
+          'h-8 w-56',
           <Select<CloseBehavior>
             className="max-w-56"
             value={closeBehavior}
             placeholder={t('appBehavior.askOnClose')}
-            onValueChange={(behavior) => save(setCloseBehavior(behavior))}
+            onValueChange={(behavior) => void save(setCloseBehavior(behavior))}
             options={[
               { value: 'tray', label: t('appBehavior.closeToTray') },
               { value: 'quit', label: t('appBehavior.fullyQuit') },
@@ -82,7 +89,11 @@ export function PreferencesCard() {
         description={t('appBehavior.openOnStartupDescription')}
       >
         {whenKnown(
-          <Switch checked={openOnStartup} onCheckedChange={(enabled) => save(setOpenOnStartup(enabled))} />,
+          'h-5 w-9',
+          <Switch
+            checked={openOnStartup}
+            onCheckedChange={(enabled) => void save(setOpenOnStartup(enabled))}
+          />,
         )}
       </SettingRow>
       <SettingRow label={t('theme.title')}>

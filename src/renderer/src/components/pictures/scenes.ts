@@ -51,19 +51,22 @@ export const BOAT: Scene = {
   ],
 };
 
-/** Run aground: the boat has lost its mast and lies on a rock. */
+/** Run aground: the boat has climbed a rock and lost its sail. */
 export const WRECK: Scene = {
   width: 48,
   height: 22,
   blocks: [
-    ['earth', 27, 11, 10, 5],
-    ['earth', 29, 9, 6, 2],
-    ['wood', 12, 9, 4, 2],
-    ['wood', 14, 11, 13, 2],
-    ['wood', 17, 13, 10, 2],
-    ['wood', 21, 6, 1, 5],
-    ['cloth', 22, 7, 3, 2],
-    ['wood', 37, 13, 5, 1],
+    ['foam', 34, 4, 8, 2],
+    ['foam', 37, 3, 4, 1],
+    ['wood', 19, 2, 1, 3],
+    ['wood', 20, 5, 1, 6],
+    ['cloth', 20, 2, 4, 2],
+    ['wood', 12, 7, 4, 2],
+    ['wood', 13, 9, 9, 2],
+    ['wood', 16, 11, 12, 2],
+    ['wood', 21, 13, 11, 2],
+    ['earth', 13, 11, 5, 5],
+    ['earth', 9, 13, 10, 3],
     ...sea(48, 22, 14),
   ],
 };
@@ -84,22 +87,5 @@ export const DARK_LIGHTHOUSE: Scene = {
     ['cloth', 22, 9, 4, 2],
     ['earth', 17, 11, 14, 5],
     ...sea(48, 22, 14),
-  ],
-};
-
-/** The mark of the application, until it has a drawn one: the same island, seen from close by. */
-export const EMBLEM: Scene = {
-  width: 16,
-  height: 16,
-  blocks: [
-    ['foam', 0, 0, 16, 16],
-    ['glow', 11, 2, 3, 3],
-    ['leaf', 3, 2, 6, 4],
-    ['wood', 5, 6, 2, 3],
-    ['grass', 2, 8, 9, 2],
-    ['earth', 2, 10, 11, 2],
-    ['water', 0, 12, 16, 2],
-    ['deep', 0, 14, 16, 2],
-    ['deep', 3, 13, 5, 1],
   ],
 };

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cx } from '../../lib/cx';
 import { IconButton } from './IconButton';
@@ -23,12 +23,21 @@ interface Props {
 export function Dialog(props: Props) {
   const { open, onOpenChange, title, description, width = 'normal', footer, children } = props;
   const { t } = useTranslation('common');
+  const focusedBefore = useRef<Element>(null);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)] p-5 data-[state=closed]:animate-vanish">
           <Radix.Content
             {...(description ? {} : { 'aria-describedby': undefined })}
+            // The library gives the focus back to a trigger of its own, and these dialogs have none.
+            onOpenAutoFocus={() => {
+              focusedBefore.current = document.activeElement;
+            }}
+            onCloseAutoFocus={(event) => {
+              event.preventDefault();
+              if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
+            }}
             onPointerDownOutside={(event) => {
               // Toasts lie over the dialog and can be used without closing it.
               if (event.target instanceof Element && event.target.closest('[data-sonner-toast]'))

@@ -23,7 +23,10 @@ export function Input({ icon, end, mono, className, ...rest }: Props) {
         spellCheck={false}
         {...useField()}
         {...rest}
-        className={cx('h-full min-w-0 flex-1 bg-transparent outline-none', mono && 'font-mono text-xs')}
+        className={cx(
+          'h-full min-w-0 flex-1 bg-transparent text-ellipsis outline-none',
+          mono && 'font-mono text-xs',
+        )}
       />
       {end}
     </label>

@@ -29,9 +29,14 @@ const LIST = {
 } as const;
 
 const TAB = {
-  horizontal: 'h-7 rounded-md px-3 data-[state=active]:bg-raised data-[state=active]:text-text',
+  horizontal: 'h-7 gap-1.5 rounded-md px-3 data-[state=active]:bg-raised data-[state=active]:text-text',
   vertical:
-    'h-8 rounded-lg px-2.5 hover:bg-raised data-[state=active]:bg-accent-soft data-[state=active]:text-accent',
+    'h-8 gap-2.5 rounded-lg px-2.5 hover:bg-raised data-[state=active]:bg-accent-soft data-[state=active]:text-accent',
+} as const;
+
+const COUNT = {
+  horizontal: 'font-normal text-faint',
+  vertical: 'ml-auto rounded-md bg-raised px-1.5 text-xs/5 text-muted',
 } as const;
 
 export function Tabs<Id extends string>(props: Props<Id>) {
@@ -52,17 +57,13 @@ export function Tabs<Id extends string>(props: Props<Id>) {
             key={tab.id}
             value={tab.id}
             className={cx(
-              'inline-flex items-center gap-2.5 font-medium text-muted transition-colors hover:text-text [&>svg]:size-4',
+              'inline-flex items-center font-medium text-muted transition-colors hover:text-text [&>svg]:size-4',
               TAB[orientation],
             )}
           >
             {tab.icon}
             {tab.label}
-            {tab.count !== undefined && (
-              <span className={cx('font-normal text-faint', orientation === 'vertical' && 'ml-auto')}>
-                {tab.count}
-              </span>
-            )}
+            {tab.count !== undefined && <span className={COUNT[orientation]}>{tab.count}</span>}
           </Radix.Trigger>
         ))}
       </Radix.List>

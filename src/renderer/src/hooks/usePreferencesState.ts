@@ -5,7 +5,7 @@ import {
   useUserPreferencesGlobalStore,
   useUserPreferencesSelector,
 } from '../components/global-stores/useUserPreferencesGlobalStore';
-import { host } from './host';
+import { host } from '../lib/host';
 
 /** Every readable snapshot names the update channel; one without it means that the host cannot read them. */
 const isComplete = (preferences: PreferencesMirror | PreferenceSnapshot): boolean =>

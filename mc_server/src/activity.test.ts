@@ -1,0 +1,58 @@
+import { once } from 'node:events';
+import type { ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginJob, startIdleWatchdog } from './activity';
+import { configure, readConfiguration } from './configuration';
+import { buildApp } from './frame';
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+});
+afterEach(() => vi.useRealTimers());
+
+/** How long it takes until the service ends, in steps of the watchdog; at most 200 s. */
+function secondsToIdle(isServerRunning = () => false): number {
+  const end = vi.fn();
+  startIdleWatchdog(isServerRunning, end);
+  for (let seconds = 0; seconds < 200; seconds += 10) {
+    if (end.mock.calls.length > 0) return seconds;
+    vi.advanceTimersByTime(10_000);
+  }
+  return Number.POSITIVE_INFINITY;
+}
+
+test('the service ends a minute after the last game, job or request', async () => {
+  let gameEndsAt = Date.now() + 95_000;
+  expect(secondsToIdle(() => Date.now() < gameEndsAt)).toBe(150);
+  gameEndsAt = 0;
+  const endJob = beginJob();
+  expect(secondsToIdle()).toBe(Number.POSITIVE_INFINITY);
+  endJob();
+  endJob();
+  expect(secondsToIdle()).toBe(60);
+});
+
+test('a request counts until it is answered or given up', async () => {
+  configure(readConfiguration(['--dir', '/nowhere', '--token', 't'], {}));
+  const app = await buildApp();
+  const arrival = new Promise<ServerResponse>((resolve) => {
+    app.get('/never', (_request, reply) => {
+      resolve(reply.raw);
+      return new Promise(() => {});
+    });
+  });
+  await app.listen({ port: 0, host: '127.0.0.1' });
+  const url = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`;
+  const headers = { authorization: 'Bearer t' };
+
+  expect((await fetch(`${url}/health`, { headers })).status).toBe(200);
+  const controller = new AbortController();
+  const request = fetch(`${url}/never`, { headers, signal: controller.signal });
+  const answer = await arrival;
+  expect(secondsToIdle()).toBe(Number.POSITIVE_INFINITY);
+  controller.abort();
+  await Promise.all([once(answer, 'close'), expect(request).rejects.toThrow()]);
+  expect(secondsToIdle()).toBe(60);
+  await app.close();
+});

@@ -1,0 +1,48 @@
+const IDLE_LIMIT_MS = 60_000;
+const WATCHDOG_TICK_MS = 10_000;
+
+/*
+ * The service ends when it has had nothing to do for a minute. Whatever keeps it busy says so here.
+ */
+let lastActivity = Date.now();
+let jobs = 0;
+let requests = 0;
+
+export function touchActivity(): void {
+  lastActivity = Date.now();
+}
+
+/** Counts something as under way until the returned function is called; calling that twice does no harm. */
+function count(change: (by: 1 | -1) => void): () => void {
+  change(1);
+  touchActivity();
+  let ended = false;
+  return () => {
+    if (ended) return;
+    ended = true;
+    change(-1);
+    touchActivity();
+  };
+}
+
+/** A job that fills the folder. It keeps the service alive though nobody asks. */
+export const beginJob = (): (() => void) =>
+  count((by) => {
+    jobs += by;
+  });
+
+export const beginRequest = (): (() => void) =>
+  count((by) => {
+    requests += by;
+  });
+
+/** Runs `whenIdle` once nothing was under way for a minute. */
+export function startIdleWatchdog(isServerRunning: () => boolean, whenIdle: () => void): void {
+  const timer = setInterval(() => {
+    if (isServerRunning() || jobs > 0 || requests > 0) return touchActivity();
+    if (Date.now() - lastActivity < IDLE_LIMIT_MS) return;
+    clearInterval(timer);
+    whenIdle();
+  }, WATCHDOG_TICK_MS);
+  timer.unref();
+}

@@ -1,0 +1,15 @@
+export type { ConsoleEntry, ConsoleLineEvent, ServerStatus, ServerStatusEvent } from './events';
+export { readLines } from './lines';
+export { isAcceptablePlayerName } from './players';
+export { attachPromptAutoAnswer } from './prompts';
+export { answerCommand, registerConsoleRoutes } from './routes';
+export {
+  addLine,
+  broadcastEvent,
+  clearBuffer,
+  connectGameInput,
+  getBuffer,
+  getOnlinePlayers,
+  setContentComplete,
+  subscribe,
+} from './stream';

@@ -1,0 +1,11 @@
+export {
+  copyDirRecursive,
+  extractZip,
+  floorMtimeMs,
+  listFilesRecursive,
+  normalizeRelPath,
+  readFileChangeHistory,
+  recordFileWrite,
+  sameMtimeMs,
+  writeJsonListFile,
+} from './operations';

@@ -1,0 +1,94 @@
+import { createWriteStream, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { describe, expect, test } from 'vitest';
+import { ZipFile } from 'yazl';
+import { put, setStage, tree } from '../jars/testing/stage';
+import { extractZip, readFileChangeHistory, recordFileWrite, sameMtimeMs, writeJsonListFile } from '.';
+
+const stage = setStage();
+
+async function zipOf(...names: string[]): Promise<string> {
+  const zip = new ZipFile();
+  for (const name of names) {
+    if (name.endsWith('/')) zip.addEmptyDirectory(name);
+    else zip.addBuffer(Buffer.from(name), name);
+  }
+  zip.end();
+  const file = join(stage.folder, 'pack.zip');
+  await pipeline(zip.outputStream, createWriteStream(file));
+  return file;
+}
+
+describe('an archive', () => {
+  test.each([
+    [
+      ['MyPack/config/a.toml', 'MyPack/run.sh', '__MACOSX/x', '.DS_Store'],
+      { 'config/a.toml': 'MyPack/config/a.toml', 'run.sh': 'MyPack/run.sh' },
+    ],
+    [['MyPack/inner/third/a.txt'], { 'third/a.txt': 'MyPack/inner/third/a.txt' }],
+    [['one/a.txt', 'two/'], { 'one/a.txt': 'one/a.txt' }],
+    [['one/a.txt', 'b.txt'], { 'one/a.txt': 'one/a.txt', 'b.txt': 'b.txt' }],
+  ])('of %j comes without its needless top folders', async (names, files) => {
+    put(stage.serverDir, { 'run.sh': 'older' });
+    const told: string[] = [];
+    await extractZip(await zipOf(...names), stage.serverDir, { onFile: (name) => void told.push(name) });
+    expect(tree(stage.serverDir)).toEqual({ 'run.sh': 'older', ...files });
+    expect(told.sort()).toEqual(Object.keys(files).sort());
+  });
+
+  test('keeps its top folder when told to, and one that is damaged changes nothing', async () => {
+    const file = await zipOf('MyPack/a.txt', 'MyPack/b.txt');
+    const damaged = join(stage.folder, 'damaged.zip');
+    const bytes = readFileSync(file);
+    bytes.write('X', bytes.indexOf('b.txt') + 7);
+    writeFileSync(damaged, bytes);
+    await expect(extractZip(damaged, stage.serverDir)).rejects.toThrow();
+    expect(readdirSync(stage.serverDir)).toEqual([]);
+    await extractZip(file, stage.serverDir, { stripRedundantTopLevel: false });
+    expect(readdirSync(stage.serverDir)).toEqual(['MyPack']);
+  });
+});
+
+test('a written file gets a time that the ledger finds again', async () => {
+  mkdirSync(join(stage.serverDir, 'mods'));
+  const file = join(stage.serverDir, 'mods', 'a.jar');
+  writeFileSync(file, '');
+  for (let time = 1_700_000_000_000; time < 1_700_000_000_050; time++) {
+    const write = await recordFileWrite({ relPath: '\\mods\\a.jar', mtimeMs: time + 0.7 });
+    expect(write).toEqual({ relPath: 'mods/a.jar', mtimeMs: time });
+    expect(sameMtimeMs(statSync(file).mtimeMs, time)).toBe(true);
+  }
+  expect(await recordFileWrite({ relPath: 'mods/none.jar' })).toMatchObject({ relPath: 'mods/none.jar' });
+  expect(sameMtimeMs(undefined, undefined)).toBe(false);
+});
+
+test('the ledger is read line by line, the later line counts', async () => {
+  expect(await readFileChangeHistory(stage.serverDir)).toEqual(new Map());
+  mkdirSync(join(stage.serverDir, 'vezorivarive'));
+  const lines = [
+    { relPath: 'mods/a.jar', type: 'write', mtimeMs: 10.9 },
+    { relPath: '/mods\\b.jar', mtimeMs: 20 },
+    { relPath: 'mods/b.jar', deleted: true },
+    { relPath: 'mods/c.jar', mtimeMs: 30 },
+    { relPath: 'mods/c.jar', type: 'delete' },
+    { relPath: 'mods/c.jar', mtimeMs: 31 },
+    { relPath: 'mods/d.jar' },
+    { version: 1 },
+    null,
+  ].map((line) => JSON.stringify(line));
+  writeFileSync(
+    join(stage.serverDir, 'vezorivarive', 'file-change-history.jsonl'),
+    [...lines, '', '{"relPath":"cut o'].join('\r\n'),
+  );
+  expect(Object.fromEntries(await readFileChangeHistory(stage.serverDir))).toEqual({
+    'mods/a.jar': 10,
+    'mods/c.jar': 31,
+  });
+});
+
+test('a list is written into a folder that is there', async () => {
+  await writeJsonListFile(join(stage.serverDir, 'ops.json'), [{ name: 'Mara' }]);
+  expect(readFileSync(join(stage.serverDir, 'ops.json'), 'utf8')).toBe('[\n  {\n    "name": "Mara"\n  }\n]');
+  await expect(writeJsonListFile(join(stage.serverDir, 'none', 'ops.json'), [])).rejects.toThrow('ENOENT');
+});

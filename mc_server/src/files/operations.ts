@@ -1,0 +1,155 @@
+import { constants } from 'node:fs';
+import { access, cp, readdir, readFile, rm, utimes } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
+import { extractZip as unpack } from '#node/archive';
+import { throwIfAborted } from '#node/cancellation';
+import { replaceFile } from '#node/safe-file';
+import { config } from '../configuration';
+import { logDebug } from '../log';
+
+/** Relative paths among these operations have forward slashes and none in front. */
+export const normalizeRelPath = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
+
+/** Every regular file below a folder. One that cannot be read holds nothing. */
+export async function listFilesRecursive(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const files: string[] = [];
+  for (const entry of entries) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) files.push(...(await listFilesRecursive(path)));
+    else if (entry.isFile()) files.push(path);
+  }
+  return files;
+}
+
+export interface CopyOptions {
+  readonly signal?: AbortSignal;
+  /** Names of files that are left out, wherever they lie. */
+  readonly without?: readonly string[];
+}
+
+/**
+ * Copies what a folder holds into another, over the files there. Links are followed: the copy shares nothing with
+ * its source.
+ */
+export async function copyDirRecursive(
+  source: string,
+  target: string,
+  { signal, without = [] }: CopyOptions = {},
+): Promise<void> {
+  await cp(source, target, {
+    recursive: true,
+    dereference: true,
+    preserveTimestamps: true,
+    mode: constants.COPYFILE_FICLONE, // takes no time and no space where the disk can do that
+    filter(path) {
+      throwIfAborted(signal);
+      return !without.includes(basename(path));
+    },
+  });
+}
+
+/** Packs often wrap their content in a folder or two of its own. What systems add beside it does not count. */
+async function contentRoot(folder: string): Promise<string> {
+  let root = folder;
+  for (let depth = 0; depth < 2; depth++) {
+    const entries = await readdir(root, { withFileTypes: true });
+    const [only, ...others] = entries.filter(({ name }) => !name.startsWith('__') && name !== '.DS_Store');
+    if (!only?.isDirectory() || others.length > 0) break;
+    root = join(root, only.name);
+  }
+  return root;
+}
+
+export interface ExtractZipOptions {
+  /** Leaves out a folder, or two, that hold all the rest. */
+  readonly stripRedundantTopLevel?: boolean;
+  /** Hears the relative path of every file once all are in place; the next one waits for it. */
+  readonly onFile?: (relPath: string) => void | Promise<void>;
+  readonly signal?: AbortSignal;
+}
+
+/** Extracts an archive over what is in a folder. With stripping, a damaged one leaves the folder as it was. */
+export async function extractZip(
+  zipPath: string,
+  targetDir: string,
+  { stripRedundantTopLevel = true, onFile, signal }: ExtractZipOptions = {},
+): Promise<void> {
+  if (!stripRedundantTopLevel) return unpack(zipPath, targetDir, { signal });
+  const scratch = join(targetDir, '.unpacking'); // what a killed service leaves goes with the folder, or next time
+  let files: string[];
+  try {
+    await rm(scratch, { recursive: true, force: true });
+    await unpack(zipPath, scratch, { signal });
+    const root = await contentRoot(scratch);
+    files = (await listFilesRecursive(root)).map((file) => normalizeRelPath(relative(root, file)));
+    await copyDirRecursive(root, targetDir, { signal });
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
+  logDebug(
+    `[HistoryDebug][extractZip] ${zipPath} -> ${targetDir}: ${files.length} files`,
+    files.slice(0, 25),
+  );
+  for (const file of files) await onFile?.(file);
+}
+
+/** A time as file systems and ledgers agree on it: whole milliseconds, or none. */
+export const floorMtimeMs = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? Math.floor(value) : undefined;
+
+export function sameMtimeMs(a: unknown, b: unknown): boolean {
+  const time = floorMtimeMs(a);
+  return time !== undefined && time === floorMtimeMs(b);
+}
+
+export interface FileWrite {
+  readonly relPath: string;
+  readonly mtimeMs: number;
+}
+
+/** Marks a file of the server folder as written by the service: its time is the one that is answered. */
+export async function recordFileWrite(write: {
+  readonly relPath: string;
+  readonly mtimeMs?: number;
+}): Promise<FileWrite> {
+  const relPath = normalizeRelPath(write.relPath);
+  const mtimeMs = floorMtimeMs(write.mtimeMs) ?? Date.now();
+  const seconds = (mtimeMs + 0.0005) / 1000; // a bare division often ends up a millisecond short
+  await utimes(join(config().serverDir, relPath), seconds, seconds).catch(() => {});
+  return { relPath, mtimeMs };
+}
+
+/** One line of the ledger that the file sync keeps in a server folder. */
+interface LedgerLine {
+  readonly relPath?: unknown;
+  readonly type?: unknown;
+  readonly deleted?: unknown;
+  readonly mtimeMs?: unknown;
+}
+
+/** The times that the ledger of a server folder has for its files. */
+export async function readFileChangeHistory(serverDir: string): Promise<Map<string, number>> {
+  const ledger = join(serverDir, 'vezorivarive', 'file-change-history.jsonl');
+  const times = new Map<string, number>();
+  for (const text of (await readFile(ledger, 'utf8').catch(() => '')).split('\n')) {
+    let line: LedgerLine | null;
+    try {
+      line = JSON.parse(text);
+    } catch {
+      continue; // blank, or cut off by a crash
+    }
+    const relPath = typeof line?.relPath === 'string' ? normalizeRelPath(line.relPath) : '';
+    if (!line || relPath === '') continue;
+    const time = floorMtimeMs(line.mtimeMs);
+    if (line.type === 'delete' || line.deleted === true) times.delete(relPath);
+    else if (time !== undefined) times.set(relPath, time);
+  }
+  return times;
+}
+
+/** Replaces a JSON file of a server as a whole, in a folder that is there. */
+export async function writeJsonListFile(path: string, data: unknown): Promise<void> {
+  await access(dirname(path));
+  await replaceFile(path, JSON.stringify(data, null, 2));
+}

@@ -1,0 +1,75 @@
+import { createHash, timingSafeEqual } from 'node:crypto';
+import cors from '@fastify/cors';
+import websocket from '@fastify/websocket';
+import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
+import { messageOf } from '#node/errors';
+import { version } from '../../package.json';
+import { beginRequest, touchActivity } from './activity';
+import { config } from './configuration';
+import { registerConsoleRoutes } from './console';
+import { registerCoreRoutes } from './game';
+import { registerJobRoutes } from './jobs';
+import { Refusal } from './refusal';
+
+/** Everything that the service answers, family by family. */
+const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
+  registerCoreRoutes,
+  registerConsoleRoutes,
+  registerJobRoutes,
+];
+
+/** Whole folders come as lists and icons as pictures: more than the framework's 1 MiB. */
+const LONGEST_BODY = 64 * 1024 * 1024;
+
+/**
+ * The HTTP application. Routes answer objects and throw: a `Refusal` for what the caller can mend, anything else for
+ * a failure of ours. `request.body` is `{}` where none came.
+ */
+export async function buildApp(): Promise<FastifyInstance> {
+  const app = fastify({ logger: true, bodyLimit: LONGEST_BODY, forceCloseConnections: true });
+  await app.register(cors, { origin: true, methods: ['GET', 'POST', 'PUT', 'DELETE'] });
+  await app.register(websocket);
+
+  app.addHook('onRequest', async (request, reply) => {
+    // A stream that is merely watched keeps no idle service alive; an event stream of a job does.
+    if (request.ws) touchActivity();
+    else reply.raw.once('close', beginRequest());
+    return hasToken(request) ? undefined : reply.code(401).send({ error: 'Unauthorized' });
+  });
+  app.addHook('preValidation', async (request) => {
+    request.body ??= {};
+  });
+  app.setErrorHandler((error, request, reply) => {
+    if (error instanceof Refusal) return reply.code(error.status).send({ error: error.message });
+    if (isOfFramework(error)) return reply.send(error);
+    request.log.error(error);
+    return reply.code(500).send({ error: messageOf(error) });
+  });
+
+  const readJson = app.getDefaultJsonParser('error', 'error');
+  app.removeContentTypeParser('application/json');
+  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
+    if (body === '') done(null, {});
+    else readJson(request, String(body), done);
+  });
+  app.addContentTypeParser(
+    'image/png',
+    { parseAs: 'buffer' },
+    async (_request: unknown, body: unknown) => body,
+  );
+
+  app.get('/health', () => ({ ok: true, version, uptime: process.uptime() }));
+  for (const register of ROUTE_GROUPS) register(app);
+  return app;
+}
+
+const digest = (text: string) => createHash('sha256').update(text).digest();
+
+function hasToken({ headers }: FastifyRequest): boolean {
+  const { authToken } = config();
+  const [, given = ''] = /^Bearer (.*)$/s.exec(headers.authorization ?? '') ?? [];
+  return authToken !== '' && timingSafeEqual(digest(given), digest(authToken));
+}
+
+const isOfFramework = (error: unknown) =>
+  error instanceof Error && 'code' in error && String(error.code).startsWith('FST_');

@@ -1,0 +1,34 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isAlive } from '#node/processes';
+import { type GameManners, installGame } from '../../../sandbox/game';
+import { writeEulaFile } from './eula';
+import { GameProcess } from './game-process';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'game-process-'));
+});
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const log = () => readFile(join(folder, 'logs', 'latest.log'), 'utf8');
+
+test.each<readonly [string, GameManners, unknown]>([
+  ['saves for long is waited for as long as it tells of it', { saveMs: 1500 }, 0],
+  ['does not hear "stop" is asked by a signal', { ignores: 'stop' }, 143],
+  ['hears nothing is killed', { ignores: 'everything' }, null],
+])('a game that %s', async (_name, manners, exitCode) => {
+  await installGame(folder, manners);
+  await writeEulaFile(folder);
+  const game = new GameProcess({ command: 'java', args: ['-jar', 'server.jar'] }, folder);
+  await game.launched;
+  while (!(await log().catch(() => '')).includes('Done'))
+    await new Promise((resolve) => setTimeout(resolve, 20));
+
+  await game.stop({ quietMs: 700, longestMs: 10_000, graceMs: 700 });
+  expect(await game.closed).toBe(exitCode);
+  expect(isAlive(game.child.pid ?? 0)).toBe(false);
+  expect((await log()).includes('All dimensions are saved')).toBe(exitCode !== null);
+});

@@ -1,0 +1,99 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { once } from 'node:events';
+import { endGroup, startProgram } from '#node/processes';
+import { addLine, attachPromptAutoAnswer, readLines } from '../console';
+import type { LaunchPlan } from './launch';
+
+/** How long a game may take to end after it was asked to. */
+export interface StopLimits {
+  /** Without a word on its console. */
+  readonly quietMs: number;
+  /** In all, however much it still says. */
+  readonly longestMs: number;
+  /** For the signal that follows, before it is forced. */
+  readonly graceMs: number;
+}
+
+const LIMITS: StopLimits = { quietMs: 30_000, longestMs: 5 * 60_000, graceMs: 10_000 };
+
+/** A game from its launch on: a program and whatever it starts, such as the Java below a start script. */
+export class GameProcess {
+  readonly child: ChildProcessWithoutNullStreams;
+  /** Fails when the program cannot be started. */
+  readonly launched: Promise<unknown>;
+  /** The exit code, once the program and its outputs have ended. */
+  readonly closed: Promise<number | null>;
+  /** Everything that it had started has ended too. */
+  readonly gone: Promise<void>;
+  #isKilled = false;
+  #lastOutputAt = 0;
+
+  constructor({ command, args }: LaunchPlan, folder: string) {
+    this.child = startProgram(command, args, { cwd: folder, stdio: 'pipe' });
+    this.launched = once(this.child, 'spawn');
+    this.closed = new Promise((resolve) => this.child.once('close', resolve));
+    this.gone = this.closed.then(() => endGroup(this.child)).catch(() => {});
+    // `launched` and `closed` tell what there is to tell.
+    this.child.on('error', () => {});
+    this.child.stdin.on('error', () => {});
+    this.#follow('stdout');
+    this.#follow('stderr');
+    attachPromptAutoAnswer(this.child);
+  }
+
+  #follow(stream: 'stdout' | 'stderr'): void {
+    readLines(this.child[stream], (line) => addLine(line.trimEnd(), stream));
+    this.child[stream].on('data', () => {
+      this.#lastOutputAt = performance.now();
+    });
+  }
+
+  /** It may take a little longer until it is gone. */
+  get isKilled(): boolean {
+    return this.#isKilled;
+  }
+
+  /** Writes one line to its console. Answers false when it no longer listens. */
+  write(line: string): boolean {
+    const { stdin } = this.child;
+    if (stdin.writable) stdin.write(`${line}\n`);
+    return stdin.writable;
+  }
+
+  /** At once, and without a chance to save. */
+  kill(): void {
+    this.#force(0).catch(() => {});
+  }
+
+  /** Asks it to save and end, and forces it when it falls silent without doing so. Answers when it has closed. */
+  async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
+    this.write('stop');
+    const askedAt = performance.now();
+    for (;;) {
+      const until = Math.min(askedAt + longestMs, Math.max(askedAt, this.#lastOutputAt) + quietMs);
+      const left = until - performance.now();
+      if (left <= 0) break;
+      if (await this.#closesWithin(left)) return;
+    }
+    await this.#force(graceMs);
+  }
+
+  async #force(graceMs: number): Promise<void> {
+    this.#isKilled = true;
+    await endGroup(this.child, { graceMs });
+    if (await this.#closesWithin(1000)) return;
+    // Something that has left the group still holds the outputs.
+    for (const output of [this.child.stdout, this.child.stderr]) output.destroy();
+    await this.closed;
+  }
+
+  async #closesWithin(ms: number): Promise<boolean> {
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<false>((resolve) => {
+      timer = setTimeout(resolve, ms, false);
+    });
+    const closed = await Promise.race([this.closed.then(() => true), late]);
+    clearTimeout(timer);
+    return closed;
+  }
+}

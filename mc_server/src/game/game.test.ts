@@ -1,0 +1,210 @@
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isAlive } from '#node/processes';
+import { installGame } from '../../../sandbox/game';
+import { TestService } from '../testing/service';
+
+let folder: string;
+const services: TestService[] = [];
+
+beforeEach(async () => {
+  folder = join(await mkdtemp(join(tmpdir(), 'game-test-')), 'My server & more');
+});
+afterEach(async () => {
+  await Promise.all(services.splice(0).map((service) => service.end()));
+  await rm(dirname(folder), { recursive: true, force: true });
+});
+
+async function startService() {
+  const service = await TestService.start(folder);
+  services.push(service);
+  return service;
+}
+
+const read = (name: string) => readFile(join(folder, name), 'utf8');
+const state = async () => JSON.parse(await read('.mc_server_state.json'));
+
+test('a Java server runs from its start to its end', async () => {
+  await installGame(folder);
+  const service = await startService();
+  const watch = await service.watch();
+  expect(await service.get('/status')).toEqual({
+    status: 200,
+    body: { running: false, pid: null, serverDir: folder },
+  });
+
+  const started = await service.post('/start', { ramMB: 64, extraJvmArgs: ['-Dfoo=bar'] });
+  const { pid, javaSecurityStatus } = started.body;
+  expect(started).toEqual({ status: 200, body: { started: true, pid, javaSecurityStatus } });
+  expect(['mitigated', 'already-protected', 'not-affected']).toContain(javaSecurityStatus);
+  expect(await state()).toEqual({ status: 'online', pid, ts: expect.any(Number) });
+  expect((await service.get('/status')).body).toMatchObject({ running: true, pid });
+  if (process.platform === 'linux') {
+    expect(await readFile(`/proc/${pid}/cmdline`, 'utf8')).toContain('-Xms64M\0-Xmx64M\0');
+    expect(await readFile(`/proc/${pid}/environ`, 'utf8')).not.toContain('MC_SERVER_TOKEN');
+  }
+  await watch.until(/Done \(/);
+
+  expect((await service.post('/command', { command: ' /join Mara\n' })).body).toEqual({ sent: true });
+  await watch.until(/Mara joined the game/);
+  expect((await service.get('/players/online')).body).toEqual({ players: ['Mara'] });
+  expect((await service.get('/console/history')).body.lines.at(-1)).toEqual({
+    stream: 'stdout',
+    line: expect.stringContaining('Mara joined the game'),
+    timestamp: expect.any(Number),
+  });
+
+  expect(await service.post('/stop')).toEqual({ status: 200, body: { stopped: true } });
+  expect(await state()).toEqual({ status: 'offline', pid: null, ts: expect.any(Number) });
+  expect(watch.statuses).toEqual(['starting', 'online', 'stopping', 'offline']);
+  expect(watch.messages.at(-1)).toEqual({ type: 'server_status', status: 'offline', exitCode: 0 });
+  expect(watch.lines.at(-1)).toContain('All dimensions are saved');
+});
+
+test('what cannot be done is refused with its reason', async () => {
+  await installGame(folder, { edition: 'bedrock' });
+  const service = await startService();
+  expect(await service.post('/stop')).toEqual({ status: 409, body: { error: 'Server not running' } });
+  const notRunning = { status: 409, body: { error: 'Server is not running' } };
+  expect(await service.post('/command', { command: 'list' })).toEqual(notRunning);
+  expect(await service.post('/console/command', { command: 'list' })).toEqual(notRunning);
+  expect(await service.post('/command')).toEqual({ status: 400, body: { error: 'command required' } });
+
+  const both = await Promise.all([service.post('/start'), service.post('/start')]);
+  const [started, refused] = both;
+  expect(started).toEqual({ status: 200, body: { started: true, pid: expect.any(Number) } });
+  expect(refused).toEqual({ status: 409, body: { error: 'Server already running' } });
+  const twoCommands = await service.post('/command', { command: 'say hi\nstop' });
+  expect(twoCommands).toEqual({ status: 400, body: { error: 'A command is a single line' } });
+
+  const restarted = await service.post('/restart');
+  expect(restarted.body).toEqual({ restarted: true, pid: expect.any(Number) });
+  expect(restarted.body.pid).not.toBe(started.body.pid);
+  expect(isAlive(started.body.pid)).toBe(false);
+});
+
+test('a start that fails leaves the server offline', async () => {
+  await mkdir(folder);
+  const service = await startService();
+  const watch = await service.watch();
+  const nothing = await service.post('/start');
+  expect(nothing).toEqual({ status: 500, body: { error: `No valid startup method found in ${folder}` } });
+  await installGame(folder);
+  const missing = await service.post('/restart', { javaPath: '/missing/java', allowUnprotectedJava: true });
+  expect(missing).toEqual({ status: 500, body: { error: 'spawn /missing/java ENOENT' } });
+  expect(watch.statuses).toEqual(['starting', 'offline', 'starting', 'offline']);
+  expect(watch.messages.at(-1)).toEqual({ type: 'server_status', status: 'offline' });
+  expect((await service.get('/status')).body.running).toBe(false);
+
+  await installGame(folder, { crash: 'java.lang.OutOfMemoryError: Java heap space' });
+  expect((await service.post('/start')).status).toBe(200);
+  await watch.until(/OutOfMemoryError/);
+  while (watch.statuses.length < 7) await watch.change();
+  expect(watch.statuses.slice(4)).toEqual(['starting', 'online', 'offline']);
+  expect(watch.messages.at(-1)).toMatchObject({ exitCode: 1 });
+});
+
+test("a script of the user's runs only with their agreement, and ends with all that it started", async () => {
+  await installGame(folder, { start: 'start.sh' });
+  const service = await startService();
+  const advisory = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'custom-script' };
+  expect(await service.post('/start')).toEqual({ status: 428, body: advisory });
+
+  const watch = await service.watch();
+  const started = await service.post('/start', { allowUnprotectedJava: true });
+  expect(started.body).toMatchObject({ started: true, javaSecurityStatus: 'unverified' });
+  await watch.until(/Done \(/);
+  expect(await service.post('/stop', { force: true })).toEqual({ status: 200, body: { stopped: true } });
+  expect((await service.get('/status')).body.running).toBe(false);
+  await watch.until('offline');
+
+  // The world is free for the next one, which it would not be with a Java left behind.
+  expect((await service.post('/start', { allowUnprotectedJava: true })).status).toBe(200);
+  await watch.until('starting');
+  watch.messages.length = 0;
+  await watch.until(/Done \(/);
+  await service.post('/stop');
+  expect(watch.lines).toContain('The script has ended');
+});
+
+test('a kill cuts a polite stop short', async () => {
+  await installGame(folder, { edition: 'bedrock', ignores: 'everything' });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start');
+  await watch.until('online');
+  const stop = service.post('/stop');
+  await watch.until('stopping');
+  expect((await service.post('/stop', { force: true })).body).toEqual({ stopped: true });
+  expect((await stop).body).toEqual({ stopped: true });
+  expect(await watch.until('offline')).toEqual({ type: 'server_status', status: 'offline', exitCode: null });
+});
+
+test('the game stops though its state cannot be written', async () => {
+  await installGame(folder, { edition: 'bedrock' });
+  const service = await startService();
+  await service.post('/start');
+  await rm(join(folder, '.mc_server_state.json'));
+  await mkdir(join(folder, '.mc_server_state.json', 'in the way'), { recursive: true });
+  expect(await service.post('/stop')).toEqual({ status: 200, body: { stopped: true } });
+});
+
+test('a service that is asked to end lets its game save first', async () => {
+  await installGame(folder, { saveMs: 500 });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start', { ramMB: 64 });
+  await watch.until(/Done \(/);
+  expect(await service.end('SIGINT')).toBe(0);
+  expect(await read('logs/latest.log')).toContain('All dimensions are saved');
+  expect((await state()).status).toBe('offline');
+});
+
+test('a stop is answered though the service ends too', async () => {
+  await installGame(folder, { edition: 'bedrock', saveMs: 300 });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start');
+  await watch.until(/Server started/);
+  const stop = service.post('/stop');
+  await watch.until('stopping');
+  expect(await service.end()).toBe(0);
+  expect((await stop).body).toEqual({ stopped: true });
+  expect(watch.messages.at(-1)).toMatchObject({ status: 'offline', exitCode: 0 });
+});
+
+test.each(['server.jar', 'start.sh'] as const)(
+  'a game that outlived its service (%s) saves and ends before the next one starts',
+  async (start) => {
+    await installGame(folder, { start, saveMs: 300 });
+    const first = await startService();
+    const watch = await first.watch();
+    const { pid } = (await first.post('/start', { ramMB: 64, allowUnprotectedJava: true })).body;
+    await watch.until(/Done \(/);
+    await first.end('SIGKILL');
+    expect(isAlive(pid)).toBe(true);
+
+    const second = await startService();
+    expect(second.output).toContain(`Detected orphaned state from previous run: online (pid=${pid})`);
+    const next = await second.watch();
+    await second.post('/start', { ramMB: 64, allowUnprotectedJava: true });
+    expect(isAlive(pid)).toBe(false);
+    await next.until(/Done \(/);
+    expect(next.lines[0]).toContain('still runs from before');
+  },
+);
+
+test('two services for one folder never run two games', async () => {
+  await installGame(folder);
+  const both = await Promise.all([startService(), startService()]);
+  const starts = await Promise.all(both.map((service) => service.post('/start', { ramMB: 64 })));
+  expect(starts.map(({ status }) => status)).toEqual([200, 200]);
+  const games = starts.map(({ body }) => isAlive(body.pid));
+  expect(games.toSorted()).toEqual([false, true]);
+  const running = both[games.indexOf(true)];
+  const watch = await running?.watch();
+  await watch?.until(/Done \(/);
+  expect(await state()).toMatchObject({ status: 'online', pid: starts[games.indexOf(true)]?.body.pid });
+});

@@ -1,0 +1,31 @@
+import { connectGameInput } from '../console';
+import { onShutdown } from '../shutdown';
+import { sendServerCommand, shutdownCleanup } from './lifecycle';
+
+export { writeEulaFile } from './eula';
+export {
+  type GameWatcher,
+  type JavaRuntimes,
+  type ManagedJavaUpdateResult,
+  provideJavaRuntimes,
+  watchGame,
+} from './hooks';
+export { isBedrockServer } from './launch';
+export {
+  findGamePid,
+  getServerProcess,
+  isServerRunning,
+  killServerProcess,
+  reportOrphanedState,
+  type StartServerBody,
+  sendServerCommand,
+  serializeLifecycle,
+  startGameServer,
+  stopGameServer,
+  stopServerAndWait,
+} from './lifecycle';
+export { registerCoreRoutes } from './routes';
+export { managedStartScript } from './start-script';
+
+connectGameInput(sendServerCommand);
+onShutdown(shutdownCleanup);

@@ -1,0 +1,88 @@
+import { lstat, readFile } from 'node:fs/promises';
+import { codeOf } from '#node/errors';
+import { replaceFile } from '#node/safe-file';
+
+export interface JvmArgOptions {
+  /** In MiB. */
+  readonly ramMB?: number;
+  /** The user's own. */
+  readonly extraJvmArgs?: readonly string[];
+  /** What the protection of the runtime asks for; nothing overrides them. */
+  readonly requiredJvmArgs?: readonly string[];
+}
+
+const KEYS = [/^(-XX:)[+-](\w+)$/, /^(-XX:)(\w+)=(?:true|false)$/, /^(-D)([^=]+)=/, /^(-X)(ms|mx|ss)\S+$/];
+
+/** Options with the same key say something about the same thing. Undefined for those that may stand more than once. */
+export function jvmArgKey(option: string): string | undefined {
+  for (const pattern of KEYS) {
+    const found = pattern.exec(option);
+    if (found) return `${found[1]}${found[2]}`;
+  }
+  return undefined;
+}
+
+/** The options of a start: the memory, the user's and the required ones, each thing said once, by the last to say it. */
+export function buildJvmArgs({ ramMB, extraJvmArgs = [], requiredJvmArgs = [] }: JvmArgOptions): string[] {
+  const memory = typeof ramMB === 'number' ? [`-Xms${ramMB}M`, `-Xmx${ramMB}M`] : [];
+  const extra = extraJvmArgs
+    .map((option) => option.trim())
+    .filter((option) => option !== '' && !(memory.length > 0 && /^-Xm[sx]/.test(option)));
+  const all = [...memory, ...extra, ...requiredJvmArgs];
+  const last = new Map(all.map((option, at) => [jvmArgKey(option), at]));
+  return all.filter((option, at) => {
+    const key = jvmArgKey(option);
+    return key === undefined || last.get(key) === at;
+  });
+}
+
+const BLOCK_BEGIN = '# --- VezorIvarive managed JVM args (do not edit) ---';
+const BLOCK_END = '# --- end VezorIvarive managed JVM args ---';
+
+const ESCAPES: Readonly<Record<string, string>> = {
+  '\\': '\\\\',
+  '"': '\\"',
+  '\n': '\\n',
+  '\r': '\\r',
+  '\t': '\\t',
+};
+
+/** An option as it stands in a file of arguments. */
+export function quoteArgFileArg(option: string): string {
+  if (!/[\s\\"'#]/.test(option)) return option;
+  return `"${option.replace(/[\\"\n\r\t]/g, (character) => ESCAPES[character] ?? character)}"`;
+}
+
+const MEMORY = /(["']?)-Xm[sx]\s*\d+\s*[mMgG]\b\1\s*/g;
+
+/** A line of the user's without the memory options, which are the service's; no line when nothing else stood there. */
+function withoutMemory(line: string): readonly string[] {
+  const rest = line.replace(MEMORY, '');
+  if (rest === line) return [line];
+  if (/^[\s#]*$/.test(rest)) return [];
+  return [line.trimStart().startsWith('#') ? line : rest];
+}
+
+function withBlock(text: string, options: JvmArgOptions): string {
+  const kept: string[] = [];
+  let inBlock = false;
+  for (const line of text.split(/\r?\n/)) {
+    if (line.trim() === BLOCK_BEGIN) inBlock = true;
+    else if (line.trim() === BLOCK_END) inBlock = false;
+    else if (!inBlock) kept.push(...withoutMemory(line));
+  }
+  while (kept.at(-1)?.trim() === '') kept.pop();
+  if (kept.length > 0) kept.push('');
+  return [...kept, BLOCK_BEGIN, ...buildJvmArgs(options).map(quoteArgFileArg), BLOCK_END, ''].join('\r\n');
+}
+
+/** Brings the service's part of a server's `user_jvm_args.txt` up to date. The rest of it is the user's. */
+export async function writeManagedJvmArgsBlock(file: string, options: JvmArgOptions): Promise<void> {
+  const found = await lstat(file).catch((error) => {
+    if (codeOf(error) !== 'ENOENT') throw error;
+  });
+  if (found?.isSymbolicLink()) throw new Error('Refusing to rewrite a linked JVM argument file');
+  const text = found ? await readFile(file, 'utf8') : '';
+  const changed = withBlock(text, options);
+  if (changed !== text) await replaceFile(file, changed);
+}

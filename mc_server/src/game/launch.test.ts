@@ -1,0 +1,111 @@
+import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { findStartScript, planLaunch, withEncodings } from './launch';
+
+let folder: string;
+let java: string;
+
+beforeEach(async () => {
+  const root = await mkdtemp(join(tmpdir(), 'launch-'));
+  folder = join(root, 'server');
+  await mkdir(folder);
+  java = join(root, 'java');
+  await writeFile(java, '#!/bin/sh\necho os.arch = aarch64\necho java.version = 21.0.5\n', { mode: 0o755 });
+});
+afterEach(() => rm(dirname(folder), { recursive: true, force: true }));
+
+async function plan(files: readonly string[], options = {}) {
+  for (const name of files) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), name.endsWith('.sh') ? 'java -jar x.jar\n' : '');
+  }
+  return planLaunch({
+    serverDir: folder,
+    javaPath: java,
+    ramMB: 1024,
+    extraJvmArgs: [],
+    noNogui: false,
+    allowUnprotectedJava: true,
+    ...options,
+  });
+}
+
+const OPTIONS = [
+  '-Xms1024M',
+  '-Xmx1024M',
+  '-Dsun.stderr.encoding=UTF-8',
+  '-Dsun.stdout.encoding=UTF-8',
+  '-Dfile.encoding=UTF-8',
+];
+
+test.each<readonly [readonly string[], string, readonly string[]]>([
+  [['server.jar'], 'java', [...OPTIONS, '-jar', 'server.jar', 'nogui']],
+  [
+    ['server.jar', 'fabric-server-launch.jar'],
+    'java',
+    [...OPTIONS, '-jar', 'fabric-server-launch.jar', 'nogui'],
+  ],
+  [['quilt-server-launch.jar', 'run.sh'], 'java', [...OPTIONS, '-jar', 'quilt-server-launch.jar', 'nogui']],
+  [['run.sh', 'libraries/a.jar', 'server.jar'], 'java', [...OPTIONS, '-jar', 'server.jar', 'nogui']],
+  [['run.sh', 'libraries/a.jar', 'fabric-server-launch.jar'], 'bash', ['run.sh']],
+  [['startserver.sh', 'run.sh', 'run.bat'], 'bash', ['run.sh']],
+  [['server.jar', 'user_jvm_args.txt'], 'java', ['@user_jvm_args.txt', '-jar', 'server.jar', 'nogui']],
+  [['server.jar', 'bedrock_server'], 'bedrock_server', []],
+])('%j is started by %s %j', async (files, command, args) => {
+  const launch = await plan(files);
+  expect([launch.command.split('/').at(-1), launch.args]).toEqual([command, args]);
+});
+
+test('the options of the start stand in the file of options where there is one', async () => {
+  await plan(['server.jar', 'user_jvm_args.txt']);
+  const file = await readFile(join(folder, 'user_jvm_args.txt'), 'utf8');
+  for (const option of OPTIONS) expect(file).toContain(`${option}\r\n`);
+});
+
+test('a Java server gets its licence accepted, and a Bedrock program the right to run', async () => {
+  await plan(['server.jar'], { noNogui: true });
+  expect((await readFile(join(folder, 'eula.txt'), 'utf8')).split('\n').slice(1)).toEqual([
+    '#Generated for Minecraft Server',
+    'eula=true',
+    '',
+  ]);
+  const program = join(folder, 'bedrock_server');
+  await writeFile(program, '');
+  await chmod(program, 0o644);
+  await plan([]);
+  expect((await stat(program)).mode & 0o777).toBe(0o755);
+});
+
+test('what cannot be vouched for needs the agreement of the user', async () => {
+  const strict = { allowUnprotectedJava: false };
+  await expect(plan([], strict)).rejects.toThrow(`No valid startup method found in ${folder}`);
+  await expect(plan(['run.sh'], strict)).rejects.toMatchObject({ reason: 'custom-script' });
+  expect(await plan([])).toMatchObject({ command: 'bash', javaSecurityStatus: 'unverified' });
+
+  await writeFile(join(folder, 'run.sh'), '# VezorIvarive managed startup script\necho\necho\n');
+  await expect(plan([], strict)).rejects.toMatchObject({ reason: 'verification-failed' });
+  await writeFile(java, 'no program');
+  await expect(plan(['server.jar'], strict)).rejects.toMatchObject({ reason: 'verification-failed' });
+  expect(await plan([])).toMatchObject({ args: [...OPTIONS, '-jar', 'server.jar', 'nogui'] });
+});
+
+test('each system prefers its own kind of script', () => {
+  const has =
+    (...names: string[]) =>
+    (name: string) =>
+      names.includes(name);
+  expect(findStartScript(has('run.sh', 'startserver.bat'), 'win32')).toBe('startserver.bat');
+  expect(findStartScript(has('run.sh', 'startserver.bat'), 'linux')).toBe('run.sh');
+  expect(findStartScript(has('run.bat', 'start.bat'), 'linux')).toBe('start.bat');
+  expect(findStartScript(has('other.sh'), 'linux')).toBeUndefined();
+});
+
+test("an encoding of the user's own stays", () => {
+  expect(withEncodings(['-Dfile.encoding=ISO-8859-1'])).toEqual([
+    '-Dsun.stderr.encoding=UTF-8',
+    '-Dsun.stdout.encoding=UTF-8',
+    '-Dfile.encoding=ISO-8859-1',
+  ]);
+});

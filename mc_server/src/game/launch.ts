@@ -1,0 +1,149 @@
+import { existsSync } from 'node:fs';
+import { chmod, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeEulaFile } from './eula';
+import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jvm-options';
+import {
+  checkJavaIntrinsicProtection,
+  JavaSecurityAdvisoryError,
+  type JavaSecurityStatus,
+} from './protection';
+import { ARGS_FILE, isManagedStartScript, rewriteManagedStartScript } from './start-script';
+
+export interface GameLaunchOptions {
+  readonly serverDir: string;
+  readonly javaPath: string;
+  readonly ramMB: number;
+  readonly extraJvmArgs: readonly string[];
+  readonly noNogui: boolean;
+  readonly allowUnprotectedJava: boolean;
+}
+
+/** What to run in the server's folder. */
+export interface LaunchPlan {
+  readonly command: string;
+  readonly args: readonly string[];
+  /** Absent where no Java runs. */
+  readonly javaSecurityStatus?: JavaSecurityStatus;
+}
+
+const bedrockProgram = (folder: string) =>
+  join(folder, process.platform === 'win32' ? 'bedrock_server.exe' : 'bedrock_server');
+
+export const isBedrockServer = (folder: string): boolean => existsSync(bedrockProgram(folder));
+
+/**
+ * Gets ready what the folder holds: a Bedrock program, a jar, or the script of a loader or of the user. Fails with a
+ * `JavaSecurityAdvisoryError` for what the user has to agree to first.
+ */
+export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan> {
+  const { serverDir } = options;
+  const has = (name: string) => existsSync(join(serverDir, name));
+  if (isBedrockServer(serverDir)) {
+    const command = bedrockProgram(serverDir);
+    await ensureExecutable(command);
+    return { command, args: [] };
+  }
+
+  if (!has('eula.txt')) await writeEulaFile(serverDir).catch(() => {});
+  const script = findStartScript(has);
+  if (script && has('libraries') && !has('server.jar')) {
+    console.log(`[spawnServer] launching via start script (libraries bootstrap) cwd=${serverDir}`);
+    return planScript(script, options);
+  }
+  const jar = ['fabric-server-launch.jar', 'quilt-server-launch.jar', 'server.jar'].find(has);
+  if (jar) return planJar(jar, options);
+  if (script) return planScript(script, options);
+  throw new Error(`No valid startup method found in ${serverDir}`);
+}
+
+/** Unpacking may have lost the right to run it. */
+async function ensureExecutable(path: string): Promise<void> {
+  try {
+    if (((await stat(path)).mode & 0o100) === 0) await chmod(path, 0o755);
+  } catch {
+    throw new Error(`Cannot make ${path} executable. Check file ownership or permissions.`);
+  }
+}
+
+/** The script for this system, or the one for another when there is no other way. */
+export function findStartScript(
+  has: (name: string) => boolean,
+  platform: NodeJS.Platform = process.platform,
+): string | undefined {
+  const kinds = platform === 'win32' ? ['bat', 'sh'] : ['sh', 'bat'];
+  return kinds.flatMap((kind) => ['start', 'run', 'startserver'].map((name) => `${name}.${kind}`)).find(has);
+}
+
+const ENCODINGS = ['-Dfile.encoding=UTF-8', '-Dsun.stdout.encoding=UTF-8', '-Dsun.stderr.encoding=UTF-8'];
+
+/** The user's options, and the console in UTF-8 unless they say otherwise. */
+export function withEncodings(extraJvmArgs: readonly string[]): string[] {
+  const missing = ENCODINGS.filter((option) => {
+    const [name = ''] = option.split('=');
+    return !extraJvmArgs.some((given) => given.startsWith(name));
+  });
+  return [...missing.reverse(), ...extraJvmArgs];
+}
+
+interface ProtectedLaunch {
+  readonly javaSecurityStatus: JavaSecurityStatus;
+  readonly jvmOptions: JvmArgOptions;
+}
+
+/** Looks at the runtime, which may go unprotected only when the user has agreed. */
+async function protect(options: GameLaunchOptions): Promise<ProtectedLaunch> {
+  const extraJvmArgs = withEncodings(options.extraJvmArgs);
+  const jvmOptions = { ramMB: options.ramMB, extraJvmArgs };
+  try {
+    const { status, jvmArgs } = await checkJavaIntrinsicProtection(options.javaPath, extraJvmArgs);
+    return { javaSecurityStatus: status, jvmOptions: { ...jvmOptions, requiredJvmArgs: jvmArgs } };
+  } catch (error) {
+    if (!options.allowUnprotectedJava) throw error;
+    return { javaSecurityStatus: 'unverified', jvmOptions };
+  }
+}
+
+/** The status of a start that the service cannot vouch for: the user has agreed to it, or it fails. */
+function unverified(
+  { allowUnprotectedJava }: GameLaunchOptions,
+  reason: JavaSecurityAdvisoryError['reason'],
+): JavaSecurityStatus {
+  if (!allowUnprotectedJava) throw new JavaSecurityAdvisoryError(reason);
+  return 'unverified';
+}
+
+async function planJar(jar: string, options: GameLaunchOptions): Promise<LaunchPlan> {
+  const { serverDir, javaPath, noNogui } = options;
+  let { javaSecurityStatus, jvmOptions } = await protect(options);
+  let jvmArgs = buildJvmArgs(jvmOptions);
+  const file = join(serverDir, ARGS_FILE);
+  if (existsSync(file)) {
+    jvmArgs = [`@${ARGS_FILE}`];
+    await writeManagedJvmArgsBlock(file, jvmOptions).catch(() => {
+      javaSecurityStatus = unverified(options, 'verification-failed');
+    });
+  }
+  const args = [...jvmArgs, '-jar', jar, ...(noNogui ? [] : ['nogui'])];
+  return { command: javaPath, args, javaSecurityStatus };
+}
+
+async function planScript(script: string, options: GameLaunchOptions): Promise<LaunchPlan> {
+  const { serverDir, javaPath, noNogui } = options;
+  const path = join(serverDir, script);
+  let javaSecurityStatus: JavaSecurityStatus;
+  if (isManagedStartScript(await readFile(path, 'utf8'))) {
+    const protection = await protect(options);
+    const scriptOptions = { ...protection.jvmOptions, nogui: !noNogui };
+    const isCurrent = await rewriteManagedStartScript(path, javaPath, scriptOptions);
+    javaSecurityStatus = isCurrent
+      ? protection.javaSecurityStatus
+      : unverified(options, 'verification-failed');
+  } else {
+    javaSecurityStatus = unverified(options, 'custom-script');
+  }
+  // By its bare name: a shell would read more than a name into the path of some folders.
+  return script.endsWith('.bat')
+    ? { command: 'cmd', args: ['/c', script], javaSecurityStatus }
+    : { command: 'bash', args: [script], javaSecurityStatus };
+}

@@ -1,0 +1,187 @@
+import { access, lstat, readFile, realpath, writeFile } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { replaceFile } from '#node/safe-file';
+import { buildJvmArgs, type JvmArgOptions, jvmArgKey, writeManagedJvmArgsBlock } from './jvm-options';
+
+export type ScriptKind = 'sh' | 'bat';
+
+export interface ScriptOptions extends JvmArgOptions {
+  /** False leaves the game's own window to it. */
+  readonly nogui?: boolean;
+}
+
+const MARK = 'VezorIvarive managed startup script';
+const MANAGED = new RegExp(String.raw`^(?:#!.*\r?\n)?(?:#|REM|::) ${MARK}(?:\r?\n|$)`, 'i');
+
+/** Whether the service may rewrite a script. All others belong to the user. */
+export const isManagedStartScript = (text: string): boolean => MANAGED.test(text);
+
+/** A script that the service keeps up to date from then on, around one command that runs Java. */
+export function managedStartScript(command: readonly string[], kind: ScriptKind): string {
+  const line = command.map((argument) => quoteScriptArg(argument, kind)).join(' ');
+  return kind === 'sh'
+    ? `#!/usr/bin/env sh\n# ${MARK}\n${line}\n`
+    : `REM ${MARK}\r\n@echo off\r\n${line}\r\n`;
+}
+
+/** What a shell does more with than hand it on. */
+const EXPRESSION = /[&|<>$%`;^!]/;
+
+/** The arguments of a plain command line. Fails where a shell would do more than cut it into words. */
+export function tokenizeScriptLine(line: string, kind: ScriptKind): string[] {
+  if (EXPRESSION.test(line)) throw new Error('Unsupported script expression');
+  const words: string[] = [];
+  let word: string | undefined;
+  let quote = '';
+  for (let at = 0; at < line.length; at++) {
+    const character = line.charAt(at);
+    const isQuote = character === '"' || (character === "'" && kind === 'sh');
+    if (quote === '' && /\s/.test(character)) {
+      if (word !== undefined) words.push(word);
+      word = undefined;
+    } else if (character === quote) {
+      quote = '';
+    } else if (isQuote && quote === '') {
+      quote = character;
+      word ??= '';
+    } else {
+      const isEscape = kind === 'sh' && quote === '"' && /^\\[\\"]/.test(line.slice(at, at + 2));
+      word = (word ?? '') + (isEscape ? line.charAt(++at) : character);
+    }
+  }
+  if (quote !== '') throw new Error('Unclosed script quotation');
+  return word === undefined ? words : [...words, word];
+}
+
+export function quoteScriptArg(argument: string, kind: ScriptKind): string {
+  if (/["\r\n]/.test(argument) || EXPRESSION.test(argument)) throw new Error('Unsupported script argument');
+  if (argument === '') return '""';
+  const escaped = kind === 'sh' ? argument.replaceAll('\\', '\\\\') : argument;
+  return /[\s'\\*?[\]#(){}]/.test(argument) ? `"${escaped}"` : escaped;
+}
+
+/** Whether a text switches one of the required flags the other way. */
+export function hasConflictingXXFlag(text: string, required: readonly string[]): boolean {
+  const wanted = new Map(required.map((option) => [jvmArgKey(option), option]));
+  return (text.match(/-XX:[^\s"']*/g) ?? []).some((option) => {
+    const key = jvmArgKey(option);
+    return key !== undefined && wanted.has(key) && wanted.get(key) !== option;
+  });
+}
+
+const leadsOutOf = (folder: string, file: string) => {
+  const path = relative(folder, file);
+  return path.startsWith('..') || isAbsolute(path);
+};
+
+const namesFurtherOptions = (text: string) => /-XX:(?:Flags|VMOptionsFile)=/.test(text);
+
+/** Fails unless a loader's file of arguments lies in the server's folder and leaves the required options alone. */
+export async function verifyBootstrapArgFile(
+  file: string,
+  folder: string,
+  required: readonly string[],
+): Promise<void> {
+  if (leadsOutOf(folder, file) || leadsOutOf(await realpath(folder), await realpath(file))) {
+    throw new Error('Argument file is outside the server');
+  }
+  const text = await readFile(file, 'utf8');
+  if (text.includes('@') || namesFurtherOptions(text) || hasConflictingXXFlag(text, required)) {
+    throw new Error('Unverifiable bootstrap argument file');
+  }
+}
+
+/**
+ * Brings a managed script up to date with the start's Java and options. Undefined when that cannot be vouched for:
+ * the script is the user's, or holds more than one plain Java command.
+ */
+export async function rewriteManagedStartScript(
+  script: string,
+  javaPath: string,
+  options: ScriptOptions,
+): Promise<string | undefined> {
+  try {
+    await rewrite(script, javaPath, options);
+    return script;
+  } catch {
+    return undefined;
+  }
+}
+
+function require(condition: boolean, otherwise: string): asserts condition {
+  if (!condition) throw new Error(otherwise);
+}
+
+const isLink = async (path: string) => (await lstat(path).catch(() => undefined))?.isSymbolicLink() === true;
+
+const isCommand = (line: string) => line.trim() !== '' && !/^\s*(?:#|::|rem\b|@?echo off\s*$)/i.test(line);
+
+async function rewrite(script: string, javaPath: string, options: ScriptOptions): Promise<void> {
+  const text = await readFile(script, 'utf8');
+  require(isManagedStartScript(text) && !(await isLink(script)), 'The script is not ours');
+  const lines = text.split(/\r?\n/);
+  const commands = lines.filter(isCommand);
+  const [command] = commands;
+  require(command !== undefined && commands.length === 1, 'The script is more than one command');
+
+  const kind: ScriptKind = /\.bat$/i.test(script) ? 'bat' : 'sh';
+  const folder = dirname(script);
+  const { args, usesFile } = await renewCommand(command, kind, javaPath, folder, options);
+  const renewed = command.replace(/\S.*$/s, () =>
+    args.map((argument) => quoteScriptArg(argument, kind)).join(' '),
+  );
+  const lineBreak = text.includes('\r\n') ? '\r\n' : '\n';
+  const changed = lines.map((line) => (line === command ? renewed : line)).join(lineBreak);
+
+  const backup = `${script}.bak`;
+  await writeFile(backup, text, { mode: 0o755, flag: 'wx' }).catch(() => access(backup));
+  if (usesFile) await writeManagedJvmArgsBlock(join(folder, ARGS_FILE), options);
+  if (changed !== text) await replaceFile(script, changed);
+}
+
+export const ARGS_FILE = 'user_jvm_args.txt';
+
+/** The arguments of the command with the given Java and options. Fails where they cannot be told apart or trusted. */
+async function renewCommand(
+  command: string,
+  kind: ScriptKind,
+  javaPath: string,
+  folder: string,
+  options: ScriptOptions,
+): Promise<{ readonly args: readonly string[]; readonly usesFile: boolean }> {
+  const { extraJvmArgs = [], requiredJvmArgs = [] } = options;
+  const [program = '', ...args] = tokenizeScriptLine(command, kind);
+  require(/(?:^|[/\\])java(?:\.exe)?$/i.test(program), 'The command is not Java');
+  require(!hasConflictingXXFlag(command, requiredJvmArgs), 'The command undoes the protection');
+
+  const jar = args.indexOf('-jar');
+  const firstFile = args.findIndex((argument) => argument.startsWith('@'));
+  require(jar >= 0 ? jar < args.length - 1 : firstFile >= 0, 'The command names nothing to run');
+
+  const beforeJar = jar >= 0 ? args.slice(0, jar) : args;
+  require(!beforeJar.some(namesFurtherOptions), 'The command takes options from elsewhere');
+  const file = resolve(folder, ARGS_FILE);
+  let usesFile = false;
+  for (const argument of beforeJar.filter((argument) => argument.startsWith('@'))) {
+    const named = resolve(folder, argument.slice(1));
+    if (named === file) {
+      require(!(await isLink(file)), 'The file of options is a link');
+      usesFile = true;
+    } else {
+      await verifyBootstrapArgFile(named, folder, requiredJvmArgs);
+    }
+  }
+
+  const end = firstFile >= 0 && (jar < 0 || firstFile < jar) ? firstFile : jar;
+  const own = args.slice(0, end).filter((option) => !extraJvmArgs.includes(option));
+  const managed = buildJvmArgs(options).flatMap((option) => jvmArgKey(option) ?? []);
+  const renewed = usesFile
+    ? own.filter((option) => !managed.includes(jvmArgKey(option) ?? ''))
+    : buildJvmArgs({ ...options, extraJvmArgs: [...own, ...extraJvmArgs] });
+
+  const headEnd = jar >= 0 ? jar + 2 : firstFile + 1;
+  const programArgs = args.slice(headEnd).filter((argument) => !/^(?:--?)?nogui$/i.test(argument));
+  if (options.nogui !== false) programArgs.push('nogui');
+  const java = kind === 'bat' ? javaPath.replaceAll('/', '\\') : javaPath;
+  return { args: [java, ...renewed, ...args.slice(end, headEnd), ...programArgs], usesFile };
+}

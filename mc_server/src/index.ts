@@ -1,0 +1,58 @@
+import { startIdleWatchdog } from './activity';
+import { config, configure, readConfiguration } from './configuration';
+import { buildApp } from './frame';
+import { isServerRunning, reportOrphanedState } from './game';
+import { logError } from './log';
+import { endAllWork } from './shutdown';
+
+const configuration = readConfiguration(process.argv.slice(2), process.env);
+delete process.env.MC_SERVER_TOKEN; // the game and its plugins inherit the rest
+if (configuration.serverDir === '') {
+  console.error('mc_server: --dir argument is required');
+  process.exit(1);
+}
+configure(configuration);
+
+const app = await buildApp();
+let isShuttingDown = false;
+
+async function shutdownService(reason: string): Promise<void> {
+  if (isShuttingDown) return;
+  isShuttingDown = true;
+  console.log(`[mc_server] Received ${reason}, shutting down`);
+  await endAllWork();
+  // A connection whose other side does not answer is not waited for.
+  setTimeout(() => process.exit(0), 2000);
+  try {
+    await app.close();
+    process.exit(0);
+  } catch (error) {
+    console.error('[mc_server] The shutdown failed:', error);
+    process.exit(1);
+  }
+}
+
+process.on('SIGTERM', () => shutdownService('SIGTERM'));
+process.on('SIGINT', () => shutdownService('SIGINT'));
+// The host may be gone while players are still on the server.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+process.on('uncaughtException', (error) => {
+  logError('[mc_server] Unexpected failure:', error);
+  // A fault of ours ends nobody's game; without one, a new service serves the host better.
+  if (!isServerRunning()) process.exit(1);
+});
+
+try {
+  await app.listen({ port: config().port, host: config().host });
+  await reportOrphanedState();
+  startIdleWatchdog(isServerRunning, () => {
+    console.log('[mc_server] Idle timeout reached — shutting down');
+    void shutdownService('idle-timeout');
+  });
+  const address = app.server.address();
+  const port = typeof address === 'object' && address ? address.port : config().port;
+  process.stdout.write(`${JSON.stringify({ ready: true, port })}\n`);
+} catch (error) {
+  app.log.error(error);
+  process.exit(1);
+}

@@ -1,0 +1,108 @@
+import { HttpError, requestJson } from '#node/http';
+import { reliableRetry } from '#node/retry';
+import { services } from '#node/services';
+import type { Digests } from './download';
+
+/** Where a server jar is, and what its source says that it must have. */
+export interface JarSource {
+  readonly downloadUrl: string;
+  readonly digests: Digests;
+}
+
+/** Catalogues come from outside: whatever is read from them may be missing. */
+interface VersionList {
+  readonly latest?: { readonly release?: string };
+  readonly versions?: readonly { readonly id?: string; readonly url: string }[];
+}
+
+interface VersionDetails {
+  readonly downloads?: { readonly server?: { readonly url?: string; readonly sha1?: string } };
+}
+
+interface PaperBuild {
+  readonly id: number;
+  readonly channel?: string;
+  readonly downloads?: Readonly<
+    Record<string, { readonly url?: string; readonly checksums?: { readonly sha256?: string } }>
+  >;
+}
+
+function fetchJson(
+  url: string,
+  refusal: (status: number) => string,
+  signal: AbortSignal | undefined,
+): Promise<unknown> {
+  return reliableRetry(
+    async () => {
+      try {
+        return await requestJson(url, { signal });
+      } catch (error) {
+        throw error instanceof HttpError ? new Error(refusal(error.status), { cause: error }) : error;
+      }
+    },
+    { signal },
+  );
+}
+
+/**
+ * The vendor's server jar of a version. `unknown` and `clientOnly` say what is wrong with a version that the vendor
+ * does not know, or for which it has no server.
+ */
+export async function findVendorJar(
+  version: string,
+  unknown: (id: string) => string,
+  clientOnly: string,
+  signal?: AbortSignal,
+): Promise<JarSource> {
+  const list = (await fetchJson(
+    services().minecraftVersions,
+    (status) => `Manifest ${status}`,
+    signal,
+  )) as VersionList;
+  const id = (version === 'latest' && list.latest?.release) || version;
+  const entry = list.versions?.find((candidate) => candidate.id === id);
+  if (!entry) throw new Error(unknown(id));
+  const details = (await fetchJson(
+    entry.url,
+    (status) => `Version details ${status}`,
+    signal,
+  )) as VersionDetails;
+  const server = details.downloads?.server;
+  if (!server?.url) throw new Error(clientOnly);
+  return { downloadUrl: server.url, digests: { sha1: server.sha1 } };
+}
+
+/** The jar of a vanilla server; "latest" is the newest release. */
+export const resolveVanillaServerUrl = (version: string, signal?: AbortSignal): Promise<JarSource> =>
+  findVendorJar(
+    version,
+    (id) => `Version ${id} not found in manifest`,
+    `No server download URL for version ${version}`,
+    signal,
+  );
+
+const newest = (builds: readonly PaperBuild[]): PaperBuild | undefined =>
+  builds.reduce<PaperBuild | undefined>(
+    (best, build) => (best && best.id >= build.id ? best : build),
+    undefined,
+  );
+
+/** The build asked for, or else the newest: of all when it does not exist, of the stable ones when none was named. */
+function chooseBuild(builds: readonly PaperBuild[], wanted: number | undefined): PaperBuild | undefined {
+  if (wanted !== undefined) return builds.find(({ id }) => id === wanted) ?? newest(builds);
+  return newest(builds.filter(({ channel }) => channel === 'STABLE')) ?? newest(builds);
+}
+
+export async function resolvePaperBuild(
+  version: string,
+  build?: number | null,
+  signal?: AbortSignal,
+): Promise<JarSource & { readonly build: number; readonly version: string }> {
+  const url = `${services().paper}/projects/paper/versions/${encodeURIComponent(version)}/builds`;
+  const builds = await fetchJson(url, (status) => `Paper API ${status}: ${url}`, signal);
+  const chosen = Array.isArray(builds) ? chooseBuild(builds as PaperBuild[], build ?? undefined) : undefined;
+  if (!chosen) throw new Error(`No Paper builds found for Minecraft ${version}`);
+  const [jar] = Object.values(chosen.downloads ?? {});
+  if (!jar?.url) throw new Error(`No download URL for Paper ${version} build ${chosen.id}`);
+  return { downloadUrl: jar.url, digests: { sha256: jar.checksums?.sha256 }, build: chosen.id, version };
+}

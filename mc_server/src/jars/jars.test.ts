@@ -1,0 +1,194 @@
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { StandIn } from '../../../sandbox/frame';
+import { GeneratedFile } from '../../../sandbox/generated-file';
+import { serverJar } from '../../../sandbox/stand-ins/server-jar';
+import {
+  downloadFileStreaming,
+  downloadServerJar,
+  downloadToFolder,
+  downloadWithProgress,
+  resolvePaperBuild,
+  resolveVanillaServerUrl,
+  updateServerJar,
+} from '.';
+import { setStage } from './testing/stage';
+
+const stage = setStage();
+beforeEach(() => {
+  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+});
+
+const inFolder = () => readdirSync(stage.serverDir).sort();
+const jarInPlace = () => readFileSync(join(stage.serverDir, 'server.jar'));
+
+describe('a vanilla version', () => {
+  test('leads to its jar and digest, and "latest" is the newest release', async () => {
+    const { downloadUrl, digests } = await resolveVanillaServerUrl('latest');
+    expect(downloadUrl).toBe((await resolveVanillaServerUrl('1.21.11')).downloadUrl);
+    const sha1 = createHash('sha1')
+      .update(await serverJar('vanilla 1.21.11'))
+      .digest('hex');
+    expect(digests).toEqual({ sha1 });
+  });
+
+  test.each([
+    ['1.99', undefined, 'Version 1.99 not found in manifest'],
+    ['1.0', undefined, 'No server download URL for version 1.0'],
+    ['1.21', 'GET /mc/game/version_manifest_v2.json', 'Manifest 503'],
+    ['1.21', 'GET /v1/packages/:id.json', 'Version details 503'],
+  ])('%s fails readably (%s refused)', async (version, route, message) => {
+    if (route) stage.minecraft.behave({ refuse: 503, route });
+    await expect(resolveVanillaServerUrl(version)).rejects.toThrow(message);
+  });
+});
+
+describe('a Paper build', () => {
+  test.each([
+    ['the one asked for', '1.21.4', 230, 230],
+    ['the newest when that one does not exist', '1.21.10', 999, 130],
+    ['the newest stable one when none was named', '1.21.10', undefined, 129],
+    ['the newest while none is stable', '1.21.11', null, 17],
+  ])('is %s', async (_, version, wanted, build) => {
+    const found = await resolvePaperBuild(version, wanted);
+    expect(found).toMatchObject({ build, version, digests: { sha256: expect.stringMatching(/^\w{64}$/) } });
+    expect(found.downloadUrl).toContain(`paper-${version}-${build}.jar`);
+  });
+
+  test('of an unknown version does not exist', async () => {
+    await expect(resolvePaperBuild('1.99')).rejects.toThrow(
+      /^Paper API 404: http.*\/versions\/1\.99\/builds$/,
+    );
+  });
+});
+
+describe('an update', () => {
+  test('puts the jar in the place of the old one, and fetches none that is there already', async () => {
+    writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
+    const update = { serverType: 'paper', version: '1.12.2', paperBuild: 1619 };
+    expect(await updateServerJar(update)).toEqual({ updated: true, version: '1.12.2', build: 1619 });
+    expect(jarInPlace().equals(await serverJar('paper-1.12.2-1619.jar'))).toBe(true);
+    const patched = readFileSync(join(stage.serverDir, 'cache/mojang_1.12.jar'));
+    expect(patched.equals(await serverJar('vanilla 1.12.2'))).toBe(true);
+    expect(inFolder()).toEqual(['cache', 'server.jar']);
+
+    await updateServerJar(update);
+    expect(stage.paper.requests.filter(({ path }) => path.endsWith('.jar'))).toHaveLength(1);
+  });
+
+  test('without the jar that old versions of Paper patch says so', async () => {
+    stage.minecraft.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
+    await expect(updateServerJar({ serverType: 'paper', version: '1.8.8' })).rejects.toThrow(
+      'Failed to prepare Paperclip cache for Minecraft 1.8.8: Minecraft server download HTTP 404',
+    );
+  });
+});
+
+describe('a download', () => {
+  const file = new GeneratedFile(1_500_000);
+  const files = new StandIn('files', {
+    'GET /file.jar': { body: file },
+    'GET /unmeasured.jar': { body: file, withoutLength: true },
+    'GET /empty.jar': { body: '' },
+  });
+  const stages: string[] = [];
+  const onStage = (text: string) => stages.push(text);
+  const jar = (name: string, sha1 = file.digest('sha1')) => ({
+    downloadUrl: `${files.url}/${name}`,
+    digests: { sha1 },
+    serverType: 'paper',
+    version: '1.21',
+    build: 7,
+  });
+  beforeEach(async () => {
+    stages.length = 0;
+    files.behave();
+    files.requests.length = 0;
+    await files.start();
+  });
+  afterEach(() => files.stop());
+
+  test('tells how far it is in percents', async () => {
+    files.behave({ bytesPerSecond: 4_000_000 });
+    await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
+    expect(jarInPlace().equals(Buffer.concat([...file.read()]))).toBe(true);
+    expect(stages[0]).toBe('Downloading server');
+    expect(stages.at(-1)).toBe('Downloading server 100%');
+    expect(stages.length).toBeGreaterThan(3);
+    expect(stages.slice(1)).toEqual([...new Set(stages.slice(1))]);
+  });
+
+  test('tells megabytes while nobody says how long it is', async () => {
+    await downloadServerJar(jar('unmeasured.jar'), stage.serverDir, onStage);
+    expect(stages[1]).toMatch(/^Downloading server \(0\.\d MB\)$/);
+    expect(stages.at(-1)).toBe('Downloading server (1.4 MB)');
+  });
+
+  test('that breaks off twice succeeds at the third attempt, after one second and two more', async () => {
+    files.behave({ cutAfter: 700_000, times: 2 });
+    const begin = performance.now();
+    await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
+    expect(performance.now() - begin).toBeGreaterThan(2950);
+    expect(inFolder()).toEqual(['server.jar']);
+  });
+
+  test('that stays cut short or wrong is given up after three attempts, and the old jar stays', async () => {
+    writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
+    stage.minecraft.behave({ cutAfter: 1000, route: 'GET /v1/objects/:id/server.jar' });
+    const elsewhere = join(stage.folder, 'Another server');
+    await Promise.all([
+      expect(updateServerJar({ serverType: 'vanilla', version: '1.21' })).rejects.toThrow(
+        'Download failed after 3 attempts: The connection broke off',
+      ),
+      expect(downloadServerJar(jar('file.jar', 'ab12'), elsewhere, onStage)).rejects.toThrow(
+        /^Failed to download paper-1\.21-7 after 3 attempts: The file's sha1 is \w+ instead of ab12$/,
+      ),
+    ]);
+    expect(files.requests).toHaveLength(3);
+    expect(readdirSync(elsewhere)).toEqual([]);
+    expect(inFolder()).toEqual(['server.jar']);
+    expect(jarInPlace().toString()).toBe('old');
+  });
+
+  test('ends at once when the work is cancelled, and leaves nothing', async () => {
+    files.behave({ bytesPerSecond: 100_000 });
+    const work = new AbortController();
+    const download = downloadServerJar(jar('file.jar'), stage.serverDir, onStage, work.signal);
+    await vi.waitFor(() => expect(inFolder()).toHaveLength(1));
+    work.abort();
+    await expect(download).rejects.toThrow(/^Aborted$/);
+    expect(inFolder()).toEqual([]);
+  });
+
+  test('into a folder takes the bare file name, and the older file stays until the new one is whole', async () => {
+    writeFileSync(join(stage.serverDir, 'mod.jar'), 'old');
+    const fetchMod = (name: string, as = 'some/../../mod.jar') =>
+      downloadToFolder(`${files.url}/${name}`, as, stage.serverDir, onStage);
+    await expect(fetchMod('missing.jar')).rejects.toThrow('HTTP 404 downloading mod.jar');
+    await expect(fetchMod('empty.jar')).rejects.toThrow('Empty response body downloading mod.jar');
+    await expect(fetchMod('file.jar', '..')).rejects.toThrow('".." is not a file name');
+    expect(readFileSync(join(stage.serverDir, 'mod.jar'), 'utf8')).toBe('old');
+
+    stages.length = 0;
+    const path = await fetchMod('file.jar');
+    expect(path).toBe(join(stage.serverDir, 'mod.jar'));
+    expect(readFileSync(path)).toHaveLength(file.size);
+    expect(stages).toContain('Downloading mod.jar 100%');
+    expect([stages[0], stages.at(-1)]).toEqual(['Downloading: mod.jar', 'Downloaded: mod.jar']);
+  });
+
+  test('of an installer and of a pack file fail in their own words', async () => {
+    const target = join(stage.serverDir, 'file');
+    await expect(
+      downloadWithProgress(`${files.url}/none`, target, 'Quilt installer', onStage),
+    ).rejects.toThrow(/^404$/);
+    expect(stages).toEqual(['Downloading Quilt installer 0%']);
+    files.requests.length = 0;
+    await expect(downloadFileStreaming(`${files.url}/none?key=secret`, target)).rejects.toThrow(
+      `Failed to download ${files.url}/none: 404 Not Found`,
+    );
+    expect(files.requests).toHaveLength(1);
+  });
+});

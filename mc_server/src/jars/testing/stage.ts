@@ -1,0 +1,67 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative } from 'node:path';
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import { writeServicesFile } from '../../../../sandbox/services-file';
+import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
+import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
+import { paper } from '../../../../sandbox/stand-ins/paper';
+import { configure } from '../../configuration';
+
+/** Every file below a folder with its content. */
+export function tree(folder: string): Record<string, string> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+  const paths = files.map((file) => join(file.parentPath, file.name)).sort();
+  return Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path, 'utf8')]));
+}
+
+/** Writes files, by their paths in a folder, and answers that folder. */
+export function put(folder: string, files: Record<string, string>): string {
+  for (const [name, content] of Object.entries(files)) {
+    const path = join(folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+  }
+  return folder;
+}
+
+/** What a test file about preparations stands on: the catalogues on loopback, and an empty folder for each test. */
+export function setStage() {
+  const root = mkdtempSync(join(tmpdir(), 'prepare-test-'));
+  const standIns = { connectivity: connectivity(), minecraft: minecraft(), paper: paper() };
+  const stage = { ...standIns, folder: '', serverDir: '' };
+  let tests = 0;
+
+  beforeAll(async () => {
+    await Promise.all(Object.values(standIns).map((standIn) => standIn.start()));
+    const file = join(root, 'services.json');
+    writeServicesFile(Object.values(standIns), file);
+    vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+    vi.spyOn(console, 'log').mockImplementation(() => {});
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+  });
+  beforeEach(() => {
+    stage.folder = join(root, String(++tests));
+    stage.serverDir = join(stage.folder, 'My server');
+    mkdirSync(stage.serverDir, { recursive: true });
+    configure({
+      serverDir: stage.serverDir,
+      authToken: '',
+      port: 0,
+      host: '127.0.0.1',
+      dataDir: join(stage.folder, 'data'),
+      javaPath: 'java',
+    });
+    for (const standIn of Object.values(standIns)) {
+      standIn.behave();
+      standIn.requests.length = 0;
+    }
+  });
+  afterAll(async () => {
+    await Promise.all(Object.values(standIns).map((standIn) => standIn.stop()));
+    rmSync(root, { recursive: true, force: true });
+  });
+  return stage;
+}

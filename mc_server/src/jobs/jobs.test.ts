@@ -1,0 +1,150 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { setStage } from '../jars/testing/stage';
+import { TestService } from '../testing/service';
+import { roadOf } from './prepareServer';
+
+const stage = setStage();
+const services: TestService[] = [];
+afterEach(async () => {
+  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+});
+
+async function open(): Promise<TestService> {
+  const service = await TestService.start(stage.serverDir);
+  services.push(service);
+  return service;
+}
+
+const inFolder = () => readdirSync(stage.serverDir).sort();
+
+async function post(service: TestService, request: object, kind = 'create'): Promise<string> {
+  const { status, body } = await service.post(`/${kind}`, request);
+  expect(status).toBe(202);
+  return body.jobId;
+}
+
+/** Opens the stream of a job and reads it to its end. */
+async function follow(service: TestService, jobId: string, kind = 'create', signal?: AbortSignal) {
+  const { headers, url } = service;
+  const answer = await fetch(`${url}/${kind}/${jobId}/stream`, { headers, signal });
+  expect([answer.status, answer.headers.get('content-type')]).toEqual([200, 'text/event-stream']);
+  const events = (await answer.text()).split('\n\n');
+  expect(events.pop()).toBe('');
+  return events.map((event) => JSON.parse(event.replace(/^data: /, '')));
+}
+
+/** The stages without the progress of downloads, which depends on the connection. */
+const stagesOf = (events: readonly { stage?: string }[]) =>
+  events.flatMap(({ stage: text }) => (text && !/(%|MB\))$/.test(text) ? [text] : []));
+
+test('a created server starts, and its files are left alone while it runs', async () => {
+  const service = await open();
+  const jobId = await post(service, { serverType: 'Paper', minecraftVersion: '1.21.4', port: 0 });
+  expect(jobId).toMatch(/^create-\d+-[a-z0-9]{1,6}$/);
+  const events = await follow(service, jobId);
+  expect(stagesOf(events)).toEqual([
+    'Starting server preparation',
+    'Creating directories',
+    'Downloading server',
+    'Preparation complete',
+  ]);
+  expect(events.slice(-3)).toEqual([
+    { stage: 'Downloading server 100%' },
+    { stage: 'Preparation complete' },
+    { done: true },
+  ]);
+  expect(inFolder()).toEqual(expect.arrayContaining(['eula.txt', 'server.jar', 'server.properties']));
+
+  const watch = await service.watch();
+  expect((await service.post('/start', { ramMB: 512, allowUnprotectedJava: true })).status).toBe(200);
+  await watch.until(/Done/);
+  const jar = readFileSync(join(stage.serverDir, 'server.jar'));
+  const refused = await follow(service, await post(service, { serverType: 'vanilla' }));
+  expect(refused).toEqual([
+    { stage: 'Starting server preparation' },
+    { error: 'Cannot update while server is running' },
+  ]);
+  expect(readFileSync(join(stage.serverDir, 'server.jar')).equals(jar)).toBe(true);
+});
+
+test('a job is replayed to every reader until one has heard its end', async () => {
+  const service = await open();
+  stage.minecraft.behave({ delayMs: 300 });
+  const jobId = await post(service, { serverType: 'vanilla' }, 'prepare');
+  expect(jobId).toMatch(/^job-/);
+  const impatient = new AbortController();
+  setTimeout(() => impatient.abort(), 100);
+  await expect(follow(service, jobId, 'create', impatient.signal)).rejects.toThrow();
+
+  const [one, other] = await Promise.all([
+    follow(service, jobId, 'create'),
+    follow(service, jobId, 'prepare'),
+  ]);
+  expect(one).toEqual(other);
+  expect(stagesOf(one)).toEqual(['Creating directories', 'Downloading server']);
+  expect(one.at(-1)).toEqual({ done: true });
+  const gone = { status: 404, body: { error: 'Job not found' } };
+  expect(await service.get(`/prepare/${jobId}/status`)).toEqual(gone);
+  expect(await service.get(`/create/${jobId}/stream`)).toEqual(gone);
+});
+
+test('jobs for one folder follow one another', async () => {
+  const service = await open();
+  stage.minecraft.behave({ delayMs: 200 });
+  const first = await post(service, { serverType: 'vanilla', minecraftVersion: '1.21' });
+  const second = await post(service, { serverType: 'paper' });
+  await sleep(300);
+  expect((await service.get(`/prepare/${second}/status`)).body).toEqual({
+    done: false,
+    error: null,
+    events: ['Starting server preparation'],
+  });
+  expect((await follow(service, first)).at(-1)).toEqual({ done: true });
+  expect((await follow(service, second)).at(-1)).toEqual({
+    error: 'Minecraft version is required for Paper server',
+  });
+});
+
+test.each([
+  [{ serverType: 'Spigot' }, 'Unknown server type: Spigot'],
+  [{}, 'Unknown server type: undefined'],
+  [{ serverType: 'vanilla', minecraftVersion: '1.99' }, 'Version 1.99 not found in manifest'],
+])('a job for %j ends in a failure that says why', async (request, error) => {
+  const service = await open();
+  expect((await follow(service, await post(service, request))).at(-1)).toEqual({ error });
+});
+
+describe('a service that ends in the middle of a download', () => {
+  test.each(['SIGTERM', 'SIGKILL'] as const)(
+    'by %s leaves a folder that the next job can fill',
+    async (signal) => {
+      const service = await open();
+      stage.minecraft.behave({ bytesPerSecond: 2000, route: 'GET /v1/objects/:id/server.jar' });
+      await post(service, { serverType: 'vanilla' });
+      await vi.waitFor(() => expect(inFolder().join()).toContain('server.jar.partial'), 5000);
+      const begin = performance.now();
+      await service.end(signal);
+      expect(performance.now() - begin).toBeLessThan(1000);
+      if (signal === 'SIGTERM') expect(inFolder()).toEqual([]);
+
+      stage.minecraft.behave();
+      const next = await open();
+      expect((await follow(next, await post(next, { serverType: 'vanilla' }))).at(-1)).toEqual({
+        done: true,
+      });
+      expect(inFolder()).toEqual(['eula.txt', 'server.jar', 'server.properties']);
+    },
+  );
+});
+
+test.each([
+  [{ serverType: 'Forge', modpackVersionId: 12 }, true],
+  [{ serverType: 'forge', modpackVersionId: ' ' }, false],
+  [{ serverType: 'paper', modpackPath: '/pack.zip' }, false],
+  [{ serverType: 'MRPACK' }, true],
+])('%j asks for a modpack: %s', (request, isModpack) => {
+  expect(roadOf(request).useMrpackPipeline).toBe(isModpack);
+});

@@ -1,0 +1,109 @@
+import { EventEmitter, once } from 'node:events';
+import { abortableSleep, throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { beginJob } from '../activity';
+import { isServerRunning, serializeLifecycle } from '../game';
+import { logDebug, logError } from '../log';
+import type { PrepareRequest } from '../newServer';
+import { prepareServer } from './prepareServer';
+
+/** A stage that was reached, or how the job ended. */
+export type JobEvent = { readonly stage: string } | { readonly done: true } | { readonly error: string };
+
+/** One filling of the server folder, as those see it who follow it. */
+export class PrepareJob {
+  readonly events: string[] = [];
+  done = false;
+  error: string | undefined;
+  readonly #news = new EventEmitter().setMaxListeners(0);
+
+  tell(stage: string): void {
+    this.events.push(stage);
+    this.#news.emit('news');
+  }
+
+  finish(error?: string): void {
+    this.error = error;
+    this.done = true;
+    this.#news.emit('news');
+  }
+
+  /** Everything from the first stage to the end, as it happens. */
+  async *follow(): AsyncGenerator<JobEvent> {
+    for (let next = 0; ; next++) {
+      while (next === this.events.length && !this.done) await once(this.#news, 'news');
+      const stage = this.events[next];
+      if (stage === undefined) break;
+      yield { stage };
+    }
+    yield this.error === undefined ? { done: true } : { error: this.error };
+  }
+}
+
+/** How long the end of a job waits for somebody to hear it. */
+const KEPT_MS = 60 * 60 * 1000;
+/** How long stopped work may take to remove what is half done. */
+const TIDY_MS = 2000;
+
+export class PrepareJobs {
+  readonly #jobs = new Map<string, PrepareJob>();
+  readonly #running = new Set<Promise<void>>();
+  readonly #ending = new AbortController();
+
+  find(jobId: string): PrepareJob | undefined {
+    return this.#jobs.get(jobId);
+  }
+
+  forget(jobId: string): void {
+    this.#jobs.delete(jobId);
+  }
+
+  /** Begins a job and answers its id at once. A creation tells its beginning and its success as stages too. */
+  start(kind: 'prepare' | 'create', request: PrepareRequest): string {
+    const name = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+    const jobId = `${kind === 'create' ? 'create' : 'job'}-${name}`;
+    const job = new PrepareJob();
+    this.#jobs.set(jobId, job);
+    logDebug(`[${kind}] job started jobId=${jobId} serverType=${request.serverType ?? 'unknown'}`);
+
+    const work = async () => {
+      if (kind === 'create') job.tell('Starting server preparation');
+      await this.#fillFolder(request, job);
+      if (kind === 'create') job.tell('Preparation complete');
+    };
+    const endJob = beginJob();
+    const run = work()
+      .then(
+        () => {
+          job.finish();
+          logDebug(`[${kind}] job finished ok jobId=${jobId}`);
+        },
+        (error) => {
+          job.finish(messageOf(error));
+          logError(`[${kind}] job failed jobId=${jobId} error=${messageOf(error)}`);
+        },
+      )
+      .finally(() => {
+        endJob();
+        this.#running.delete(run);
+        setTimeout(() => this.forget(jobId), KEPT_MS).unref();
+      });
+    this.#running.add(run);
+    return jobId;
+  }
+
+  /** One job at a time, and none beside a start or a running game, whose files it would replace. */
+  #fillFolder(request: PrepareRequest, job: PrepareJob): Promise<void> {
+    return serializeLifecycle(async () => {
+      throwIfAborted(this.#ending.signal);
+      if (isServerRunning()) throw new Error('Cannot update while server is running');
+      await prepareServer(request, (stage) => job.tell(stage), this.#ending.signal);
+    });
+  }
+
+  /** Stops all work at once, for good. */
+  async end(): Promise<void> {
+    this.#ending.abort();
+    await Promise.race([Promise.all(this.#running), abortableSleep(TIDY_MS)]);
+  }
+}

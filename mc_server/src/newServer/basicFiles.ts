@@ -1,0 +1,36 @@
+import { join } from 'node:path';
+import { replaceFile } from '#node/safe-file';
+import { services } from '#node/services';
+import { serializeServerProperties } from '#shared/rules/server-properties';
+import { writeEulaFile } from '../game';
+import type { PrepareRequest } from './preparation';
+import { safeWorldFolderName } from './worlds';
+
+/** What a new Java server starts with. The game adds the rest at its first start. */
+export function defaultServerProperties(
+  { port, worldSeed, worldName, worldType }: PrepareRequest,
+  webDomain: string,
+): string {
+  return serializeServerProperties({
+    'server-port': port ?? 25565,
+    ...(worldSeed && { 'level-seed': worldSeed }),
+    'level-name': safeWorldFolderName(worldName),
+    'level-type': worldType || 'default',
+    difficulty: 'normal',
+    'spawn-protection': 0,
+    'view-distance': 7,
+    'simulation-distance': 7,
+    motd: `Hosted using ${webDomain} :)`,
+    'white-list': false,
+    'enforce-whitelist': false,
+  });
+}
+
+/** The properties, unless the request has its own, and the accepted licence. */
+export async function writeBasicFiles(serverDir: string, request: PrepareRequest): Promise<void> {
+  if (request.skipServerProperties !== true) {
+    const text = defaultServerProperties(request, services().webDomain);
+    await replaceFile(join(serverDir, 'server.properties'), text);
+  }
+  await writeEulaFile(serverDir);
+}

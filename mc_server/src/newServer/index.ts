@@ -1,0 +1,10 @@
+export { writeBasicFiles } from './basicFiles';
+export {
+  buildPreparePluginRows,
+  FIXED_GEYSER_PLUGIN_ROWS,
+  isGeyserPlugin,
+  normalizeGeyserPluginSelection,
+} from './plugins';
+export type { CurseForgeMod, ModrinthMod, PluginRow, Preparation, PrepareRequest } from './preparation';
+export { preparePaper, prepareVanilla } from './servers';
+export { beginServerFolder, playerDataFiles, resetWorldFolder, safeWorldFolderName } from './worlds';

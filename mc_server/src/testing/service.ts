@@ -1,0 +1,155 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BuildOptions } from 'esbuild';
+import { WebSocket } from 'ws';
+import type { ConsoleLineEvent, ServerStatusEvent } from '../console';
+
+const TOKEN = 'a token for tests';
+
+let program: Promise<string> | undefined;
+
+/** Builds the service as it stands, once for each test file, so that no other one is disturbed. */
+async function build(): Promise<string> {
+  const { build: bundle } = await import('esbuild');
+  const scripts = new URL('../../../scripts/build.mjs', import.meta.url).href;
+  const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
+  const outdir = mkdtempSync(join(tmpdir(), 'mc-server-build-'));
+  process.once('exit', () => rmSync(outdir, { recursive: true, force: true }));
+  const entryPoints = { mc_server: 'mc_server/src/index.ts' };
+  await bundle({ ...nodeBuild, entryPoints, outdir, splitting: true, outExtension: { '.js': '.mjs' } });
+  return join(outdir, 'mc_server.mjs');
+}
+
+export interface Answer {
+  readonly status: number;
+  // biome-ignore lint/suspicious/noExplicitAny: tests compare it with what they expect
+  readonly body: any;
+}
+
+type ConsoleMessage = ConsoleLineEvent | ServerStatusEvent;
+
+/** Follows the console from the moment it is opened. */
+export class ConsoleWatch {
+  readonly messages: ConsoleMessage[] = [];
+
+  #waiting: (() => void)[] = [];
+
+  private constructor(readonly socket: WebSocket) {
+    const wake = () => {
+      for (const resume of this.#waiting.splice(0)) resume();
+    };
+    socket.on('message', (data) => {
+      this.messages.push(JSON.parse(String(data)));
+      wake();
+    });
+    socket.on('close', wake);
+  }
+
+  static async open(url: string, headers: Readonly<Record<string, string>>): Promise<ConsoleWatch> {
+    const watch = new ConsoleWatch(new WebSocket(url, { headers }));
+    await once(watch.socket, 'open');
+    return watch;
+  }
+
+  get lines(): string[] {
+    return this.messages.flatMap((message) => (message.type === 'console' ? [message.line] : []));
+  }
+
+  get statuses(): string[] {
+    return this.messages.flatMap((message) => (message.type === 'server_status' ? [message.status] : []));
+  }
+
+  /** Answers when another message has come, or the console has ended. */
+  change(): Promise<void> {
+    return new Promise((resolve) => this.#waiting.push(resolve));
+  }
+
+  /** Answers the first line, or status, that fits: one that was there already counts. */
+  async until(wanted: RegExp | ServerStatusEvent['status']): Promise<ConsoleMessage> {
+    const fits = (message: ConsoleMessage) =>
+      message.type === 'console'
+        ? wanted instanceof RegExp && wanted.test(message.line)
+        : message.status === wanted;
+    for (let seen = 0; ; ) {
+      for (; seen < this.messages.length; seen++) {
+        const message = this.messages[seen];
+        if (message && fits(message)) return message;
+      }
+      if (this.socket.readyState !== WebSocket.OPEN) throw new Error(`The console ended before ${wanted}`);
+      await this.change();
+    }
+  }
+
+  close(): void {
+    this.socket.close();
+  }
+}
+
+/** A running control service. */
+export class TestService {
+  output = '';
+
+  private constructor(
+    readonly process: ChildProcess,
+    public url = '',
+  ) {
+    const take = (chunk: Buffer) => {
+      this.output += chunk;
+    };
+    process.stdout?.on('data', take);
+    process.stderr?.on('data', take);
+  }
+
+  /** Further variables and switches may change or add to what a service usually gets. */
+  static async start(
+    folder: string,
+    { env = {}, args = [] }: { readonly env?: NodeJS.ProcessEnv; readonly args?: readonly string[] } = {},
+  ): Promise<TestService> {
+    program ??= build();
+    // The first switch of a name counts.
+    const child = spawn(process.execPath, [await program, ...args, '--dir', folder], {
+      env: { ...process.env, MC_SERVER_TOKEN: TOKEN, MC_SERVER_DATA_DIR: `${folder}-data`, ...env },
+    });
+    const service = new TestService(child);
+    while (!/"ready":true,"port":\d+/.test(service.output)) {
+      if (child.exitCode !== null) throw new Error(`The service ended: ${service.output}`);
+      await Promise.race([once(child.stdout, 'data'), once(child, 'close')]);
+    }
+    service.url = `http://127.0.0.1:${/"port":(\d+)/.exec(service.output)?.[1]}`;
+    return service;
+  }
+
+  get headers(): Readonly<Record<string, string>> {
+    return { authorization: `Bearer ${TOKEN}` };
+  }
+
+  async request(method: string, path: string, body?: unknown): Promise<Answer> {
+    const answer = await fetch(this.url + path, {
+      method,
+      headers: { ...this.headers, ...(method !== 'GET' && { 'content-type': 'application/json' }) },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    return { status: answer.status, body: await answer.json() };
+  }
+
+  get = (path: string) => this.request('GET', path);
+  post = (path: string, body?: unknown) => this.request('POST', path, body);
+
+  /** What the buffer holds comes first, as for everybody. */
+  watch(): Promise<ConsoleWatch> {
+    return ConsoleWatch.open(`${this.url.replace('http', 'ws')}/console/stream`, this.headers);
+  }
+
+  /** Ends the service, which lets its game save first unless it is killed. Answers its exit code. */
+  async end(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    const { process } = this;
+    if (process.exitCode === null && process.signalCode === null) {
+      process.kill(signal);
+      await once(process, 'exit');
+    }
+    return process.exitCode;
+  }
+}

@@ -1,0 +1,521 @@
+import java.io.BufferedReader;
+import java.io.ByteArrayOutputStream;
+import java.io.DataInputStream;
+import java.io.DataOutputStream;
+import java.io.File;
+import java.io.FileInputStream;
+import java.io.FileOutputStream;
+import java.io.IOException;
+import java.io.InputStream;
+import java.io.InputStreamReader;
+import java.io.OutputStream;
+import java.io.RandomAccessFile;
+import java.net.DatagramPacket;
+import java.net.DatagramSocket;
+import java.net.InetSocketAddress;
+import java.net.ServerSocket;
+import java.net.Socket;
+import java.nio.channels.OverlappingFileLockException;
+import java.nio.charset.StandardCharsets;
+import java.nio.file.Files;
+import java.text.SimpleDateFormat;
+import java.util.ArrayList;
+import java.util.Date;
+import java.util.List;
+import java.util.Map;
+import java.util.Properties;
+import java.util.TreeMap;
+import java.util.UUID;
+import java.util.regex.Matcher;
+import java.util.regex.Pattern;
+import java.util.zip.GZIPOutputStream;
+
+/**
+ * A stand-in for the game server: it has the console, files, port and manners of a real one, and no world to play in.
+ * `stand-in.properties` in its folder makes it slow or unwilling; index.ts beside this file knows the settings.
+ *
+ * Besides the game's own commands it knows "join NAME", "leave NAME", "burst COUNT" (as many lines at once),
+ * "write HEX" (those bytes as they are) and "exit CODE" (ends at once, as in a crash).
+ */
+public final class Game {
+  static final String VERSION = "1.21.1";
+
+  final boolean isBedrock;
+  final Properties manners = load("stand-in.properties");
+  final Properties properties = load("server.properties");
+  final Map<String, String> players = new TreeMap<>();
+  final Map<String, String> whitelist = new TreeMap<>();
+  final File world;
+  final OutputStream log;
+  boolean saves = true;
+  int port;
+
+  Game(boolean isBedrock) throws IOException {
+    this.isBedrock = isBedrock;
+    String name = properties.getProperty("level-name", isBedrock ? "Bedrock level" : "world");
+    world = new File(isBedrock ? new File("worlds") : new File("."), name);
+    log = isBedrock ? new ByteArrayOutputStream() : openLog();
+  }
+
+  public static void main(String[] arguments) throws Exception {
+    new Game(arguments.length > 0 && arguments[0].equals("bedrock")).run();
+  }
+
+  static Properties load(String name) {
+    Properties loaded = new Properties();
+    try (InputStream in = new FileInputStream(name)) {
+      loaded.load(new InputStreamReader(in, StandardCharsets.UTF_8));
+    } catch (IOException missing) {
+      // Then everything is as usual.
+    }
+    return loaded;
+  }
+
+  /** The log of the run before is packed away under its day. */
+  static OutputStream openLog() throws IOException {
+    File folder = new File("logs");
+    File latest = new File(folder, "latest.log");
+    folder.mkdirs();
+    if (latest.exists()) {
+      String day = new SimpleDateFormat("yyyy-MM-dd").format(new Date(latest.lastModified()));
+      int number = 1;
+      while (new File(folder, day + "-" + number + ".log.gz").exists()) number++;
+      File packed = new File(folder, day + "-" + number + ".log.gz");
+      try (OutputStream out = new GZIPOutputStream(new FileOutputStream(packed))) {
+        Files.copy(latest.toPath(), out);
+      }
+    }
+    return new FileOutputStream(latest);
+  }
+
+  void run() throws Exception {
+    String crash = manners.getProperty("crash");
+    if (crash != null) {
+      System.err.println(crash);
+      System.exit(1);
+    }
+    BufferedReader console = new BufferedReader(new InputStreamReader(System.in, StandardCharsets.UTF_8));
+    ask(console);
+    if (isBedrock) startBedrock();
+    else if (!startJava()) return;
+    Runtime.getRuntime().addShutdownHook(new Thread(this::end, "Server Shutdown Thread"));
+    for (String line; (line = console.readLine()) != null; ) {
+      if (line.equals("stop")) {
+        if (manners.getProperty("ignores") != null) continue;
+        if (isBedrock) say("Server stop requested.");
+        else say("Stopping the server");
+        System.exit(0);
+      }
+      obey(line.trim());
+    }
+    Thread.sleep(Long.MAX_VALUE); // a closed console does not end the game
+  }
+
+  /** Some loaders and scripts ask something before they go on. */
+  void ask(BufferedReader console) throws IOException {
+    String question = manners.getProperty("asks");
+    if (question == null) return;
+    write(question.getBytes(StandardCharsets.UTF_8));
+    String answer = console.readLine();
+    System.out.println("\nAnswered \"" + answer + "\"");
+  }
+
+  boolean startJava() throws Exception {
+    long begin = System.currentTimeMillis();
+    System.out.println("Starting net.minecraft.server.Main");
+    say("Starting minecraft server version " + VERSION);
+    say("Loading properties");
+    if (!load("eula.txt").getProperty("eula", "").equals("true")) {
+      say("WARN", "Failed to load eula.txt");
+      say("You need to agree to the EULA in order to run the server. Go to eula.txt for more info.");
+      return false;
+    }
+    readWhitelist();
+    say("Default game type: SURVIVAL");
+    world.mkdirs();
+    lockWorld();
+    ServerSocket socket = new ServerSocket();
+    try {
+      socket.bind(new InetSocketAddress(Integer.parseInt(properties.getProperty("server-port", "25565"))));
+    } catch (IOException taken) {
+      say("WARN", "**** FAILED TO BIND TO PORT!");
+      say("WARN", "The exception was: java.net.BindException: Address already in use: bind");
+      say("WARN", "Perhaps a server is already running on that port?");
+      return false;
+    }
+    port = socket.getLocalPort();
+    say("Starting Minecraft server on *:" + port);
+    say("Preparing level \"" + world.getName() + "\"");
+    say("Preparing start region for dimension minecraft:overworld");
+    load();
+    say("Preparing spawn area: 100%");
+    serve(() -> {
+      Socket client = socket.accept();
+      serve(() -> answerPing(client));
+    });
+    say(String.format("Done (%.3fs)! For help, type \"help\"", (System.currentTimeMillis() - begin) / 1000.0));
+    return true;
+  }
+
+  void startBedrock() throws Exception {
+    System.out.println("NO LOG FILE! - setting up server logging...");
+    say("Starting Server");
+    say("Version: " + VERSION + ".07");
+    say("Level Name: " + world.getName());
+    say("Game mode: 0 Survival");
+    say("Difficulty: 1 EASY");
+    say("Opening level 'worlds/" + world.getName() + "/db'");
+    new File(world, "db").mkdirs();
+    load();
+    int wanted = Integer.parseInt(properties.getProperty("server-port", "19132"));
+    DatagramSocket socket = new DatagramSocket(wanted);
+    port = socket.getLocalPort();
+    say("IPv4 supported, port: " + port + ": Used for gameplay and LAN discovery");
+    serve(() -> answerUnconnectedPing(socket));
+    say("Server started.");
+  }
+
+  void load() throws InterruptedException {
+    Thread.sleep(Long.parseLong(manners.getProperty("startMs", "0")));
+  }
+
+  /** Two games in one world would destroy it; the second one ends here. */
+  void lockWorld() throws IOException {
+    RandomAccessFile file = new RandomAccessFile(new File(world, "session.lock"), "rw");
+    file.write("\u2603".getBytes(StandardCharsets.UTF_8));
+    boolean isFree;
+    try {
+      isFree = file.getChannel().tryLock() != null;
+    } catch (OverlappingFileLockException ours) {
+      isFree = false;
+    }
+    if (isFree) return;
+    say("ERROR", "Failed to start the minecraft server");
+    System.err.println(
+        "net.minecraft.util.DirectoryLock$LockException: " + world.getAbsolutePath()
+            + "/session.lock: already locked (possibly by other Minecraft instance?)");
+    System.exit(1);
+  }
+
+  /** Runs on "stop" and on a signal: nothing is lost while it gets the time it needs. */
+  void end() {
+    try {
+      if ("everything".equals(manners.getProperty("ignores"))) Thread.sleep(Long.MAX_VALUE);
+      say(isBedrock ? "Stopping server..." : "Stopping server");
+      if (!isBedrock) say("Saving worlds");
+      long until = System.currentTimeMillis() + Long.parseLong(manners.getProperty("saveMs", "0"));
+      for (int part = 1; System.currentTimeMillis() < until; part++) {
+        say("Saving chunks, part " + part);
+        Thread.sleep(Math.min(200, Math.max(1, until - System.currentTimeMillis())));
+      }
+      save();
+      if (isBedrock) System.out.println("Quit correctly");
+      else say("ThreadedAnvilChunkStorage: All dimensions are saved");
+    } catch (IOException | InterruptedException error) {
+      error.printStackTrace();
+    }
+  }
+
+  synchronized void save() throws IOException {
+    if (isBedrock) {
+      Files.write(new File(world, "db/CURRENT").toPath(), "MANIFEST-000001\n".getBytes(StandardCharsets.UTF_8));
+      return;
+    }
+    try (DataOutputStream out =
+        new DataOutputStream(new GZIPOutputStream(new FileOutputStream(new File(world, "level.dat"))))) {
+      tag(out, 10, "");
+      tag(out, 10, "Data");
+      tag(out, 8, "LevelName");
+      out.writeUTF(world.getName());
+      tag(out, 4, "LastPlayed");
+      out.writeLong(System.currentTimeMillis());
+      out.writeShort(0); // the ends of both
+    }
+  }
+
+  static void tag(DataOutputStream out, int type, String name) throws IOException {
+    out.writeByte(type);
+    out.writeUTF(name);
+  }
+
+  void obey(String line) throws IOException {
+    String[] words = line.split(" ", 2);
+    String rest = words.length > 1 ? words[1] : "";
+    switch (words[0]) {
+      case "":
+        return;
+      case "join":
+        join(rest);
+        return;
+      case "leave":
+        leave(rest);
+        return;
+      case "burst":
+        String begin = format("INFO", "Line ");
+        StringBuilder lines = new StringBuilder();
+        for (int number = 1, count = Integer.parseInt(rest); number <= count; number++) {
+          lines.append(begin).append(number).append(" of a burst, as long as lines usually are\n");
+        }
+        write(lines.toString().getBytes(StandardCharsets.UTF_8));
+        return;
+      case "write":
+        byte[] bytes = new byte[rest.length() / 2];
+        for (int i = 0; i < bytes.length; i++) {
+          bytes[i] = (byte) Integer.parseInt(rest.substring(2 * i, 2 * i + 2), 16);
+        }
+        write(bytes);
+        return;
+      case "exit":
+        Runtime.getRuntime().halt(Integer.parseInt(rest));
+        return;
+      case "list":
+        list();
+        return;
+      case "say":
+        say(isBedrock ? "[Server] " + rest : "[Not Secure] [Server] " + rest);
+        return;
+      default:
+        boolean isKnown = isBedrock ? obeyBedrock(line) : obeyJava(line, rest);
+        if (isKnown) return;
+        say(isBedrock ? "Unknown command: " + words[0] + "." : "Unknown or incomplete command, see below for error");
+        if (!isBedrock) say(line + "<--[HERE]");
+    }
+  }
+
+  boolean obeyJava(String line, String rest) throws IOException {
+    if (line.equals("save-all") || line.equals("save-all flush")) {
+      say("Saving the game (this may take a moment!)");
+      save();
+      say("Saved the game");
+    } else if (line.equals("save-off") || line.equals("save-on")) {
+      boolean wanted = line.equals("save-on");
+      if (saves == wanted) say("Saving is already turned " + (wanted ? "on" : "off"));
+      else say("Automatic saving is now " + (wanted ? "enabled" : "disabled"));
+      saves = wanted;
+    } else if (line.startsWith("whitelist ")) {
+      return changeWhitelist(rest.split(" "));
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  boolean obeyBedrock(String line) throws IOException {
+    if (line.equals("save hold")) {
+      save();
+      saves = false;
+      System.out.println("Saving...");
+    } else if (line.equals("save query")) {
+      if (saves) return false;
+      System.out.println("Data saved. Files are now ready to be copied.");
+      List<String> files = new ArrayList<>();
+      for (File file : new File(world, "db").listFiles()) {
+        files.add(world.getName() + "/db/" + file.getName() + ":" + file.length());
+      }
+      System.out.println(String.join(", ", files));
+    } else if (line.equals("save resume")) {
+      saves = true;
+      System.out.println("Changes to the world are resumed.");
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  void join(String name) {
+    if (isBedrock) {
+      players.put(name, xuid(name));
+      say("Player connected: " + name + ", xuid: " + xuid(name));
+      return;
+    }
+    say("User Authenticator #1", "INFO", "UUID of player " + name + " is " + uuid(name));
+    if (properties.getProperty("white-list", "false").equals("true") && !whitelist.containsKey(name)) {
+      say("Disconnecting " + name + " (/127.0.0.1:50000): You are not white-listed on this server!");
+      return;
+    }
+    players.put(name, uuid(name));
+    say(name + "[/127.0.0.1:50000] logged in with entity id 1 at (0.5, 64.0, 0.5)");
+    say(name + " joined the game");
+  }
+
+  void leave(String name) {
+    if (players.remove(name) == null) return;
+    if (isBedrock) {
+      say("Player disconnected: " + name + ", xuid: " + xuid(name) + ", pfid: 0");
+    } else {
+      say(name + " lost connection: Disconnected");
+      say(name + " left the game");
+    }
+  }
+
+  void list() {
+    String max = properties.getProperty("max-players", isBedrock ? "10" : "20");
+    String names = String.join(", ", players.keySet());
+    if (isBedrock) System.out.println("There are " + players.size() + "/" + max + " players online:\n" + names);
+    else say("There are " + players.size() + " of a max of " + max + " players online: " + names);
+  }
+
+  static String uuid(String name) {
+    return UUID.nameUUIDFromBytes(("OfflinePlayer:" + name).getBytes(StandardCharsets.UTF_8)).toString();
+  }
+
+  static String xuid(String name) {
+    return "25354" + String.format("%011d", name.hashCode() & 0xffffffffL);
+  }
+
+  void readWhitelist() {
+    whitelist.clear();
+    try {
+      String text = new String(Files.readAllBytes(new File("whitelist.json").toPath()), StandardCharsets.UTF_8);
+      Matcher entry = Pattern.compile("\"name\"\\s*:\\s*\"([^\"]*)\"").matcher(text);
+      while (entry.find()) whitelist.put(entry.group(1), uuid(entry.group(1)));
+    } catch (IOException missing) {
+      // Nobody is on it.
+    }
+  }
+
+  boolean changeWhitelist(String[] words) throws IOException {
+    String name = words.length > 1 ? words[1] : "";
+    switch (words[0]) {
+      case "on":
+      case "off":
+        properties.setProperty("white-list", String.valueOf(words[0].equals("on")));
+        say("Whitelist is now turned " + words[0]);
+        return true;
+      case "reload":
+        readWhitelist();
+        say("Reloaded the whitelist");
+        return true;
+      case "list":
+        say("There are " + whitelist.size() + " whitelisted player(s): " + String.join(", ", whitelist.keySet()));
+        return true;
+      case "add":
+        if (whitelist.put(name, uuid(name)) != null) say("Player is already whitelisted");
+        else say("Added " + name + " to the whitelist");
+        break;
+      case "remove":
+        if (whitelist.remove(name) == null) say("Player is not whitelisted");
+        else say("Removed " + name + " from the whitelist");
+        break;
+      default:
+        return false;
+    }
+    List<String> entries = new ArrayList<>();
+    for (Map.Entry<String, String> entry : whitelist.entrySet()) {
+      entries.add("  {\n    \"uuid\": \"" + entry.getValue() + "\",\n    \"name\": \"" + entry.getKey() + "\"\n  }");
+    }
+    String text = "[\n" + String.join(",\n", entries) + "\n]";
+    Files.write(new File("whitelist.json").toPath(), text.getBytes(StandardCharsets.UTF_8));
+    return true;
+  }
+
+  void say(String text) {
+    say("INFO", text);
+  }
+
+  void say(String level, String text) {
+    say("Server thread", level, text);
+  }
+
+  void say(String thread, String level, String text) {
+    write(format(thread, level, text + "\n").getBytes(StandardCharsets.UTF_8));
+  }
+
+  String format(String level, String text) {
+    return format("Server thread", level, text);
+  }
+
+  String format(String thread, String level, String text) {
+    if (isBedrock) return "[" + new SimpleDateFormat("yyyy-MM-dd HH:mm:ss:SSS").format(new Date()) + " " + level + "] " + text;
+    return "[" + new SimpleDateFormat("HH:mm:ss").format(new Date()) + "] [" + thread + "/" + level + "]: " + text;
+  }
+
+  synchronized void write(byte[] bytes) {
+    System.out.write(bytes, 0, bytes.length);
+    System.out.flush();
+    try {
+      log.write(bytes);
+    } catch (IOException full) {
+      // The console still tells.
+    }
+  }
+
+  interface Work {
+    void run() throws IOException;
+  }
+
+  /** Does the work again and again until it fails, without keeping the game alive. */
+  static void serve(Work work) {
+    Thread thread = new Thread(() -> {
+      try {
+        while (true) work.run();
+      } catch (IOException ended) {
+        // So has the other side.
+      }
+    });
+    thread.setDaemon(true);
+    thread.start();
+  }
+
+  /** The server list's question: a handshake, a request for the status and a ping. */
+  void answerPing(Socket client) throws IOException {
+    DataInputStream in = new DataInputStream(client.getInputStream());
+    byte[] packet = new byte[readNumber(in)];
+    in.readFully(packet);
+    ByteArrayOutputStream body = new ByteArrayOutputStream();
+    if (packet.length == 1) { // the request
+      byte[] status = status().getBytes(StandardCharsets.UTF_8);
+      writeNumber(body, 0);
+      writeNumber(body, status.length);
+      body.write(status);
+    } else if (packet[0] == 1) { // the ping, which comes back
+      body.write(packet);
+    } else {
+      return;
+    }
+    ByteArrayOutputStream answer = new ByteArrayOutputStream();
+    writeNumber(answer, body.size());
+    body.writeTo(answer);
+    client.getOutputStream().write(answer.toByteArray());
+  }
+
+  String status() {
+    String text = properties.getProperty("motd", "A Minecraft Server").replace("\\", "\\\\").replace("\"", "\\\"");
+    return "{\"version\":{\"name\":\"" + VERSION + "\",\"protocol\":767},\"players\":{\"max\":"
+        + properties.getProperty("max-players", "20") + ",\"online\":" + players.size()
+        + "},\"description\":{\"text\":\"" + text.replace("\n", "\\n") + "\"}}";
+  }
+
+  static int readNumber(DataInputStream in) throws IOException {
+    int number = 0;
+    for (int shift = 0; ; shift += 7) {
+      int part = in.readUnsignedByte();
+      number |= (part & 0x7f) << shift;
+      if (part < 0x80) return number;
+    }
+  }
+
+  static void writeNumber(OutputStream out, int number) throws IOException {
+    for (; number > 0x7f; number >>>= 7) out.write(number & 0x7f | 0x80);
+    out.write(number);
+  }
+
+  void answerUnconnectedPing(DatagramSocket socket) throws IOException {
+    DatagramPacket packet = new DatagramPacket(new byte[64], 64);
+    socket.receive(packet);
+    byte[] ping = packet.getData(); // 1, the time, a fixed text, the client's id
+    if (packet.getLength() < 25 || ping[0] != 1) return;
+    String status = String.join(
+        ";", "MCPE", properties.getProperty("server-name", "Dedicated Server"), "712", VERSION,
+        String.valueOf(players.size()), properties.getProperty("max-players", "10"), "1", world.getName(),
+        "Survival", "1", String.valueOf(port), String.valueOf(port), "");
+    ByteArrayOutputStream bytes = new ByteArrayOutputStream();
+    DataOutputStream answer = new DataOutputStream(bytes);
+    answer.writeByte(0x1c);
+    answer.write(ping, 1, 8);
+    answer.writeLong(1);
+    answer.write(ping, 9, 16);
+    answer.writeUTF(status);
+    socket.send(new DatagramPacket(bytes.toByteArray(), bytes.size(), packet.getSocketAddress()));
+  }
+}

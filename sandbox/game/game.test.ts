@@ -1,0 +1,110 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ZipReader } from '#node/zip-reader';
+import { type InstalledGame, installGame } from '.';
+
+const here = dirname(fileURLToPath(import.meta.url));
+
+test('the packed game was made from the source beside it', async () => {
+  const source = await readFile(join(here, 'Game.java'));
+  const jar = await ZipReader.open(join(here, 'game.jar'));
+  const manifest = jar.entries.find(({ path }) => path === 'META-INF/MANIFEST.MF');
+  const text = manifest ? String(await jar.read(manifest)) : '';
+  jar.close();
+  const digest = createHash('sha256').update(source).digest('hex').slice(0, 32);
+  expect(text, 'Run `node sandbox/game/build.mjs` after a change').toContain(`Source: ${digest}`);
+});
+
+let folder: string;
+let game: ChildProcessWithoutNullStreams;
+let output = '';
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'stand-in-game-'));
+});
+afterEach(async () => {
+  game?.kill('SIGKILL');
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function start(settings: InstalledGame, command: string, ...args: string[]) {
+  await installGame(folder, settings);
+  await writeFile(join(folder, 'eula.txt'), 'eula=true\n');
+  game = spawn(command, args, { cwd: folder });
+  output = '';
+  game.stdout.on('data', (chunk) => {
+    output += chunk;
+  });
+}
+
+async function until(text: RegExp): Promise<RegExpExecArray> {
+  for (;;) {
+    const found = text.exec(output);
+    if (found) return found;
+    await once(game.stdout, 'data');
+  }
+}
+
+async function tell(...commands: string[]): Promise<number | null> {
+  game.stdin.write(`${commands.join('\n')}\nstop\n`);
+  return (await once(game, 'exit'))[0];
+}
+
+test('the Java game answers the server list and its console', async () => {
+  await start({ properties: { motd: 'Hello "you"\nall' } }, 'java', '-jar', 'server.jar', 'nogui');
+  const [, port] = await until(/Starting Minecraft server on \*:(\d+)[\s\S]*Done \(/);
+  const socket = connect(Number(port), '127.0.0.1');
+  const handshake = Buffer.concat([
+    Buffer.from([0, 0xff, 5, 9]),
+    Buffer.from('localhost'),
+    Buffer.from([1, 2, 1]),
+  ]);
+  const ping = Buffer.from([1, 0, 0, 0, 0, 0, 0, 0, 7]);
+  for (const packet of [handshake, Buffer.from([0]), ping]) {
+    socket.write(Buffer.concat([Buffer.from([packet.length]), packet]));
+  }
+  let answer = Buffer.alloc(0);
+  while (!answer.subarray(-9).equals(ping)) answer = Buffer.concat([answer, ...(await once(socket, 'data'))]);
+  socket.end();
+  expect(JSON.parse(answer.toString('utf8', answer.indexOf('{'), answer.lastIndexOf('}') + 1))).toMatchObject(
+    {
+      players: { max: 20, online: 0 },
+      description: { text: 'Hello "you"\nall' },
+    },
+  );
+
+  expect(
+    await tell('whitelist add Mara', 'whitelist on', 'join Bo', 'join Mara', 'list', 'save-off', 'what'),
+  ).toBe(0);
+  expect(output).toContain('Disconnecting Bo (/127.0.0.1:50000): You are not white-listed on this server!');
+  expect(output).toContain('There are 1 of a max of 20 players online: Mara');
+  expect(output).toContain('Automatic saving is now disabled');
+  expect(output).toContain('what<--[HERE]');
+  expect(JSON.parse(await readFile(join(folder, 'whitelist.json'), 'utf8'))).toMatchObject([
+    { name: 'Mara' },
+  ]);
+});
+
+test('the Bedrock game answers pings and its console', async () => {
+  await start({ edition: 'bedrock' }, join(folder, 'bedrock_server'));
+  const [, port] = await until(/IPv4 supported, port: (\d+)[\s\S]*Server started\./);
+  const socket = createSocket('udp4');
+  const ping = Buffer.alloc(33, 1);
+  socket.send(ping, Number(port), '127.0.0.1');
+  const [pong] = await once(socket, 'message');
+  socket.close();
+  expect(String(pong.subarray(35))).toMatch(/^MCPE;Dedicated Server;\d+;[\d.]+;0;10;/);
+
+  expect(await tell('join Mara', 'save hold', 'save query', 'save resume', 'leave Mara', 'list')).toBe(0);
+  expect(output).toMatch(/Player connected: Mara, xuid: \d+/);
+  expect(output).toContain('Bedrock level/db/CURRENT:16');
+  expect(output).toMatch(/Player disconnected: Mara[\s\S]*There are 0\/10 players online:/);
+});

@@ -1,0 +1,77 @@
+import { createHash } from 'node:crypto';
+import { StandIn } from '../frame';
+import { serverJar } from './server-jar';
+
+/** The numbers of the builds of each version, the newest first. They begin anew with each version. */
+const BUILDS: Readonly<Record<string, readonly number[]>> = {
+  '1.21.11': [17, 16, 15],
+  '1.21.11-rc3': [2],
+  '1.21.10': [130, 129, 117],
+  '1.21.8': [60, 59],
+  '1.21.4': [232, 231, 230],
+  '1.21.1': [133, 132],
+  '1.20.6': [151, 150],
+  '1.20.4': [499, 498, 497],
+  '1.20.1': [196, 195],
+  '1.19.4': [550, 549],
+  '1.18.2': [388],
+  '1.16.5': [794, 793],
+  '1.12.2': [1620, 1619],
+  '1.8.8': [445],
+};
+/** Versions without a stable build, and single builds that are not stable. */
+const UNSTABLE = new Set(['1.21.11', '1.21.11-rc3', '1.21.10-130']);
+
+/** As the service lists them, by "1.21", "1.20" and so on. */
+function groups(): Record<string, string[]> {
+  const all: Record<string, string[]> = {};
+  for (const version of Object.keys(BUILDS)) {
+    const group = version.split('.').slice(0, 2).join('.');
+    all[group] = [...(all[group] ?? []), version];
+  }
+  return all;
+}
+
+const sha256 = (data: Buffer | string) => createHash('sha256').update(data).digest('hex');
+
+/** The download service of Paper. */
+export function paper() {
+  const describe = async (version: string, id: number) => {
+    const name = `paper-${version}-${id}.jar`;
+    const jar = await serverJar(name);
+    const time = new Date(Date.UTC(2025, 0, 1) + id * 3_600_000).toISOString();
+    return {
+      id,
+      time,
+      channel: UNSTABLE.has(version) || UNSTABLE.has(`${version}-${id}`) ? 'BETA' : 'STABLE',
+      commits: [
+        { sha: sha256(name).slice(0, 40), time, message: `Fix what build ${id - 1} broke\n\nDetails.` },
+      ],
+      downloads: {
+        'server:default': {
+          name,
+          checksums: { sha256: sha256(jar) },
+          size: jar.length,
+          url: `${standIn.url}/v1/objects/${name}`,
+        },
+      },
+    };
+  };
+
+  const standIn: StandIn = new StandIn(
+    'paper',
+    {
+      'GET /v3/projects/paper': () => ({
+        json: { project: { id: 'paper', name: 'Paper' }, versions: groups() },
+      }),
+      'GET /v3/projects/paper/versions/:version/builds': async (_request, { version = '' }) => {
+        const builds = BUILDS[version];
+        if (!builds) return { status: 404, json: { ok: false, error: 'version_not_found' } };
+        return { json: await Promise.all(builds.map((id) => describe(version, id))) };
+      },
+      'GET /v1/objects/:name': async (_request, { name = '' }) => ({ body: await serverJar(name) }),
+    },
+    (url) => ({ paper: `${url}/v3` }),
+  );
+  return standIn;
+}

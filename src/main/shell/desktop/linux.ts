@@ -1,0 +1,54 @@
+import type { Desktop, FileDialogOptions } from '../types';
+import { SharedBus, sessionBus } from './linux/bus';
+import { fileDialogs, messageDialogs, showFirst } from './linux/dialog-programs';
+import { Notifications } from './linux/notifications';
+import { openLink, openPath } from './linux/opener';
+import { chooseWithPortal, portalChooses } from './linux/portal';
+import { onPower } from './linux/power';
+import { createTray } from './linux/tray';
+import { registerUrlScheme } from './linux/url-scheme';
+
+/**
+ * The desktops of Linux. What they share speaks D-Bus; a session without it keeps everything else, and the
+ * connection is made when something first needs it.
+ */
+export function createLinuxDesktop(): Desktop {
+  const end = new AbortController();
+  const session = new SharedBus(sessionBus);
+  const notifications = new Notifications(session);
+
+  /** The desktop's own dialog where there is one, else that of a program. */
+  const chooseFiles = async (wanted: FileDialogOptions) => {
+    // No dialog here offers both, and a folder leads to every file in it.
+    const options: FileDialogOptions = { ...wanted, kind: wanted.kind === 'file' ? 'file' : 'folder' };
+    const bus = await session.get().catch(() => undefined);
+    if (bus && (await portalChooses(bus, options))) return chooseWithPortal(bus, options);
+    return showFirst(fileDialogs(options), end.signal);
+  };
+
+  return {
+    createTray: (options) => createTray(options, end.signal),
+    chooseFiles,
+    showMessage: (options) => showFirst(messageDialogs(options), end.signal),
+    notify: (options) => notifications.show(options),
+    openLink,
+    openPath,
+    registerUrlScheme,
+    setLoginItem: async () => {
+      throw new Error('On Linux, programs that start at login are files in the autostart folder');
+    },
+    onPower: (listener) => {
+      const stop = new AbortController();
+      onPower(listener, AbortSignal.any([stop.signal, end.signal]));
+      return () => stop.abort();
+    },
+    readShortcut: async () => undefined,
+    writeShortcutIcon: async () => {
+      throw new Error('Linux has no shortcut files');
+    },
+    close: async () => {
+      end.abort();
+      await session.close();
+    },
+  };
+}

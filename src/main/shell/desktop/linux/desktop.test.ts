@@ -1,0 +1,298 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Variant } from 'dbus-next';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { runProgram } from '#node/processes';
+import type { Desktop, MessageDialogOptions } from '../../types';
+import { createDesktop } from '../index';
+import { serve, TestBus } from './stand-ins';
+
+let folder: string;
+let desktop: Desktop;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'desktop-test-'));
+  desktop = createDesktop('linux');
+});
+afterEach(async () => {
+  await desktop.close();
+  await rm(folder, { recursive: true, force: true });
+  vi.unstubAllEnvs();
+});
+
+/** A shell script that stands for a program. */
+async function script(path: string, lines: string): Promise<string> {
+  await writeFile(path, `#!/bin/sh\n${lines}\n`);
+  await chmod(path, 0o755);
+  return path;
+}
+
+const contentOf = (path: string) => vi.waitFor(() => readFile(path, 'utf8'), 5000);
+
+describe('over D-Bus', () => {
+  let bus: TestBus;
+  beforeEach(async () => {
+    bus = await TestBus.start();
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', bus.address);
+    vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', bus.address);
+  });
+  afterEach(() => bus.end());
+
+  test('a notification shows plain text, and a click on it arrives', async () => {
+    const server = {
+      name: 'org.freedesktop.Notifications',
+      path: '/org/freedesktop/Notifications',
+      interface: 'org.freedesktop.Notifications',
+    };
+    const shown: unknown[][] = [];
+    const send = await serve(await bus.connect(), server, {
+      methods: {
+        GetCapabilities: ['', 'as', () => ['body', 'body-markup', 'actions']],
+        Notify: ['susssasa{sv}i', 'u', (...body: unknown[]) => shown.push(body)],
+      },
+      signals: { ActionInvoked: 'us' },
+    });
+    const clicked = vi.fn();
+    await desktop.notify({ title: 'Ready', body: '<b>A & B</b>', iconPath: '/a b.png', click: clicked });
+    await desktop.notify({ title: 'Later', body: 'C' });
+    const body = '&lt;b&gt;A &amp; B&lt;/b&gt;';
+    expect(shown).toEqual([
+      [expect.any(String), 0, 'file:///a%20b.png', 'Ready', body, ['default', 'Open'], {}, -1],
+      [expect.any(String), 0, '', 'Later', 'C', [], {}, -1],
+    ]);
+    send('ActionInvoked', 2, 'default');
+    send('ActionInvoked', 1, 'default');
+    await vi.waitFor(() => expect(clicked).toHaveBeenCalledOnce());
+  });
+
+  test('files are chosen in the dialog of the desktop, which may also go away', async () => {
+    const portal = await bus.connect();
+    const place = { name: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' };
+    const asked: Record<string, Variant>[] = [];
+    /** What the user does in the dialogs, one after another: the outcome and the chosen files. */
+    const users: (readonly [number, ...string[]])[] = [[0, 'file:///a%20b/1.zip', 'file:///2.zip'], [1]];
+
+    const answer = async (token: string) => {
+      const names = await portal.call({
+        name: 'org.freedesktop.DBus',
+        path: '/',
+        interface: 'org.freedesktop.DBus',
+        member: 'ListNames',
+      });
+      const caller =
+        (names[0] as string[]).find((name) => name.startsWith(':') && name !== portal.name) ?? '';
+      const request = `${place.path}/request/${caller.slice(1).replaceAll('.', '_')}/${token}`;
+      const send = await serve(
+        portal,
+        { ...place, path: request, interface: 'org.freedesktop.portal.Request' },
+        { signals: { Response: 'ua{sv}' } },
+      );
+      const user = users.shift();
+      if (!user) return portal.close();
+      const [outcome, ...uris] = user;
+      send('Response', outcome, { uris: new portal.library.Variant('as', uris) });
+    };
+    await serve(
+      portal,
+      { ...place, interface: 'org.freedesktop.portal.FileChooser' },
+      {
+        properties: { version: ['u', 4] },
+        methods: {
+          OpenFile: [
+            'ssa{sv}',
+            'o',
+            (_window: string, _title: string, wishes: Record<string, Variant<string>>) => {
+              asked.push(wishes);
+              void answer(wishes['handle_token']?.value ?? '');
+              return '/request';
+            },
+          ],
+        },
+      },
+    );
+
+    const filters = [{ name: 'Packs', extensions: ['zip', '*'] }];
+    const options = { title: 'Choose', startIn: '/srv', multiple: true, filters } as const;
+    expect(await desktop.chooseFiles({ ...options, kind: 'file' })).toEqual(['/a b/1.zip', '/2.zip']);
+    expect(asked[0]).toMatchObject({
+      multiple: { value: true },
+      directory: { value: false },
+      current_folder: { value: Buffer.from('/srv\0') },
+      filters: {
+        value: [
+          [
+            'Packs',
+            [
+              [0, '*.[zZ][iI][pP]'],
+              [0, '*'],
+            ],
+          ],
+        ],
+      },
+    });
+    expect(await desktop.chooseFiles({ title: 'Choose', kind: 'folder' })).toEqual([]);
+    expect(asked[1]).toMatchObject({ directory: { value: true } });
+    await expect(desktop.chooseFiles({ title: 'Choose', kind: 'file' })).rejects.toThrow('without an answer');
+  });
+
+  test('sleep and wake-up are reported until nobody wants to know', async () => {
+    const login = { name: 'org.freedesktop.login1', path: '/org/freedesktop/login1' };
+    const send = await serve(
+      await bus.connect(),
+      { ...login, interface: 'org.freedesktop.login1.Manager' },
+      { signals: { PrepareForSleep: 'b' } },
+    );
+    const events: string[] = [];
+    const stop = desktop.onPower((event) => events.push(event));
+    await vi.waitFor(() => {
+      send('PrepareForSleep', true);
+      expect(events).toContain('suspend');
+    });
+    send('PrepareForSleep', false);
+    await vi.waitFor(() => expect(events.at(-1)).toBe('resume'));
+    stop();
+    const heard = events.length;
+    send('PrepareForSleep', true);
+    await expect(desktop.notify({ title: 'A', body: 'B' })).rejects.toThrow(); // nobody shows notifications here
+    expect(events).toHaveLength(heard);
+  });
+
+  test('a bus that refuses us is a failure of the call and of nothing else', async () => {
+    const full = await TestBus.start('<limit name="max_connections_per_user">1</limit>');
+    try {
+      await full.connect();
+      vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', full.address);
+      await expect(desktop.notify({ title: 'A', body: 'B' })).rejects.toThrow();
+    } finally {
+      await full.end();
+    }
+  });
+});
+
+describe('dialogs of programs', () => {
+  let screen: ReturnType<typeof spawn>;
+  let display: string;
+
+  beforeAll(async () => {
+    screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '800x600x24', '-nolisten', 'tcp'], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    const [number] = screen.stdout ? await once(screen.stdout, 'data') : [];
+    display = `:${String(number).trim()}`;
+  });
+  afterAll(() => screen.kill());
+  beforeEach(async () => {
+    vi.stubEnv('DISPLAY', display);
+    vi.stubEnv('WAYLAND_DISPLAY', undefined);
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/none');
+    vi.stubEnv('NO_AT_BRIDGE', '1');
+    await mkdir(join(folder, 'bin'));
+  });
+
+  /** Presses a key in the window with this title, as soon as it is there. */
+  const press = (title: string, ...keys: string[]) =>
+    runProgram('/usr/bin/xdotool', [
+      ...['search', '--sync', '--onlyvisible', '--name', title],
+      ...['windowfocus', '--sync', 'key', '--delay', '50', ...keys],
+    ]);
+
+  const only = async (...programs: string[]) => {
+    for (const name of programs) await symlink(`/usr/bin/${name}`, join(folder, 'bin', name));
+    vi.stubEnv('PATH', join(folder, 'bin'));
+  };
+
+  const message: MessageDialogOptions = {
+    kind: 'warning',
+    title: '--help <i>',
+    message: '--version <b>\\n & "x"',
+    buttons: ['Keep', 'Save_as', 'Drop, all: now'],
+  };
+
+  test.each([
+    ['zenity', 'Return', 0],
+    ['zenity', 'Escape', 2],
+    ['zenity', 'Tab Return', 1],
+    ['xmessage', 'Return', 0],
+  ])('%s: %s presses button %i', async (program, keys, button) => {
+    await only(program);
+    const [pressed] = await Promise.all([desktop.showMessage(message), press('help', ...keys.split(' '))]);
+    expect(pressed).toBe(button);
+  });
+
+  test('zenity chooses a folder', async () => {
+    await only('zenity');
+    const startIn = join(folder, '-a b');
+    await mkdir(startIn);
+    const [chosen] = await Promise.all([
+      desktop.chooseFiles({ title: 'Where', kind: 'folder', startIn }),
+      press('Where', 'Return'),
+    ]);
+    expect(chosen).toEqual([startIn]);
+  });
+
+  test.each<[number, Partial<MessageDialogOptions>, number, RegExp]>([
+    [0, { buttons: ['OK'] }, 0, /^--sorry=<qt>--version &lt;b&gt;\\\\n &amp; "x"<\/qt>$/m],
+    [1, { kind: 'question', buttons: ['Yes', 'No'] }, 1, /^--yesno=/m],
+    [1, {}, 1, /^--warningyesnocancel=/m],
+    [2, {}, 2, /^--cancel-label=Drop, all: now$/m],
+  ])('kdialog: exit code %i with %o is button %i', async (code, options, button, argument) => {
+    const said = join(folder, 'said');
+    await script(join(folder, 'bin', 'kdialog'), `printf '%s\\n' "$@" > '${said}'; exit ${code}`);
+    await only();
+    expect(await desktop.showMessage({ ...message, ...options })).toBe(button);
+    expect(await readFile(said, 'utf8')).toMatch(argument);
+  });
+
+  test('no program and no screen are failures, not answers', async () => {
+    await only();
+    await expect(desktop.showMessage(message)).rejects.toThrow('zenity, kdialog, xmessage');
+    await expect(desktop.chooseFiles({ title: 'A', kind: 'file' })).rejects.toThrow('zenity, kdialog');
+    await only('zenity');
+    vi.stubEnv('DISPLAY', ':99999');
+    await expect(desktop.chooseFiles({ title: 'A', kind: 'file' })).rejects.toThrow('could not show');
+  });
+});
+
+describe('links', () => {
+  beforeEach(async () => {
+    for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION']) {
+      vi.stubEnv(name, undefined);
+    }
+    vi.stubEnv('HOME', folder);
+    vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'));
+    vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'));
+    await mkdir(join(folder, 'config'));
+  });
+
+  test('a web address opens in the browser of the user, and nothing else does', async () => {
+    const browser = await script(join(folder, 'browser'), `printf %s "$1" > '${folder}/opened'`);
+    vi.stubEnv('BROWSER', browser);
+    await desktop.openLink('https://example.org/?a=1&b="c"$(id)');
+    expect(await contentOf(join(folder, 'opened'))).toBe('https://example.org/?a=1&b="c"$(id)');
+
+    await expect(desktop.openLink('--help')).rejects.toThrow('web addresses');
+    await expect(desktop.openPath(join(folder, 'none'))).rejects.toThrow('none');
+    vi.stubEnv('BROWSER', join(folder, 'none'));
+    await expect(desktop.openLink('https://example.org')).rejects.toThrow('could not be opened');
+  });
+
+  test('links of our scheme start the program, whatever its path', async () => {
+    const odd = join(folder, 'a "b" $HOME `c` \\d');
+    await mkdir(odd);
+    const program = await script(join(odd, 'start'), `printf %s "$1" > "$0.heard"`);
+    await desktop.registerUrlScheme('vezorivarive', program);
+    await runProgram('gio', ['open', 'vezorivarive://auth-callback?a=b%20c#d']);
+    expect(await contentOf(`${program}.heard`)).toBe('vezorivarive://auth-callback?a=b%20c#d');
+
+    const files = ['data/applications/vezorivarive-links.desktop', 'config/mimeapps.list'];
+    const written = () =>
+      Promise.all(files.map(async (file) => (await stat(join(folder, file), { bigint: true })).mtimeNs));
+    const before = await written();
+    await desktop.registerUrlScheme('vezorivarive', program);
+    expect(await written()).toEqual(before);
+    expect(await readFile(join(folder, files[0] ?? ''), 'utf8')).toContain('\nNoDisplay=true\n');
+  });
+});

@@ -1,0 +1,37 @@
+import { access } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { codeOf } from '#node/errors';
+import { startProgram } from '#node/processes';
+
+/** The program that opens things may stay as long as what it opened; by then it has not failed. */
+const FAILS_WITHIN_MS = 3000;
+
+/** What the exit codes of xdg-open stand for. */
+const REASONS: Readonly<Record<number, string>> = {
+  2: 'it does not exist',
+  3: 'there is no program for it',
+  4: 'the program for it failed',
+};
+
+async function open(target: string): Promise<void> {
+  const child = startProgram('xdg-open', [target], { stdio: 'ignore' });
+  child.unref();
+  const code = await new Promise<number | null>((done, fail) => {
+    const timer = setTimeout(() => done(0), FAILS_WITHIN_MS);
+    child.once('exit', done);
+    child.once('error', fail);
+    child.once('close', () => clearTimeout(timer));
+  }).catch((error) => (codeOf(error) === 'ENOENT' ? 3 : null));
+  if (code !== 0)
+    throw new Error(`${target} could not be opened: ${REASONS[code ?? 4] ?? 'xdg-open failed'}`);
+}
+
+export async function openLink(url: string): Promise<void> {
+  if (!/^https?:\/\//i.test(url)) throw new Error('Only web addresses are opened in the browser');
+  await open(url);
+}
+
+export async function openPath(path: string): Promise<void> {
+  await access(path);
+  await open(resolve(path));
+}

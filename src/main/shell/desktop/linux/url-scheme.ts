@@ -1,0 +1,52 @@
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { runProgram } from '#node/processes';
+import { replaceFile } from '#node/safe-file';
+import { application } from '../../../application';
+
+const ENTRY = 'vezorivarive-links.desktop';
+const TIMEOUT_MS = 10_000;
+
+/** A text as desktop entries store it. */
+const stored = (text: string): string =>
+  text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\t', '\\t').replaceAll('\r', '\\r');
+
+/** The line that starts a program with a link: quoted first, then stored as any other text. */
+export function execLine(program: string): string {
+  const quoted = program.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
+  return `Exec=${stored(`"${quoted}" %u`)}`;
+}
+
+const entryFor = (scheme: string, program: string): string =>
+  [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${stored(application.name)}`,
+    execLine(program),
+    'NoDisplay=true',
+    `MimeType=x-scheme-handler/${scheme};`,
+    '',
+  ].join('\n');
+
+async function xdgMime(...args: string[]): Promise<string> {
+  const { code, stdout, stderr } = await runProgram('xdg-mime', args, { timeoutMs: TIMEOUT_MS });
+  if (code !== 0) throw new Error(`xdg-mime failed: ${stderr.trim() || `exit code ${code}`}`);
+  return stdout.trim();
+}
+
+/** Makes the program the one that opens links of the scheme. Changes nothing when it already is. */
+export async function registerUrlScheme(scheme: string, program: string): Promise<void> {
+  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
+  const path = join(folder, ENTRY);
+  const entry = entryFor(scheme, program);
+  const type = `x-scheme-handler/${scheme}`;
+  const known = (await readFile(path, 'utf8').catch(() => undefined)) === entry;
+  if (known && (await xdgMime('query', 'default', type)) === ENTRY) return;
+  // The entry comes last: once it is there, the query answers it whether or not the choice was stored.
+  await xdgMime('default', ENTRY, type);
+  if (known) return;
+  await replaceFile(path, entry);
+  // Some desktops look the entry up in a list that this program keeps, others do without it.
+  await runProgram('update-desktop-database', [folder], { timeoutMs: TIMEOUT_MS }).catch(() => {});
+}

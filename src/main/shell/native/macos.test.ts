@@ -1,0 +1,126 @@
+import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createMacDesktop } from '../desktop/macos';
+import type { Desktop } from '../types';
+import { Companion } from './companion';
+import { companionDesktop } from './desktop';
+import { launchAgent, linkOpener } from './macos';
+import { Stage } from './testing/stage';
+
+const REGISTER =
+  'System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
+
+let stage: Stage;
+let desktop: Desktop;
+
+beforeEach(async () => {
+  stage = await Stage.set();
+  const tools = ['usr/bin/open', 'usr/bin/osacompile', 'usr/bin/plutil', 'usr/bin/codesign', REGISTER];
+  await Promise.all(tools.map((path) => stage.tool(path)));
+  desktop = createMacDesktop({ root: stage.dir, home: stage.dir, dataDir: stage.dir });
+});
+
+afterEach(() => stage.strike());
+
+test('starts the application at login, and no longer', async () => {
+  const agents = join(stage.dir, 'Library', 'LaunchAgents');
+  const item = { name: 'My App', program: '/Apps/Tom & <Jerry>/app', args: ['--hidden'] };
+  await desktop.setLoginItem('My App', item);
+  const written = await readFile(join(agents, 'my-app.login.plist'), 'utf8');
+  expect(written).toBe(launchAgent(item));
+  expect(written.match(/(?<=<string>).*(?=<\/string>)/g)).toEqual([
+    'my-app.login',
+    '/Apps/Tom &amp; &lt;Jerry&gt;/app',
+    '--hidden',
+  ]);
+  await desktop.setLoginItem('My App', undefined);
+  await desktop.setLoginItem('My App', undefined);
+  expect(await readdir(agents)).toEqual([]);
+});
+
+test('announces an installed bundle as the one for its links', async () => {
+  await desktop.registerUrlScheme('vezorivarive', '/Applications/My App.app/Contents/MacOS/app');
+  expect(await stage.calls()).toEqual([['lsregister', '-f', '/Applications/My App.app']]);
+});
+
+test('builds a bundle for links when the application has none, once for each program', async () => {
+  const bundle = join(stage.dir, 'links', 'VezorIvarive.app');
+  await desktop.registerUrlScheme('vezorivarive', '/apps/a');
+  const calls = await stage.calls();
+  expect(calls.map(([tool]) => tool)).toEqual([
+    'osacompile',
+    'plutil',
+    'plutil',
+    'plutil',
+    'codesign',
+    'lsregister',
+  ]);
+  expect(calls[0]).toEqual(['osacompile', '-o', bundle, '-e', linkOpener('/apps/a')]);
+  expect(calls.flat()).toContain(
+    '[{"CFBundleURLName":"vezorivarive","CFBundleURLSchemes":["vezorivarive"]}]',
+  );
+
+  await desktop.registerUrlScheme('vezorivarive', '/apps/a');
+  expect(await stage.calls()).toHaveLength(calls.length);
+  await desktop.registerUrlScheme('vezorivarive', '/apps/b');
+  expect(await stage.calls()).toHaveLength(2 * calls.length);
+});
+
+test('writes the program into the script as a text that ends where it should', () => {
+  const script = linkOpener('/apps/"; do shell script "rm \\');
+  expect(script.split('\n')[1]).toBe('  set theProgram to "/apps/\\"; do shell script \\"rm \\\\"');
+});
+
+test('opens links and folders, and fails as the system does', async () => {
+  await mkdir(join(stage.dir, 'a b'));
+  await desktop.openLink('https://example.com/?a="1"&b');
+  await desktop.openPath(join(stage.dir, 'a b'));
+  expect(await stage.calls()).toEqual([
+    ['open', 'https://example.com/?a=%221%22&b'],
+    ['open', join(stage.dir, 'a b')],
+  ]);
+  await stage.program('usr/bin/open', { command: 'sh', args: ['-c', 'echo No such file >&2; exit 1'] });
+  await expect(desktop.openPath('/missing')).rejects.toThrow('No such file');
+});
+
+test('speaks with the script that macOS runs', async () => {
+  const companion = new Companion(() => stage.macCompanion());
+  const mac = companionDesktop(companion);
+  try {
+    const tray = await mac.createTray({ id: 'app', title: 'App', imagePath: '/icons/a.png', template: true });
+    tray.setMenu([
+      { kind: 'item', label: 'Größe', icon: '/icons/b.png' },
+      { kind: 'separator' },
+      { kind: 'item', label: 'Quit', shortcut: 'Cmd+Q' },
+    ]);
+    const filters = [{ name: 'Java', extensions: ['jar'] }];
+    expect(await mac.chooseFiles({ title: 'Mod', kind: 'file', filters })).toEqual(['/Users/größe/a.jar']);
+    const question = { kind: 'warning', title: 'Delete?', message: 'It is gone then.' } as const;
+    expect(await mac.showMessage({ ...question, buttons: ['Delete', 'Cancel'] })).toBe(1);
+    await mac.notify({ title: 'Server', body: 'is online' });
+    expect(await companion.ask('window.find', { process: 4711 })).toBe(4711);
+    await companion.ask('window.hide', { window: 4711 });
+    await companion.ask('window.show', { window: 4711 });
+    await companion.ask('power');
+    await tray.destroy();
+    await expect(companion.ask('unknown')).rejects.toThrow('unknown');
+  } finally {
+    await mac.close();
+  }
+  const calls = (await stage.log()).map(({ member, args }) => [member, ...(args as readonly unknown[])]);
+  expect(calls).toEqual(
+    expect.arrayContaining([
+      ['setTemplate', true],
+      ['initWithTitleActionKeyEquivalent', 'Größe', 'menuItemChosen:', ''],
+      ['initWithTitleActionKeyEquivalent', 'Quit', 'menuItemChosen:', 'q'],
+      ['setRepresentedObject', '{"event":"tray.menu","tray":"app","revision":1,"index":2}'],
+      ['setAllowedFileTypes', ['jar']],
+      ['setInformativeText', 'It is gone then.'],
+      ['displayNotification', 'is online', { withTitle: 'Server' }],
+      ['hide'],
+      ['unhide'],
+      ['removeStatusItem', '…'],
+    ]),
+  );
+});

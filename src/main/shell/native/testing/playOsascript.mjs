@@ -1,0 +1,69 @@
+// Plays `osascript -l JavaScript SCRIPT`: `playOsascript.mjs LOG SCRIPT`. The script is the real one. Behind its bridge
+// stands, in place of macOS, one object that has every member, notes how it is called and knows a few answers.
+import { appendFileSync, readFileSync } from 'node:fs';
+import { createContext, runInContext } from 'node:vm';
+
+const [log, script] = process.argv.slice(2);
+const note = (member, args) => appendFileSync(log, `${JSON.stringify({ member, args })}\n`);
+
+/** Texts and lists on their way through the bridge. */
+const wrap = (js) => ({ js, isNil: () => js === undefined, dataUsingEncoding: () => js });
+const ANSWERS = {
+  isNil: () => false,
+  size: { width: 512, height: 512 },
+  URLs: wrap([{ path: wrap('/Users/größe/a.jar') }]),
+  NSMakeSize: (width) => width,
+  NSWorkspaceWillSleepNotification: wrap('sleep'),
+  NSWorkspaceDidWakeNotification: wrap('wake'),
+};
+/** The panel is left with "open", the alert by its second button. */
+const PRESSED = { NSOpenPanel: 1, NSAlert: 1001 };
+/** What is done by being read. */
+const VERBS = ['hide', 'unhide'];
+
+let received = '';
+let methods;
+
+function anything(name, family = name) {
+  return new Proxy(() => {}, {
+    get(_, member) {
+      if (typeof member === 'symbol' || member === 'js') return undefined;
+      if (member === 'availableData') return received;
+      if (member === 'runModal') return PRESSED[family];
+      if (VERBS.includes(member)) note(member, []);
+      return ANSWERS[member] ?? anything(member, family);
+    },
+    apply(_target, _self, args) {
+      if (name === 'writeData') process.stdout.write(args[0]);
+      else if (name === 'initWithDataEncoding') return wrap(args[0]);
+      else
+        note(
+          name,
+          args.map((argument) => argument?.js ?? (typeof argument === 'function' ? '…' : argument)),
+        );
+      return anything(name, family);
+    },
+  });
+}
+
+const $ = new Proxy(wrap, {
+  get: (_, member) => (member === 'exit' ? process.exit : (ANSWERS[member] ?? anything(member))),
+});
+const ObjC = {
+  import: () => {},
+  unwrap: (value) => value.js,
+  registerSubclass: (described) => {
+    methods = described.methods;
+  },
+};
+const Application = { currentApplication: () => anything('scripting') };
+runInContext(readFileSync(script, 'utf8'), createContext({ $, ObjC, Application }));
+
+const hear = (text) => {
+  received = text;
+  methods['inputArrived:'].implementation();
+};
+process.stdin
+  .setEncoding('utf8')
+  .on('data', hear)
+  .on('end', () => hear(''));

@@ -1,0 +1,22 @@
+// Plays one of the system's tools: `playTool.mjs LOG NAME [arguments]` notes how it was called. `reg.exe` keeps its
+// texts in LOG.registry and fails as the real one does; the tool that builds a bundle leaves its folder.
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+
+const [log, tool, ...args] = process.argv.slice(2);
+appendFileSync(log, `${JSON.stringify({ tool, args })}\n`);
+
+if (tool === 'osacompile') mkdirSync(args[args.indexOf('-o') + 1], { recursive: true });
+
+if (tool === 'reg.exe') {
+  const file = `${log}.registry`;
+  const registry = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
+  const after = (option) => (args.includes(option) ? args[args.indexOf(option) + 1] : undefined);
+  const [what, key] = args;
+  const value = `${key}\\${after('/v') ?? '(Default)'}`;
+  if (what === 'add' && args.includes('/f')) registry[value] = after('/d');
+  else if (!(value in registry)) {
+    console.error('ERROR: The system was unable to find the specified registry key or value.');
+    process.exitCode = 1;
+  } else if (what === 'delete') delete registry[value];
+  writeFileSync(file, JSON.stringify(registry));
+}

@@ -1,0 +1,214 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { application } from '../../application';
+import { createWindowsDesktop } from '../desktop/windows';
+import { decodePng } from '../png';
+import type { Desktop } from '../types';
+import { createWindowSystem } from '../window-system/windows';
+import { type Exchange, Stage } from './testing/stage';
+import { linkCommand, quoteArgument, startCommand } from './windows';
+
+let stage: Stage;
+let desktop: Desktop;
+
+beforeEach(async () => {
+  stage = await Stage.set();
+  vi.stubEnv('SystemRoot', stage.dir);
+  await Promise.all(
+    ['System32/reg.exe', 'System32/rundll32.exe', 'explorer.exe'].map((path) => stage.tool(path)),
+  );
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  desktop = createWindowsDesktop();
+});
+
+afterEach(async () => {
+  // Windows cannot be asked here, but its side must at least know every request.
+  const program = await readFile(join(application.resourcesDir, 'native', 'windows.cs'), 'utf8');
+  for (const request of await stage.log()) {
+    if (request.do) expect(program).toContain(`case "${request.do}":`);
+  }
+  await desktop.close();
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  await stage.strike();
+});
+
+const play = async (...exchanges: readonly Exchange[]) =>
+  stage.program('System32/WindowsPowerShell/v1.0/powershell.exe', await stage.companion(...exchanges));
+
+test.each([
+  ['C:\\Games\\server', '"C:\\Games\\server"'],
+  ['C:\\My Games & more\\', '"C:\\My Games & more\\\\"'],
+  ['say "hi"', '"say \\"hi\\""'],
+  ['ends with \\"', '"ends with \\\\\\""'],
+  ['100%', '"100%"'],
+  ['', '""'],
+])('quotes %j for a command line', (argument, quoted) => {
+  expect(quoteArgument(argument)).toBe(quoted);
+});
+
+test('starts the application without the command interpreter, which would carry out parts of a link', () => {
+  const direct = process.argv.slice(0, 2).map(quoteArgument).join(' ');
+  expect(startCommand('C:\\App\\vezorivarive.cmd', ['--hidden'])).toBe(`${direct} "--hidden"`);
+  expect(linkCommand('C:\\App\\vezorivarive.CMD')).toBe(`${direct} "%1"`);
+  expect(linkCommand('C:\\100%1 fun\\app.exe')).toBe('"C:\\100%%1 fun\\app.exe" "%1"');
+});
+
+test('registers links and the start at login, and takes the latter back', async () => {
+  const program = 'C:\\Program Files\\App\\app.exe';
+  await desktop.registerUrlScheme('vezorivarive', program);
+  await desktop.setLoginItem('App & Co', undefined); // nothing to take back yet
+  await desktop.setLoginItem('App & Co', { name: 'App & Co', program, args: ['--hidden'] });
+  const scheme = 'HKCU\\Software\\Classes\\vezorivarive';
+  const links = {
+    [`${scheme}\\(Default)`]: 'URL:VezorIvarive',
+    [`${scheme}\\URL Protocol`]: '',
+    [`${scheme}\\shell\\open\\command\\(Default)`]: `"${program}" "%1"`,
+  };
+  const login = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run\\App & Co';
+  expect(await stage.registry()).toEqual({ ...links, [login]: `"${program}" "--hidden"` });
+  await desktop.setLoginItem('App & Co', undefined);
+  expect(await stage.registry()).toEqual(links);
+});
+
+test('opens links and folders, and says when a folder is missing', async () => {
+  await desktop.openLink('https://example.com/a b?x="1"&y=%20#%PATH%');
+  await desktop.openPath(join(stage.dir, 'System32'));
+  await expect(desktop.openPath(join(stage.dir, 'missing'))).rejects.toThrow('ENOENT');
+  await vi.waitFor(async () => {
+    expect(await stage.calls()).toEqual([
+      ['rundll32.exe', 'url.dll,FileProtocolHandler', 'https://example.com/a%20b?x=%221%22&y=%20#%PATH%'],
+      ['explorer.exe', `"${join(stage.dir, 'System32')}"`],
+    ]);
+  });
+});
+
+test('shows a tray icon whose clicks reach the menu that the user saw', async () => {
+  await play({
+    // The user opens the first menu and chooses from it when the second one has already been set.
+    notify: [
+      { event: 'tray.menu', tray: 'app', revision: 1, index: 2 },
+      { ok: true, value: null },
+    ],
+    power: [
+      { event: 'tray.click', tray: 'app' },
+      { event: 'tray.menu', tray: 'app', revision: 7, index: 0 },
+      { event: 'power', state: 'suspend' },
+      { ok: true, value: null },
+    ],
+  });
+  const heard: string[] = [];
+  const say = (what: string) => () => void heard.push(what);
+  const tray = await desktop.createTray({
+    id: 'app',
+    title: 'App',
+    imagePath: '/icons/a.png',
+    click: say('icon'),
+  });
+  tray.setTooltip('My servers');
+  const blue = { size: 1, pixels: Uint8Array.of(255, 0, 0, 255) };
+  tray.setMenu([
+    { kind: 'item', label: 'Tom & "Jerry"', icon: blue, enabled: false },
+    { kind: 'separator' },
+    { kind: 'item', label: 'Quit', shortcut: 'Ctrl+Q', click: say('quit') },
+  ]);
+  tray.setMenu([{ kind: 'item', label: 'Open', click: say('open') }]);
+  await desktop.notify({ title: 'Server', body: 'is online' });
+  desktop.onPower((state) => heard.push(state));
+  await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'suspend']));
+
+  const shown = await stage.requests('tray');
+  expect(shown.at(-2)).toMatchObject({
+    tray: 'app',
+    image: '/icons/a.png',
+    tooltip: 'My servers',
+    revision: 1,
+    menu: [
+      { label: 'Tom & "Jerry"', enabled: false, picture: { data: expect.any(String) } },
+      {},
+      { label: 'Quit', enabled: true, shortcut: 'Ctrl+Q' },
+    ],
+  });
+  const data = /"data":"([^"]+)"/.exec(JSON.stringify(shown))?.[1] ?? '';
+  const { rgba } = decodePng(Buffer.from(data, 'base64'));
+  expect([...rgba]).toEqual([0, 0, 255, 255]);
+
+  await tray.destroy();
+  tray.setTooltip('too late');
+  expect(tray.destroyed).toBe(true);
+  expect((await stage.requests('tray.remove')).length).toBe(1);
+  expect(await stage.requests('tray')).toHaveLength(shown.length);
+});
+
+test('fails to create a tray icon when Windows does', async () => {
+  await play({ tray: [{ ok: false, error: 'No tray here' }] });
+  const options = { id: 'app', title: 'App', imagePath: 'a.png' };
+  await expect(desktop.createTray(options)).rejects.toThrow('No tray here');
+});
+
+test('asks the user', async () => {
+  await play({
+    choose: [{ ok: true, value: ['C:\\Größe\\a.zip'] }],
+    message: [{ ok: true, value: 1 }],
+  });
+  const files = await desktop.chooseFiles({
+    title: 'World',
+    kind: 'file',
+    startIn: '/worlds',
+    filters: [{ name: 'Archives', extensions: ['zip', 'mcworld'] }],
+  });
+  expect(files).toEqual(['C:\\Größe\\a.zip']);
+  expect(await stage.requests('choose')).toMatchObject([
+    { startIn: '/worlds', multiple: false, filters: [{ name: 'Archives', pattern: '*.zip;*.mcworld' }] },
+  ]);
+  const question = { kind: 'question', title: 'Delete?', message: 'It is gone then.' } as const;
+  expect(await desktop.showMessage({ ...question, buttons: ['Delete', 'Keep', 'Cancel'] })).toBe(1);
+  expect(await desktop.showMessage({ ...question, buttons: ['OK'] })).toBe(0);
+});
+
+test('reads shortcuts and changes their icon', async () => {
+  await play({
+    'shortcut.read': [{ ok: true, value: { target: 'C:\\App\\app.exe', icon: 'C:\\App\\a.ico', index: 0 } }],
+    'shortcut.icon': [{ ok: false, error: 'Access is denied.' }],
+  });
+  expect(await desktop.readShortcut('/Desktop/App.lnk')).toEqual({
+    target: 'C:\\App\\app.exe',
+    icon: 'C:\\App\\a.ico',
+    iconIndex: 0,
+  });
+  await expect(desktop.writeShortcutIcon('/Desktop/App.lnk', '/icons/xmas.ico', 0)).rejects.toThrow('denied');
+  await play({ 'shortcut.read': [{ ok: true, value: { target: '', icon: '', index: 0 } }] });
+  await desktop.close();
+  expect(await desktop.readShortcut('/Desktop/Web.lnk')).toBeUndefined();
+});
+
+test("finds the browser's window when it has opened, and cares for it again after a new start", async () => {
+  const found = { 'window.find': [{ pauseMs: 20 }, { ok: true, value: 65_792 }] };
+  await play({ ...found, choose: [{ dies: 'gone' }] }, {});
+  const window = await createWindowSystem().find(4711, 'App v1');
+  await window?.setIcon('/icons/xmas.png');
+  await window?.setMinimumSize(800, 600);
+  await window?.hide();
+  await window?.show();
+  await expect(desktop.chooseFiles({ title: 'World', kind: 'file' })).rejects.toThrow('gone');
+  const handle = { window: 65_792 };
+  const care = [
+    { do: 'window.adopt', ...handle },
+    { do: 'window.icon', ...handle, picture: { file: '/icons/xmas.png' } },
+    { do: 'window.minimum', ...handle, width: 800, height: 600 },
+  ];
+  await vi.waitFor(async () => {
+    const log = (await stage.log()).map((entry) => (entry.started ? 'started' : entry));
+    expect(log).toEqual([
+      'started',
+      { do: 'window.find', process: 4711, title: 'App v1' },
+      ...care,
+      { do: 'window.hide', ...handle },
+      { do: 'window.show', ...handle },
+      expect.objectContaining({ do: 'choose' }),
+      'started',
+      ...care,
+    ]);
+  });
+});

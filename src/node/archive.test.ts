@@ -1,0 +1,219 @@
+import { randomBytes } from 'node:crypto';
+import { lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { gzipSync } from 'node:zlib';
+import { Header } from 'tar';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { ZipFile } from 'yazl';
+import { entryPath, extractTarGz, extractZip } from './archive';
+import { ZipReader } from './zip-reader';
+
+interface Source {
+  readonly name: string;
+  readonly content?: string;
+  readonly mode?: number;
+  /** Where a link leads. */
+  readonly link?: string;
+}
+
+async function zip(sources: readonly Source[]): Promise<Buffer> {
+  const file = new ZipFile();
+  // The writer refuses bad names, so they stand in under a good one of the same length.
+  const standIn = (index: number, length: number) => String(index).padEnd(length, '_');
+  for (const [index, { name, content = '', mode = 0o644, link }] of sources.entries()) {
+    if (name.endsWith('/')) file.addEmptyDirectory(`${standIn(index, name.length - 1)}/`);
+    else {
+      const options = { mode: link ? 0o120777 : 0o100000 | mode, compress: content.length > 100 };
+      file.addBuffer(Buffer.from(link ?? content), standIn(index, name.length), options);
+    }
+  }
+  file.end();
+  let bytes = (await buffer(file.outputStream)).toString('latin1');
+  for (const [index, { name }] of sources.entries()) {
+    const length = name.length - (name.endsWith('/') ? 1 : 0);
+    bytes = bytes.replaceAll(standIn(index, length), name.slice(0, length));
+  }
+  return Buffer.from(bytes, 'latin1');
+}
+
+const tarHeader = (path: string, type: 'File' | 'Directory' | 'SymbolicLink', rest: object) => {
+  const block = Buffer.alloc(512);
+  new Header({ path, type, mtime: new Date(), ...rest }).encode(block);
+  return block;
+};
+
+async function tarGz(sources: readonly Source[]): Promise<Buffer> {
+  const blocks = sources.flatMap(({ name, content = '', mode = 0o644, link }) => {
+    if (name.endsWith('/')) return [tarHeader(name, 'Directory', { mode: 0o755, size: 0 })];
+    if (link) return [tarHeader(name, 'SymbolicLink', { linkpath: link, size: 0 })];
+    const padding = Buffer.alloc((512 - (content.length % 512)) % 512);
+    return [tarHeader(name, 'File', { mode, size: content.length }), Buffer.from(content), padding];
+  });
+  return gzipSync(Buffer.concat([...blocks, Buffer.alloc(1024)]));
+}
+
+/** A text that hardly packs. */
+const noise = (length: number) => randomBytes(length / 2).toString('hex');
+
+let folder = '';
+let target = '';
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'vezorivarive-archive-'));
+  target = join(folder, 'target');
+  return () => rm(folder, { recursive: true });
+});
+
+describe.each([
+  { kind: 'zip', pack: zip, extract: extractZip },
+  { kind: 'tar.gz', pack: tarGz, extract: extractTarGz },
+])('extracting $kind', ({ pack, extract }) => {
+  const unpack = async (sources: readonly Source[], options?: Parameters<typeof extract>[2]) => {
+    const archive = join(folder, 'archive');
+    await writeFile(archive, await pack(sources));
+    await extract(archive, target, options);
+  };
+  const found = async () =>
+    (await readdir(target, { recursive: true })).map((path) => path.replaceAll('\\', '/'));
+
+  it('gives files, folders and the right to run, over what was there', async () => {
+    const long = 'all work and no play '.repeat(20_000);
+    await mkdir(target);
+    await writeFile(join(target, 'run.sh'), 'something older and longer');
+    const placed: string[] = [];
+    await unpack(
+      [
+        { name: './run.sh', content: 'java', mode: 0o755 },
+        { name: 'a/' },
+        { name: 'a/b/long.txt', content: long },
+        { name: 'a/b/empty.txt' },
+        { name: 'left/out.txt', content: 'x' },
+      ],
+      { filter: ({ path }) => !path.startsWith('left'), onEntry: ({ path }) => void placed.push(path) },
+    );
+    expect((await found()).sort()).toEqual(['a', 'a/b', 'a/b/empty.txt', 'a/b/long.txt', 'run.sh']);
+    expect(placed.sort()).toEqual(['a', 'a/b/empty.txt', 'a/b/long.txt', 'run.sh']);
+    expect(await readFile(join(target, 'run.sh'), 'utf8')).toBe('java');
+    expect(await readFile(join(target, 'a/b/long.txt'), 'utf8')).toBe(long);
+    if (process.platform !== 'win32') {
+      expect((await stat(join(target, 'run.sh'))).mode & 0o111).toBe(0o111);
+      expect((await stat(join(target, 'a/b/long.txt'))).mode & 0o111).toBe(0);
+    }
+  });
+
+  it.each(['../evil', 'a/../../evil', '/evil', 'C:/evil', 'C:evil', '..\\evil', '\\evil', 'a\\..\\..\\evil'])(
+    'refuses the name %s',
+    async (name) => {
+      await expect(unpack([{ name, content: 'x' }])).rejects.toThrow(/unsafe name|path/);
+      expect((await readdir(folder)).sort()).toEqual(['archive', 'target']);
+      expect(await found()).toEqual([]);
+    },
+  );
+
+  it('leaves links out, so that nothing is written through them', async () => {
+    await unpack([
+      { name: 'out', link: '..' },
+      { name: 'out/evil', content: 'x' },
+    ]);
+    expect((await found()).sort()).toEqual(['out', 'out/evil']);
+    expect((await readdir(folder)).sort()).toEqual(['archive', 'target']);
+  });
+
+  it('does not write through links that were there before', async () => {
+    const outside = join(folder, 'outside');
+    await mkdir(outside);
+    await mkdir(target);
+    await writeFile(join(outside, 'mine'), 'mine');
+    await symlink(outside, join(target, 'world'), 'junction');
+    await expect(unpack([{ name: 'world/evil', content: 'x' }])).rejects.toThrow(
+      'nothing is unpacked through it',
+    );
+    await symlink(join(outside, 'mine'), join(target, 'file'));
+    await unpack([{ name: 'file', content: 'x' }]);
+    expect(await readFile(join(target, 'file'), 'utf8')).toBe('x');
+    expect((await lstat(join(target, 'file'))).isSymbolicLink()).toBe(false);
+    expect(await readdir(outside)).toEqual(['mine']);
+    expect(await readFile(join(outside, 'mine'), 'utf8')).toBe('mine');
+  });
+
+  it('stops at the limit and at a cancellation', async () => {
+    const sources = [1, 2, 3].map((n) => ({ name: `file${n}`, content: 'x'.repeat(1000) }));
+    await expect(unpack(sources, { maxBytes: 2500 })).rejects.toThrow('more than the 2500 bytes allowed');
+    const controller = new AbortController();
+    const many = Array.from({ length: 40 }, (_, n) => ({ name: `many${n}`, content: noise(200_000) }));
+    const options = { signal: controller.signal, onEntry: () => controller.abort() };
+    await expect(unpack(many, options)).rejects.toMatchObject({ name: 'AbortError' });
+    expect((await found()).length).toBeLessThan(20);
+  });
+
+  it('fails for an archive that was cut off, and leaves no half file', async () => {
+    const whole = await pack([{ name: 'noise', content: noise(50_000) }]);
+    const archive = join(folder, 'archive');
+    await writeFile(archive, whole.subarray(0, whole.length / 2));
+    await expect(extract(archive, target)).rejects.toThrow();
+    expect(await found()).toEqual([]);
+  });
+});
+
+it('refuses by itself what unpacks to far more than it weighs', async () => {
+  const archive = join(folder, 'bomb.tar.gz');
+  await writeFile(archive, gzipSync(tarHeader('zeros', 'File', { mode: 0o644, size: 2 ** 31 })));
+  await expect(extractTarGz(archive, target)).rejects.toThrow('bytes allowed');
+});
+
+it('reads single files of a ZIP archive and notices damage', async () => {
+  const archive = join(folder, 'pack.zip');
+  const packed = await zip([
+    { name: 'a/' },
+    { name: 'a/index.json', content: '{"name":"pack"}' },
+    { name: 'link', link: 'a' },
+  ]);
+  const open = async (bytes: Buffer) => {
+    await writeFile(archive, bytes);
+    const reader = await ZipReader.open(archive);
+    const entry = reader.entries.find(({ path }) => path === 'a/index.json');
+    if (!entry) throw new Error('no entry');
+    return { reader, entry };
+  };
+  const good = await open(packed);
+  expect(good.reader.entries.map(({ path, isFolder, size }) => [path, isFolder, size])).toEqual([
+    ['a', true, 0],
+    ['a/index.json', false, 15],
+  ]);
+  expect(String(await good.reader.read(good.entry))).toBe('{"name":"pack"}');
+  await expect(good.reader.read(good.entry, 10)).rejects.toThrow('larger than 10 bytes');
+  good.reader.close();
+
+  const damaged = await open(Buffer.from(packed.toString('latin1').replace('"pack"', '"pick"'), 'latin1'));
+  await expect(damaged.reader.read(damaged.entry)).rejects.toThrow('a/index.json is damaged');
+  damaged.reader.close();
+});
+
+it.each([
+  ['a/b.txt', 'a/b.txt', 'a/b.txt'],
+  ['./a//b/', 'a/b', 'a/b'],
+  ['a\\b', 'a/b', 'a/b'],
+  ['./', '', ''],
+  ['.config/..a', '.config/..a', '.config/..a'],
+  ['a:b', undefined, undefined],
+  ['ab:c', 'ab:c', undefined],
+  ['a/con', 'a/con', undefined],
+  ['Aux.json', 'Aux.json', undefined],
+  ['com1 .txt', 'com1 .txt', undefined],
+  ['console/common.txt', 'console/common.txt', 'console/common.txt'],
+  ['a./b', 'a./b', undefined],
+  ['a/b ', 'a/b ', undefined],
+  ['...', '...', undefined],
+  ['what?', 'what?', undefined],
+  ['a\0b', undefined, undefined],
+])('takes the name %j for %j, and for %j on Windows', (name, elsewhere, onWindows) => {
+  const read = (platform: NodeJS.Platform) => {
+    try {
+      return entryPath(name, platform);
+    } catch {
+      return undefined;
+    }
+  };
+  expect([read('linux'), read('win32')]).toEqual([elsewhere, onWindows]);
+});

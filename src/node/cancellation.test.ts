@@ -1,0 +1,41 @@
+import { getEventListeners } from 'node:events';
+import { expect, it } from 'vitest';
+import { AbortError, abortable, abortableSleep, Deadline, isAbort, TimeoutError } from './cancellation';
+
+const never = new Promise<never>(() => {});
+
+it.each([
+  ['abortableSleep', (signal: AbortSignal) => abortableSleep(60_000, signal)],
+  ['abortable', (signal: AbortSignal) => abortable(never, signal)],
+])('ends %s at a cancellation and tells a time-out from it', async (_, wait) => {
+  const cancelled = new AbortController();
+  const waiting = wait(cancelled.signal);
+  cancelled.abort();
+  await expect(waiting).rejects.toEqual(new AbortError());
+  await expect(wait(cancelled.signal)).rejects.toThrow('Aborted');
+  const timedOut = await wait(AbortSignal.timeout(10)).catch((error) => error);
+  expect(timedOut.name).toBe('TimeoutError');
+  expect(isAbort(timedOut)).toBe(false);
+});
+
+it('lets go of the signal when the work is over', async () => {
+  const { signal } = new AbortController();
+  await abortableSleep(1, signal);
+  await abortable(Promise.resolve(), signal);
+  new Deadline(signal).end();
+  expect(getEventListeners(signal, 'abort')).toEqual([]);
+});
+
+it('aborts work that takes longer than its deadline, which can be moved', async () => {
+  const caller = new AbortController();
+  const deadline = new Deadline(caller.signal);
+  deadline.allow(10);
+  deadline.allow(undefined);
+  await abortableSleep(30, deadline.signal);
+  deadline.allow(10, 'too slow');
+  await expect(abortable(never, deadline.signal)).rejects.toEqual(new TimeoutError('too slow'));
+  const other = new Deadline(caller.signal);
+  caller.abort();
+  await expect(abortable(never, other.signal)).rejects.toThrow('Aborted');
+  expect(() => new Deadline(caller.signal)).toThrow('Aborted');
+});

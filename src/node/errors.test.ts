@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest';
+import { codeOf, messageOf } from './errors';
+
+it.each([
+  [new Error('broken'), 'broken'],
+  [{ message: 'row refused', code: '42501' }, 'row refused'],
+  [Object.assign(new AggregateError([]), { code: 'ECONNREFUSED' }), 'ECONNREFUSED'],
+  [new TypeError(), 'TypeError'],
+  [{ reason: 1 }, '{ reason: 1 }'],
+  ['text', 'text'],
+  [undefined, 'undefined'],
+])('says what %o means', (thrown, message) => {
+  expect(messageOf(thrown)).toBe(message);
+});
+
+it('knows codes that are texts', () => {
+  expect([{ code: 'ENOENT' }, { code: 5 }, null, 'ENOENT'].map(codeOf)).toEqual([
+    'ENOENT',
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});

@@ -1,0 +1,103 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+
+type Listener = (...payload: unknown[]) => void;
+
+/** The host as the window sees it: it hears messages and can send events. */
+function fakeHost() {
+  const listeners = new Map<string, Set<Listener>>();
+  const heard: string[] = [];
+  return {
+    heard,
+    emit: (channel: string, ...payload: unknown[]) => {
+      for (const listener of listeners.get(channel) ?? []) listener(...payload);
+    },
+    listening: () => [...listeners].filter(([, of]) => of.size > 0).map(([channel]) => channel),
+    ipc: {
+      on: (channel: string, listener: Listener) => {
+        const ofChannel = listeners.get(channel) ?? new Set();
+        listeners.set(channel, ofChannel.add(listener));
+        return () => void ofChannel.delete(listener);
+      },
+      send: (channel: string) => void heard.push(channel),
+    },
+  };
+}
+
+let host: ReturnType<typeof fakeHost>;
+let listen: typeof import('./globalEventListeners').initializeGlobalEventListeners;
+let markRendererReady: typeof import('./showHandshake').markRendererReady;
+let preferences: typeof import('../components/global-stores/useUserPreferencesGlobalStore').useUserPreferencesGlobalStore;
+
+beforeEach(async () => {
+  host = fakeHost();
+  vi.stubGlobal('window', { hostBridge: host });
+  vi.resetModules();
+  ({ initializeGlobalEventListeners: listen } = await import('./globalEventListeners'));
+  ({ markRendererReady } = await import('./showHandshake'));
+  ({ useUserPreferencesGlobalStore: preferences } = await import(
+    '../components/global-stores/useUserPreferencesGlobalStore'
+  ));
+});
+
+describe('global listeners', () => {
+  it('listen first and then say so, once for the window', () => {
+    host.ipc.send = (channel) => {
+      expect(host.listening()).toContain('preferences:updated');
+      host.heard.push(channel);
+    };
+    const end = listen();
+    listen()();
+    expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY']);
+    expect(host.listening()).not.toEqual([]);
+
+    end();
+    expect(host.listening()).toEqual([]);
+    listen();
+    expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY', 'GLOBAL_LISTENERS_READY']);
+  });
+
+  it('leave nothing behind when the host cannot be told, and can be tried again', () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { send } = host.ipc;
+    host.ipc.send = () => {
+      throw new Error('gone');
+    };
+    listen();
+    expect(host.listening()).toEqual([]);
+    host.ipc.send = send;
+    listen();
+    expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY']);
+  });
+
+  it('keep the preferences: what a snapshot does not name stays', () => {
+    listen();
+    host.emit('preferences:updated', { analyticsEnabled: false, closeBehavior: 'tray' });
+    host.emit('preferences:updated', { analyticsEnabled: false, language: 'es' });
+    expect(preferences.getState()).toMatchObject({
+      analyticsEnabled: false,
+      autoUpdatesEnabled: true,
+      closeBehavior: 'tray',
+      language: 'es',
+    });
+  });
+});
+
+describe('the host’s wish to show the window', () => {
+  const agreed = () => host.heard.filter((channel) => channel === 'RENDERER_OK_TO_SHOW').length;
+
+  it('is answered once when the window gets ready, and at once from then on', () => {
+    listen();
+    host.emit('MAIN_REQUEST_SHOW');
+    host.emit('MAIN_REQUEST_SHOW');
+    expect(agreed()).toBe(0);
+    markRendererReady();
+    expect(agreed()).toBe(1);
+    host.emit('MAIN_REQUEST_SHOW');
+    expect(agreed()).toBe(2);
+  });
+
+  it('comes from the host alone', () => {
+    markRendererReady();
+    expect(agreed()).toBe(0);
+  });
+});

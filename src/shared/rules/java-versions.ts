@@ -1,0 +1,30 @@
+export interface ParsedJavaVersion {
+  /** The major version comes first: 21, 0, 5 for "21.0.5+11" and 8, 0, 412 for "1.8.0_412-b08". */
+  readonly numbers: readonly number[];
+  /** 0 where none is named. */
+  readonly build: number;
+}
+
+const JAVA_8 = /^(?:jdk)?(?:1\.8\.0_|8u)(\d+)(?:[-+]b?(\d+))?(?:-LTS)?$/;
+const LATER = /^(?:jdk-?)?(\d+(?:\.\d+)*)(?:\+(\d+))?(?:-LTS)?$/;
+
+/** Reads a version as runtimes and their vendors write it. */
+export function parseJavaVersion(text: string): ParsedJavaVersion {
+  const [, update, build8] = JAVA_8.exec(text) ?? [];
+  if (update) return { numbers: [8, 0, Number(update)], build: Number(build8 ?? 0) };
+  const [, numbers, build] = LATER.exec(text) ?? [];
+  if (numbers) return { numbers: numbers.split('.').map(Number), build: Number(build ?? 0) };
+  throw new Error('Unrecognized Java version');
+}
+
+export const javaMajorOf = (text: string): number => parseJavaVersion(text).numbers[0] ?? 0;
+
+/** Negative when `a` is the older one, 0 when both are the same build. */
+export function compareJavaVersions(a: string, b: string): number {
+  const [one, other] = [parseJavaVersion(a), parseJavaVersion(b)];
+  for (let index = 0; index < Math.max(one.numbers.length, other.numbers.length); index += 1) {
+    const difference = (one.numbers[index] ?? 0) - (other.numbers[index] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  return one.build - other.build;
+}

@@ -1,0 +1,71 @@
+import { describe, expect, test } from 'vitest';
+import {
+  escapePropertyValueForFile,
+  parseServerPropertiesRobust,
+  serializeServerProperties,
+  serializeServerPropertiesRobust,
+  updateServerPropertiesRobust,
+} from './server-properties';
+
+const rewritten = (text: string, updates = {}) =>
+  serializeServerPropertiesRobust(updateServerPropertiesRobust(parseServerPropertiesRobust(text), updates));
+
+test.each([
+  ['server-port=25565', 25565],
+  ['pvp = TRUE', true],
+  ['view-distance=-1.5', -1.5],
+  ['generator=+5', '+5'],
+  ['level-seed= -123456789012345678901 ', '-123456789012345678901'],
+  ['motd=2024', '2024'],
+  ['motd=false', false],
+  ['motd=\\u00a76Gold\\nsecond line = fine ', '§6Gold\nsecond line = fine '],
+])('%s reads as %j', (line, value) => {
+  expect(Object.values(parseServerPropertiesRobust(line).properties)).toEqual([value]);
+});
+
+describe('an edit', () => {
+  test('changes its own lines and leaves the others as they were', () => {
+    const text = [
+      '#Minecraft server properties',
+      '! by hand',
+      '',
+      'level-name=1.20',
+      'rcon.password=007',
+      'motd=  \\u00A7aHello\\nworld\\\\',
+      'level-type=minecraft\\:normal',
+      'resource-pack: https://example.org/pack.zip',
+      'pvp=true',
+      'difficulty=easy',
+      'pvp=true',
+      '',
+    ];
+    const expected = text.with(5, 'motd=  §aHello\\nworld\\\\').with(8, 'pvp=false').with(10, 'pvp=false');
+    expect(rewritten(text.join('\r\n'), { pvp: false, 'max-players': 5 })).toBe(
+      [...expected, 'max-players=5'].join('\n'),
+    );
+  });
+
+  test('keeps a world called "True" and writes other switches plainly', () => {
+    expect(rewritten('level-name=True\npvp= TRUE\n=nothing')).toBe('level-name=True\npvp=true');
+  });
+
+  test('of an empty file adds its properties', () => {
+    expect(rewritten('', { 'server-port': '25565' })).toBe('\nserver-port=25565');
+  });
+});
+
+describe('a value', () => {
+  test.each([
+    ['two lines', 'one\r\ntwo\rthree\nfour', 'one\\ntwo\\nthree\\nfour'],
+    ['a line that would swallow the next', 'C:\\worlds\\', 'C:\\worlds\\\\'],
+    ['a backslash before a line break', 'one\\\ntwo', 'one\\\\\\ntwo'],
+    ['what only looks like a character code', '\\user \\u00e9', '\\\\user \\u00e9'],
+  ])('with %s stays one value and comes back', (_, value, written) => {
+    expect(escapePropertyValueForFile(value)).toBe(written);
+    const { lines, properties } = parseServerPropertiesRobust(
+      serializeServerProperties({ motd: value, pvp: true }),
+    );
+    expect(lines).toHaveLength(2);
+    expect(properties).toEqual({ motd: value.replace(/\r\n?/g, '\n'), pvp: true });
+  });
+});
