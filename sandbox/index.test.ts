@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { build } from 'esbuild';
+import { type BuildOptions, build } from 'esbuild';
 import { expect, test, vi } from 'vitest';
 
 /** Stands where the application would: tells how it was started and runs until it is asked to end. */
@@ -17,13 +17,9 @@ const APPLICATION = `
 test('the application runs among the stand-ins, which can be disturbed, and all end together', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'sandbox-run-'));
   const program = join(folder, 'sandbox.mjs');
-  await build({
-    entryPoints: ['sandbox/index.ts'],
-    outfile: program,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-  });
+  const scripts = new URL('../scripts/build.mjs', import.meta.url).href;
+  const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
+  await build({ ...nodeBuild, entryPoints: ['sandbox/index.ts'], outfile: program });
   writeFileSync(join(folder, 'main.cjs'), APPLICATION);
   await build({
     entryPoints: [join(folder, 'main.cjs')],

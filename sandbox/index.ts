@@ -8,9 +8,28 @@ import { type Answer, type Behaviour, StandIn } from './frame';
 import { writeServicesFile } from './services-file';
 import { analytics } from './stand-ins/analytics';
 import { backend } from './stand-ins/backend';
+import { bedrock } from './stand-ins/bedrock';
 import { connectivity } from './stand-ins/connectivity';
+import { fabric, forge, neoForge, quilt } from './stand-ins/loaders';
+import { minecraft } from './stand-ins/minecraft';
+import { modrinth } from './stand-ins/modrinth';
+import { paper } from './stand-ins/paper';
+import { webApi } from './stand-ins/web-api';
 
-const standIns: readonly StandIn[] = [connectivity(), analytics(), backend()];
+const standIns: readonly StandIn[] = [
+  connectivity(),
+  analytics(),
+  backend(),
+  minecraft(),
+  bedrock(),
+  paper(),
+  fabric(),
+  quilt(),
+  forge(),
+  neoForge(),
+  modrinth(),
+  webApi(),
+];
 
 const order = (carryOut: (standIn: StandIn, body: string) => unknown): Answer => {
   return async ({ body }, { name }) => {

@@ -5,17 +5,30 @@ import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
 import { messageOf } from '#node/errors';
 import { version } from '../../package.json';
 import { beginRequest, touchActivity } from './activity';
+import { registerBackupRoutes } from './backups';
 import { config } from './configuration';
 import { registerConsoleRoutes } from './console';
+import { registerModRoutes, registerPluginRoutes } from './content';
 import { registerCoreRoutes } from './game';
+import { registerJavaRoutes } from './java';
 import { registerJobRoutes } from './jobs';
+import { registerModpackRoutes } from './modpacks';
+import { registerPerformanceRoutes } from './performance';
 import { Refusal } from './refusal';
+import { registerUpdateRoute } from './update';
 
 /** Everything that the service answers, family by family. */
 const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
   registerCoreRoutes,
+  registerUpdateRoute,
   registerConsoleRoutes,
   registerJobRoutes,
+  registerBackupRoutes,
+  registerPerformanceRoutes,
+  registerJavaRoutes,
+  registerModRoutes,
+  registerPluginRoutes,
+  registerModpackRoutes,
 ];
 
 /** Whole folders come as lists and icons as pictures: more than the framework's 1 MiB. */

@@ -99,6 +99,7 @@ public final class Game {
     if (isBedrock) startBedrock();
     else if (!startJava()) return;
     Runtime.getRuntime().addShutdownHook(new Thread(this::end, "Server Shutdown Thread"));
+    serve(Game::endWithFolder);
     for (String line; (line = console.readLine()) != null; ) {
       if (line.equals("stop")) {
         if (manners.getProperty("ignores") != null) continue;
@@ -455,6 +456,16 @@ public final class Game {
     });
     thread.setDaemon(true);
     thread.start();
+  }
+
+  /** A test that forgot its game takes it along with its folder. */
+  static void endWithFolder() throws IOException {
+    try {
+      Thread.sleep(1000);
+    } catch (InterruptedException impossible) {
+      throw new IOException(impossible);
+    }
+    if (!new File(System.getProperty("user.dir")).exists()) Runtime.getRuntime().halt(1);
   }
 
   /** The server list's question: a handshake, a request for the status and a ping. */

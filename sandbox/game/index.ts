@@ -24,7 +24,8 @@ export interface InstalledGame extends GameManners {
   readonly properties?: Readonly<Record<string, string | number | boolean>>;
 }
 
-const JAR = join(dirname(fileURLToPath(import.meta.url)), 'game.jar');
+/** Runs wherever a `server.jar` does. */
+export const GAME_JAR = join(dirname(fileURLToPath(import.meta.url)), 'game.jar');
 
 const escaped = (value: unknown) =>
   String(value).replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\r', '\\r');
@@ -42,12 +43,12 @@ export async function installGame(folder: string, game: InstalledGame = {}): Pro
   await put('stand-in.properties', propertiesText(manners));
   await put('server.properties', propertiesText({ 'server-port': 0, ...properties }));
   if (edition === 'bedrock') {
-    await copyFile(JAR, join(folder, 'libraries', 'game.jar'));
+    await copyFile(GAME_JAR, join(folder, 'libraries', 'game.jar'));
     await put('bedrock_server', '#!/bin/sh\nexec java -cp libraries/game.jar Game bedrock\n', 0o755);
   } else if (start === 'start.sh') {
-    await copyFile(JAR, join(folder, 'libraries', 'game.jar'));
+    await copyFile(GAME_JAR, join(folder, 'libraries', 'game.jar'));
     await put(start, '#!/bin/sh\njava -jar libraries/game.jar nogui\necho "The script has ended"\n');
   } else {
-    await copyFile(JAR, join(folder, start));
+    await copyFile(GAME_JAR, join(folder, start));
   }
 }

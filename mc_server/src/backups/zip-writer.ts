@@ -1,7 +1,6 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
-import { dateToDosDateTime } from 'yazl';
 
 export interface ZipEntryInfo {
   /** With forward slashes. */
@@ -60,6 +59,8 @@ interface Entry {
  */
 export class ZipWriter {
   readonly #directory: Buffer[] = [];
+  #newRecords: Buffer[] = [];
+  #entries = 0;
   #entry: Entry | undefined;
   #waiting: Buffer[] = [];
   #waitingSize = 0;
@@ -75,12 +76,13 @@ export class ZipWriter {
 
   /** How many were begun and finished. */
   get entries(): number {
-    return this.#directory.length;
+    return this.#entries;
   }
 
   begin(info: ZipEntryInfo): void {
     const name = Buffer.from(info.name);
-    if (name.length > MAX_16) throw new Error(`${info.name.slice(0, 100)}… is too long a name for an archive`);
+    if (name.length > MAX_16)
+      throw new Error(`${info.name.slice(0, 100)}… is too long a name for an archive`);
     const offset = this.#written + this.#waitingSize;
     const isBig = info.maxSize > SURELY_32;
     this.#entry = { info, name, offset, isBig, size: 0, packedSize: 0, crc: 0 };
@@ -102,18 +104,27 @@ export class ZipWriter {
     entry.packedSize += LAST_BLOCK.length;
     this.#append(LAST_BLOCK);
     this.#append(sizesAfterContent(entry));
-    this.#directory.push(directoryRecord(entry));
+    this.#newRecords.push(directoryRecord(entry));
+    this.#entries++;
+    if (this.#newRecords.length === 500) this.#gatherRecords();
+  }
+
+  /** Small buffers share their memory with what was made beside them, and would keep all of it. */
+  #gatherRecords(): void {
+    this.#directory.push(Buffer.concat(this.#newRecords));
+    this.#newRecords = [];
   }
 
   /** Completes the archive and answers when it is on the disk as it was written. */
   async end(): Promise<void> {
+    this.#gatherRecords();
     const start = this.#written + this.#waitingSize;
     for (const record of this.#directory) {
       this.#append(record);
       await this.#flushWhenMuch();
     }
     const size = this.#written + this.#waitingSize - start;
-    this.#append(endOfDirectory(this.#directory.length, size, start));
+    this.#append(endOfDirectory(this.#entries, size, start));
     await this.#flush();
     await this.file.sync();
     await this.#readBack();
@@ -180,8 +191,12 @@ const UTF8_NAME = 0x0800;
 const DEFLATED = 8;
 
 /** What the header and the directory both tell of an entry. Numbers that do not fit stand in the extra fields. */
-function commonFields({ info, name, isBig }: Entry, sizes: readonly [crc: number, packed: number, size: number], extra: Buffer): Field[] {
-  const { date, time } = dateToDosDateTime(info.modifiedAt);
+function commonFields(
+  { info, name, isBig }: Entry,
+  sizes: readonly [crc: number, packed: number, size: number],
+  extra: Buffer,
+): Field[] {
+  const [time, date] = dosTime(info.modifiedAt);
   const [crc, packedSize, size] = sizes;
   return [
     [2, isBig ? 45 : 20], // the version of the format that a reader needs
@@ -197,7 +212,15 @@ function commonFields({ info, name, isBig }: Entry, sizes: readonly [crc: number
   ];
 }
 
-/** The date of the format itself has steps of two seconds and no time zone. */
+/** The format's own time and date, in the clock's time: from 1980 on, in steps of two seconds. */
+function dosTime(at: Date): readonly [time: number, date: number] {
+  const year = at.getFullYear() - 1980;
+  if (year < 0 || year > 127) return [0, (1 << 5) | 1];
+  const time = (at.getHours() << 11) | (at.getMinutes() << 5) | (at.getSeconds() >> 1);
+  return [time, (year << 9) | ((at.getMonth() + 1) << 5) | at.getDate()];
+}
+
+/** The second, whatever the clock of the reader. */
 function exactTime({ modifiedAt }: ZipEntryInfo): Buffer {
   const seconds = Math.min(0x7fff_ffff, Math.max(0, Math.floor(modifiedAt.getTime() / 1000)));
   return Buffer.concat([record([2, 0x5455], [2, 5]), Buffer.from([1]), record([4, seconds])]);
@@ -210,7 +233,11 @@ const bigNumbers = (values: readonly number[]) =>
 
 function localHeader(entry: Entry): Buffer {
   const extra = Buffer.concat([bigNumbers(entry.isBig ? [0, 0] : []), exactTime(entry.info)]);
-  return Buffer.concat([record([4, 0x04034b50], ...commonFields(entry, [0, 0, 0], extra)), entry.name, extra]);
+  return Buffer.concat([
+    record([4, 0x04034b50], ...commonFields(entry, [0, 0, 0], extra)),
+    entry.name,
+    extra,
+  ]);
 }
 
 function sizesAfterContent({ isBig, crc, packedSize, size }: Entry): Buffer {

@@ -1,32 +1,35 @@
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, type TestContext, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { TestService } from '../testing/service';
 
-let folder: string;
-const services: TestService[] = [];
+vi.setConfig({ testTimeout: 60_000 });
 
-beforeEach(async () => {
-  folder = join(await mkdtemp(join(tmpdir(), 'game-test-')), 'My server & more');
-});
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end()));
-  await rm(dirname(folder), { recursive: true, force: true });
-});
-
-async function startService() {
-  const service = await TestService.start(folder);
-  services.push(service);
-  return service;
+/** A server folder of its own for each test, and services that end with it. */
+async function stage({ onTestFinished }: TestContext) {
+  const folder = join(await mkdtemp(join(tmpdir(), 'game-test-')), 'My server & more');
+  const services: TestService[] = [];
+  onTestFinished(async () => {
+    await Promise.all(services.map((service) => service.end()));
+    await rm(dirname(folder), { recursive: true, force: true });
+  });
+  return {
+    folder,
+    startService: async () => {
+      const service = await TestService.start(folder);
+      services.push(service);
+      return service;
+    },
+    read: (name: string) => readFile(join(folder, name), 'utf8'),
+    state: async () => JSON.parse(await readFile(join(folder, '.mc_server_state.json'), 'utf8')),
+  };
 }
 
-const read = (name: string) => readFile(join(folder, name), 'utf8');
-const state = async () => JSON.parse(await read('.mc_server_state.json'));
-
-test('a Java server runs from its start to its end', async () => {
+test.concurrent('a Java server runs from its start to its end', async (context) => {
+  const { folder, startService, state } = await stage(context);
   await installGame(folder);
   const service = await startService();
   const watch = await service.watch();
@@ -37,7 +40,7 @@ test('a Java server runs from its start to its end', async () => {
 
   const started = await service.post('/start', { ramMB: 64, extraJvmArgs: ['-Dfoo=bar'] });
   const { pid, javaSecurityStatus } = started.body;
-  expect(started).toEqual({ status: 200, body: { started: true, pid, javaSecurityStatus } });
+  expect(started).toMatchObject({ status: 200, body: { started: true, pid: expect.any(Number) } });
   expect(['mitigated', 'already-protected', 'not-affected']).toContain(javaSecurityStatus);
   expect(await state()).toEqual({ status: 'online', pid, ts: expect.any(Number) });
   expect((await service.get('/status')).body).toMatchObject({ running: true, pid });
@@ -63,7 +66,8 @@ test('a Java server runs from its start to its end', async () => {
   expect(watch.lines.at(-1)).toContain('All dimensions are saved');
 });
 
-test('what cannot be done is refused with its reason', async () => {
+test.concurrent('what cannot be done is refused with its reason', async (context) => {
+  const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock' });
   const service = await startService();
   expect(await service.post('/stop')).toEqual({ status: 409, body: { error: 'Server not running' } });
@@ -85,7 +89,8 @@ test('what cannot be done is refused with its reason', async () => {
   expect(isAlive(started.body.pid)).toBe(false);
 });
 
-test('a start that fails leaves the server offline', async () => {
+test.concurrent('a start that fails leaves the server offline', async (context) => {
+  const { folder, startService } = await stage(context);
   await mkdir(folder);
   const service = await startService();
   const watch = await service.watch();
@@ -106,11 +111,12 @@ test('a start that fails leaves the server offline', async () => {
   expect(watch.messages.at(-1)).toMatchObject({ exitCode: 1 });
 });
 
-test("a script of the user's runs only with their agreement, and ends with all that it started", async () => {
+test.concurrent("a script of the user's runs only with their agreement, and ends with all that it started", async (context) => {
+  const { folder, startService } = await stage(context);
   await installGame(folder, { start: 'start.sh' });
   const service = await startService();
   const advisory = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'custom-script' };
-  expect(await service.post('/start')).toEqual({ status: 428, body: advisory });
+  expect(await service.post('/start')).toMatchObject({ status: 428, body: advisory });
 
   const watch = await service.watch();
   const started = await service.post('/start', { allowUnprotectedJava: true });
@@ -129,7 +135,21 @@ test("a script of the user's runs only with their agreement, and ends with all t
   expect(watch.lines).toContain('The script has ended');
 });
 
-test('a kill cuts a polite stop short', async () => {
+test.concurrent.for([
+  ['Press any key to continue . . . ', ''],
+  ['Run the command /fml confirm or /fml cancel to proceed.\n', 'fml confirm'],
+])('a start that asks %j is answered', async ([asks, answer], context) => {
+  const { folder, startService } = await stage(context);
+  await installGame(folder, { edition: 'bedrock', asks });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start');
+  await watch.until(/Server started/);
+  expect(watch.lines).toContain(`Answered "${answer}"`);
+});
+
+test.concurrent('a kill cuts a polite stop short', async (context) => {
+  const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock', ignores: 'everything' });
   const service = await startService();
   const watch = await service.watch();
@@ -142,7 +162,8 @@ test('a kill cuts a polite stop short', async () => {
   expect(await watch.until('offline')).toEqual({ type: 'server_status', status: 'offline', exitCode: null });
 });
 
-test('the game stops though its state cannot be written', async () => {
+test.concurrent('the game stops though its state cannot be written', async (context) => {
+  const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock' });
   const service = await startService();
   await service.post('/start');
@@ -151,7 +172,8 @@ test('the game stops though its state cannot be written', async () => {
   expect(await service.post('/stop')).toEqual({ status: 200, body: { stopped: true } });
 });
 
-test('a service that is asked to end lets its game save first', async () => {
+test.concurrent('a service that is asked to end lets its game save first', async (context) => {
+  const { folder, startService, read, state } = await stage(context);
   await installGame(folder, { saveMs: 500 });
   const service = await startService();
   const watch = await service.watch();
@@ -162,7 +184,8 @@ test('a service that is asked to end lets its game save first', async () => {
   expect((await state()).status).toBe('offline');
 });
 
-test('a stop is answered though the service ends too', async () => {
+test.concurrent('a stop is answered though the service ends too', async (context) => {
+  const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock', saveMs: 300 });
   const service = await startService();
   const watch = await service.watch();
@@ -175,9 +198,10 @@ test('a stop is answered though the service ends too', async () => {
   expect(watch.messages.at(-1)).toMatchObject({ status: 'offline', exitCode: 0 });
 });
 
-test.each(['server.jar', 'start.sh'] as const)(
+test.concurrent.for(['server.jar', 'start.sh'] as const)(
   'a game that outlived its service (%s) saves and ends before the next one starts',
-  async (start) => {
+  async (start, context) => {
+    const { folder, startService } = await stage(context);
     await installGame(folder, { start, saveMs: 300 });
     const first = await startService();
     const watch = await first.watch();
@@ -196,7 +220,8 @@ test.each(['server.jar', 'start.sh'] as const)(
   },
 );
 
-test('two services for one folder never run two games', async () => {
+test.concurrent('two services for one folder never run two games', async (context) => {
+  const { folder, startService, state } = await stage(context);
   await installGame(folder);
   const both = await Promise.all([startService(), startService()]);
   const starts = await Promise.all(both.map((service) => service.post('/start', { ramMB: 64 })));

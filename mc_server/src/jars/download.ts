@@ -69,7 +69,7 @@ const BLOCK = 256 * 1024;
 const MEGABYTE = 1024 * 1024;
 
 /** Tells how far a download is: each new percent or, while nobody says how long the file is, each further block. */
-function progressTexts(prefix: string, onStage: OnStage): (progress: DownloadProgress) => void {
+export function progressTexts(prefix: string, onStage: OnStage): (progress: DownloadProgress) => void {
   let told: number | undefined;
   return ({ received, total }) => {
     const step = total ? Math.min(100, Math.round((received / total) * 100)) : Math.floor(received / BLOCK);

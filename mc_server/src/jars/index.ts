@@ -4,6 +4,8 @@ export {
   downloadToFolder,
   downloadWithProgress,
   type FetchOptions,
+  fetchFile,
   type OnStage,
+  progressTexts,
 } from './download';
 export { downloadServerJar, ensurePaperclipCache, type ServerJarUpdate, updateServerJar } from './serverJar';

@@ -1,11 +1,20 @@
+import { prepareBedrock } from '../bedrock';
 import type { OnStage } from '../jars';
+import { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from '../loaders';
 import { logDebug, logError } from '../log';
+import { prepareMrpack } from '../modpacks';
 import { type Preparation, type PrepareRequest, preparePaper, prepareVanilla } from '../newServer';
 
 /** How a folder is filled, by server type. "modpack" also serves loaders with a pack. */
 const PREPARATIONS: ReadonlyMap<string, Preparation> = new Map([
   ['vanilla', prepareVanilla],
   ['paper', preparePaper],
+  ['bedrock', prepareBedrock],
+  ['fabric', prepareFabric],
+  ['forge', prepareForge],
+  ['neoforge', prepareNeoForge],
+  ['quilt', prepareQuilt],
+  ['modpack', prepareMrpack],
 ]);
 
 const MODPACK_TYPES = new Set(['modpack', 'mrpack']);

@@ -7,4 +7,12 @@ export {
 } from './plugins';
 export type { CurseForgeMod, ModrinthMod, PluginRow, Preparation, PrepareRequest } from './preparation';
 export { preparePaper, prepareVanilla } from './servers';
-export { beginServerFolder, playerDataFiles, resetWorldFolder, safeWorldFolderName } from './worlds';
+export {
+  beginServerFolder,
+  isWithin,
+  placeOf,
+  playerDataFiles,
+  replaceFolder,
+  resetWorldFolder,
+  safeWorldFolderName,
+} from './worlds';

@@ -41,6 +41,7 @@ const selectedRow = (plugin: PluginRow): PluginRow => ({
   fileUrl: plugin.fileUrl,
   iconUrl: plugin.iconUrl,
   gameVersion: plugin.gameVersion,
+  enabled: plugin.enabled,
 });
 
 const modrinthRow = (mod: ModrinthMod, gameVersion: string): PluginRow => ({

@@ -40,6 +40,8 @@ export interface PluginRow {
   readonly fileUrl?: string;
   readonly iconUrl?: string;
   readonly gameVersion?: string;
+  /** False when the user has switched it off. */
+  readonly enabled?: boolean;
   /** On CurseForge. */
   readonly fileID?: number;
 }

@@ -1,6 +1,8 @@
 import { config } from '../configuration';
+import { syncSelectedPlugins } from '../content';
 import { downloadServerJar, ensurePaperclipCache, resolvePaperBuild, resolveVanillaServerUrl } from '../jars';
 import { writeBasicFiles } from './basicFiles';
+import { buildPreparePluginRows } from './plugins';
 import type { Preparation } from './preparation';
 import { beginServerFolder } from './worlds';
 
@@ -21,5 +23,11 @@ export const preparePaper: Preparation = async (request, onStage, signal) => {
   await ensurePaperclipCache(version, serverDir, signal);
   const jar = await resolvePaperBuild(version, selectedPaperBuild, signal);
   await downloadServerJar({ ...jar, serverType: 'paper' }, serverDir, onStage, signal);
+  await syncSelectedPlugins({
+    selectedPlugins: buildPreparePluginRows(version, request),
+    rowsFrom: 'request',
+    onProgress: onStage,
+    signal,
+  });
   await writeBasicFiles(serverDir, request);
 };

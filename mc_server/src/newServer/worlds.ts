@@ -58,7 +58,7 @@ async function isFolder(path: string): Promise<boolean> {
 }
 
 /** One text for every way to name a folder, also one that is not there yet. */
-async function placeOf(path: string): Promise<string> {
+export async function placeOf(path: string): Promise<string> {
   const whole = resolve(path);
   const place = await realpath(whole).catch(async () => {
     const parent = dirname(whole);
@@ -67,7 +67,7 @@ async function placeOf(path: string): Promise<string> {
   return process.platform === 'linux' ? place : place.toLowerCase();
 }
 
-const isWithin = (path: string, folder: string) => path === folder || path.startsWith(folder + sep);
+export const isWithin = (path: string, folder: string) => path === folder || path.startsWith(folder + sep);
 
 /**
  * Copies a world of the user into the server folder, with its nether and end where the server looks for them. The
@@ -147,7 +147,7 @@ async function copiesOf(source: string, name: string, serverType: string, gameVe
 }
 
 /** Puts a folder in the place of another, which comes back when that fails. */
-async function replaceFolder(path: string, by: string, aside: string): Promise<void> {
+export async function replaceFolder(path: string, by: string, aside: string): Promise<void> {
   const existed = await renameWhenFree(path, aside).then(
     () => true,
     (error) => {

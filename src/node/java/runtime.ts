@@ -32,9 +32,15 @@ const ARCHITECTURES: Readonly<Record<string, JavaArchitecture>> = {
   arm64: 'aarch64',
 };
 
-/** Runs a Java that says what it is, without the options that the user's environment gives to every Java. */
+/** Options that the user's environment gives to every Java. */
+const FOREIGN_OPTIONS = {
+  JAVA_TOOL_OPTIONS: undefined,
+  JDK_JAVA_OPTIONS: undefined,
+  _JAVA_OPTIONS: undefined,
+};
+
 async function ask(javaPath: string, ...args: string[]): Promise<string> {
-  const { JAVA_TOOL_OPTIONS: _, JDK_JAVA_OPTIONS: __, _JAVA_OPTIONS: ___, ...env } = process.env;
+  const env = { ...process.env, ...FOREIGN_OPTIONS };
   const limits = { timeoutMs: 15_000, maxOutput: 1024 * 1024 };
   const { stdout, stderr } = await runProgram(javaPath, args, { env, ...limits });
   return `${stdout}\n${stderr}`;

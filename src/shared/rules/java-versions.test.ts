@@ -20,7 +20,15 @@ test.each(['', '21-ea', '21.0.5+11.0.LTS', 'temurin-21', '21.0.5 '])('%j is no v
 });
 
 test('versions are ordered by their numbers and then by their build', () => {
-  const ordered = ['1.8.0_402-b06', '8u412-b08', '21.0.4+99', '21.0.5', '21.0.5+9', '21.0.5+11', '21.0.5.1+1'];
+  const ordered = [
+    '1.8.0_402-b06',
+    '8u412-b08',
+    '21.0.4+99',
+    '21.0.5',
+    '21.0.5+9',
+    '21.0.5+11',
+    '21.0.5.1+1',
+  ];
   expect([...ordered].reverse().sort(compareJavaVersions)).toEqual(ordered);
   expect(compareJavaVersions('21.0.5+11-LTS', 'jdk-21.0.5+11')).toBe(0);
   expect(compareJavaVersions('21', '21.0.0')).toBe(0);

@@ -12,6 +12,8 @@ export interface ServiceAddresses {
   readonly minecraftVersions: string;
   /** The download service of Paper, version 3 of its interface. */
   readonly paper: string;
+  /** The game vendor's list of links to the current Bedrock servers. */
+  readonly bedrockLinks: string;
   /** Who makes the Java runtimes, which are fetched over https alone. */
   readonly javaVendor: {
     readonly api: string;
@@ -21,6 +23,16 @@ export interface ServiceAddresses {
     /** What every address has to begin with, those of redirects too. */
     readonly trusted: readonly string[];
   };
+  /** What each loader offers for a game version, and where its installers are. */
+  readonly fabricMeta: string;
+  readonly quiltMeta: string;
+  readonly quiltMaven: string;
+  readonly forgeFiles: string;
+  readonly forgeMaven: string;
+  readonly neoForgeMaven: string;
+  readonly modrinth: string;
+  /** The product's own web interface, through which CurseForge is asked. */
+  readonly webApi: string;
   /** The product's own site as texts name it, such as the message of the day of a new server. */
   readonly webDomain: string;
 }
@@ -35,6 +47,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   backend: { url: '', anonymousKey: '' },
   minecraftVersions: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
   paper: 'https://fill.papermc.io/v3',
+  bedrockLinks: 'https://net-secondary.web.minecraft-services.net/api/v1.0/download/links',
   javaVendor: {
     api: 'https://api.adoptium.net',
     signingKey: 'https://packages.adoptium.net/artifactory/api/gpg/key/public',
@@ -47,5 +60,13 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
       'https://release-assets.githubusercontent.com/',
     ],
   },
+  fabricMeta: 'https://meta.fabricmc.net',
+  quiltMeta: 'https://meta.quiltmc.org',
+  quiltMaven: 'https://maven.quiltmc.org',
+  forgeFiles: 'https://files.minecraftforge.net',
+  forgeMaven: 'https://maven.minecraftforge.net',
+  neoForgeMaven: 'https://maven.neoforged.net',
+  modrinth: 'https://api.modrinth.com',
+  webApi: '',
   webDomain: 'vezorivarive.com',
 };

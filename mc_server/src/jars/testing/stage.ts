@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import type { StandIn } from '../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../sandbox/services-file';
 import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
@@ -27,17 +28,21 @@ export function put(folder: string, files: Record<string, string>): string {
   return folder;
 }
 
-/** What a test file about preparations stands on: the catalogues on loopback, and an empty folder for each test. */
-export function setStage() {
+/**
+ * What a test file about preparations stands on: the catalogues on loopback, with further ones that it names, and an
+ * empty folder for each test.
+ */
+export function setStage(...further: readonly StandIn[]) {
   const root = mkdtempSync(join(tmpdir(), 'prepare-test-'));
   const standIns = { connectivity: connectivity(), minecraft: minecraft(), paper: paper() };
+  const all = [...Object.values(standIns), ...further];
   const stage = { ...standIns, folder: '', serverDir: '' };
   let tests = 0;
 
   beforeAll(async () => {
-    await Promise.all(Object.values(standIns).map((standIn) => standIn.start()));
+    await Promise.all(all.map((standIn) => standIn.start()));
     const file = join(root, 'services.json');
-    writeServicesFile(Object.values(standIns), file);
+    writeServicesFile(all, file);
     vi.stubEnv('VEZORIVARIVE_SERVICES', file);
     vi.spyOn(console, 'log').mockImplementation(() => {});
     vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -54,13 +59,13 @@ export function setStage() {
       dataDir: join(stage.folder, 'data'),
       javaPath: 'java',
     });
-    for (const standIn of Object.values(standIns)) {
+    for (const standIn of all) {
       standIn.behave();
       standIn.requests.length = 0;
     }
   });
   afterAll(async () => {
-    await Promise.all(Object.values(standIns).map((standIn) => standIn.stop()));
+    await Promise.all(all.map((standIn) => standIn.stop()));
     rmSync(root, { recursive: true, force: true });
   });
   return stage;

@@ -1,0 +1,180 @@
+import type { Stats } from 'node:fs';
+import { type FileHandle, mkdir, open, readdir, rm } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
+import { join } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { codeOf, messageOf } from '#node/errors';
+import { renameWhenFree } from '#node/safe-file';
+import { ZipReader } from '#node/zip-reader';
+import { logError } from '../log';
+import { flushFolder } from './durable';
+import { inOrder } from './in-order';
+import type { BackupType } from './list';
+import { BACKUP_MANIFEST_PATH, ManifestWriter, readBackupManifest } from './manifest';
+import { type SavedLengths, savedLength } from './save-barrier';
+import { filesForBackup, type SourceFile } from './source-files';
+import { trace } from './trace';
+import { packBlock, ZipWriter } from './zip-writer';
+
+const BLOCK_SIZE = 512 * 1024;
+/** Blocks worked on at a time. The game, and whoever else asks this service, need threads too. */
+const LANES = Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2)));
+const FILES_AHEAD = 16;
+
+export interface ArchiveOptions {
+  readonly savedLengths?: SavedLengths;
+  readonly signal?: AbortSignal;
+}
+
+/**
+ * Archives the server folder and answers the path of the archive. It gets its name once it is complete, on the disk
+ * and readable; until then, and after a failure, no backup is listed.
+ */
+export async function createBackupArchive(
+  type: BackupType,
+  serverDir: string,
+  backupsDir: string,
+  options: ArchiveOptions = {},
+): Promise<string> {
+  await mkdir(backupsDir, { recursive: true });
+  await removeLeftovers(backupsDir);
+  const name = `backup-${new Date().toISOString().replace(/[:.]/g, '-')}-${type}.zip`;
+  const aside = join(backupsDir, `temp-${name}`);
+  try {
+    const zip = await ZipWriter.create(aside);
+    try {
+      await pack(zip, serverDir, options);
+      await zip.end();
+    } finally {
+      await zip.close();
+    }
+    await assertReadable(aside, zip.entries);
+    await renameWhenFree(aside, join(backupsDir, name));
+  } catch (error) {
+    await rm(aside, { force: true }).catch(() => {});
+    throw error;
+  }
+  await flushFolder(backupsDir);
+  return join(backupsDir, name);
+}
+
+/** Removes what earlier backups have left unfinished. */
+async function removeLeftovers(backupsDir: string): Promise<void> {
+  const names = (await readdir(backupsDir)).filter((name) => /^temp-.*\.zip$/.test(name));
+  for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
+  if (names.length === 0) return;
+  trace('removing stale temp zips before new archive', { backupsDir, names: names.slice(0, 20) });
+}
+
+/** A file that is being archived, as it was when its turn came. */
+interface OpenFile {
+  readonly name: string;
+  readonly stats: Stats;
+  /** Of this file counts only so much. */
+  readonly size: number;
+  readonly start: Buffer;
+  /** Of one that has more than its start. */
+  readonly handle?: FileHandle;
+}
+
+/** Opens files, and closes those that are still open in the end. */
+class SourceReader {
+  readonly #open = new Set<FileHandle>();
+  /** Files that another program keeps everybody from reading, as some databases do on Windows. */
+  readonly busy: string[] = [];
+
+  constructor(private readonly savedLengths?: SavedLengths) {}
+
+  /** Undefined for what is not to be archived after all. */
+  async open({ path, name }: SourceFile): Promise<OpenFile | undefined> {
+    const saved = savedLength(name, this.savedLengths);
+    if (saved === undefined) return undefined;
+    try {
+      const handle = await open(path);
+      this.#open.add(handle);
+      const stats = await handle.stat();
+      const size = Math.min(stats.size, saved);
+      const start = await readBlock(handle, 0, size);
+      if (size > BLOCK_SIZE) return { name, stats, size, start, handle };
+      await this.close(handle);
+      return { name, stats, size, start };
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return undefined; // deleted since its folder was read
+      if (codeOf(error) !== 'EBUSY') throw new Error(`${path}: ${messageOf(error)}`, { cause: error });
+      logError('[Backup][mc_server] left out, another program has locked it:', path);
+      this.busy.push(name);
+      return undefined;
+    }
+  }
+
+  async close(handle: FileHandle): Promise<void> {
+    this.#open.delete(handle);
+    await handle.close();
+  }
+
+  async closeAll(): Promise<void> {
+    for (const handle of this.#open) await this.close(handle);
+  }
+}
+
+/** Less than a block at the end, and where a file has become shorter since it was opened. */
+async function readBlock(handle: FileHandle, from: number, size: number): Promise<Buffer> {
+  const block = Buffer.allocUnsafe(Math.min(BLOCK_SIZE, size - from));
+  let length = 0;
+  while (length < block.length) {
+    const { bytesRead } = await handle.read(block, length, block.length - length, from + length);
+    if (bytesRead === 0) break;
+    length += bytesRead;
+  }
+  return block.subarray(0, length);
+}
+
+async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions): Promise<void> {
+  const begunAt = new Date();
+  const manifest = new ManifestWriter(begunAt);
+  const reader = new SourceReader(options.savedLengths);
+
+  async function* blocks() {
+    for await (const file of inOrder(filesForBackup(serverDir), FILES_AHEAD, (found) => reader.open(found))) {
+      if (!file) continue;
+      for (let at = 0; at === 0 || at < file.size; at += BLOCK_SIZE) yield { file, at };
+    }
+  }
+  const packed = inOrder(blocks(), LANES, async ({ file, at }) => {
+    throwIfAborted(options.signal);
+    const content = at > 0 && file.handle ? await readBlock(file.handle, at, file.size) : file.start;
+    return { file, at, block: await packBlock(content) };
+  });
+
+  try {
+    for await (const { file, at, block } of packed) {
+      const { name, stats, size, handle } = file;
+      if (at === 0) zip.begin({ name, modifiedAt: stats.mtime, mode: stats.mode, maxSize: size });
+      await zip.write(block);
+      if (at + BLOCK_SIZE < size) continue;
+      zip.finish();
+      manifest.add(name, { mtimeMs: Math.floor(stats.mtimeMs), atimeMs: Math.floor(stats.atimeMs) });
+      if (handle) await reader.close(handle);
+      if (zip.entries % 5000 === 1) trace('archive progress', { filesAdded: zip.entries, lastRel: name });
+    }
+  } finally {
+    await reader.closeAll();
+  }
+
+  zip.begin({ name: BACKUP_MANIFEST_PATH, modifiedAt: new Date(), mode: 0o644, maxSize: 0 });
+  for (const block of manifest.blocks(reader.busy)) await zip.write(await packBlock(block));
+  zip.finish();
+  trace('archive walk done', { filesAdded: zip.entries, ms: Date.now() - begunAt.getTime() });
+}
+
+/** What a restore would stumble over must show now, while the older backups are still there. */
+async function assertReadable(path: string, entries: number): Promise<void> {
+  const archive = await ZipReader.open(path);
+  try {
+    const { length } = archive.entries;
+    if (length !== entries) throw new Error(`The archive shows ${length} of ${entries} files`);
+    if (!(await readBackupManifest(archive))) throw new Error('The archive cannot be read');
+  } finally {
+    archive.close();
+  }
+}

@@ -1,0 +1,79 @@
+import { config } from '../configuration';
+import { isServerRunning, watchGame } from '../game';
+import { type ArchiveOptions, createBackupArchive } from './archive';
+import { type BackupInfo, describeBackup, pruneAutomaticBackups } from './list';
+import { resolveBackupsDir } from './places';
+import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
+import { trace } from './trace';
+
+export interface BackupRequest {
+  /** "automatic", or else manual. */
+  readonly type?: unknown;
+  /** How many automatic backups stay, this one included: 5 when nothing is said. */
+  readonly maxBackupsToKeep?: unknown;
+  readonly backupsRoot?: unknown;
+  /** The caller makes the game hold still, and lets it go on. */
+  readonly skipSaveBarrier?: unknown;
+}
+
+let isUnderWay = false;
+
+/** Backups and restores never meet: the second one is turned down. */
+export async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+  if (isUnderWay) throw new Error('Backup already running');
+  isUnderWay = true;
+  try {
+    return await work();
+  } finally {
+    isUnderWay = false;
+  }
+}
+
+export async function createBackup(request: BackupRequest): Promise<BackupInfo> {
+  const { serverDir } = config();
+  const type = request.type === 'automatic' ? 'automatic' : 'manual';
+  const keep = Math.max(1, Math.floor(Number(request.maxBackupsToKeep ?? 5)) || 5);
+  const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
+  return alone(async () => {
+    trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
+    const path = await archiveStillWorld(request.skipSaveBarrier === true, (options) =>
+      createBackupArchive(type, serverDir, backupsDir, options),
+    );
+    await pruneAutomaticBackups(backupsDir, keep, path);
+    return describeBackup(path);
+  });
+}
+
+const MOST_ATTEMPTS = 3;
+
+/** Aborted when the game starts or ends, and so writes to the world that is being archived. */
+let worldMoves = new AbortController();
+
+export function watchWorld(): void {
+  const tell = () => worldMoves.abort();
+  watchGame({ gameStarted: tell, gameEnded: tell });
+}
+
+/** Archives the world while a running game holds still, and begins anew when the game starts or ends meanwhile. */
+async function archiveStillWorld(
+  callerHoldsGame: boolean,
+  archive: (options: ArchiveOptions) => Promise<string>,
+): Promise<string> {
+  for (let attempt = 1; ; attempt++) {
+    worldMoves = new AbortController();
+    const { signal } = worldMoves;
+    const isHeldByCaller = callerHoldsGame && attempt === 1; // who knows nothing of a later game
+    const isHeld = isServerRunning() && !isHeldByCaller;
+    try {
+      const savedLengths = isHeld ? await flushWorldForBackup() : await askSavedLengths();
+      return await archive({ savedLengths, signal });
+    } catch (error) {
+      if (!signal.aborted) throw error;
+      if (attempt === MOST_ATTEMPTS)
+        throw new Error('The server kept starting and stopping during its backup');
+      trace('the game has started or ended: the archive is begun anew');
+    } finally {
+      if (isHeld) resumeAutosaveAfterBackup();
+    }
+  }
+}

@@ -1,0 +1,58 @@
+/** Of no use to anybody once the program that made them has ended. */
+const PASSING = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
+
+/** What no backup holds. Patterns as in `.gitignore`. */
+export const backupExclusions: readonly string[] = [
+  // the application's own
+  'vezorivarive/',
+  '.mc_server*',
+  // settings and player lists
+  'server.properties',
+  'server-icon.png',
+  'banned-ips.json',
+  'banned-players.json',
+  'ops.json',
+  'whitelist.json',
+  'usercache.json',
+  'allowlist.json',
+  'permissions.json',
+  // logs
+  'logs/',
+  'debug/',
+  'crash-reports/',
+  '*.log',
+  '*.log.gz',
+  'hs_err_pid*.log',
+  // backups
+  'backups/',
+  'backup-*-manual.zip',
+  'backup-*-automatic.zip',
+  'temp-*.zip',
+  ...PASSING,
+];
+
+/**
+ * Answers whether one of the patterns names a path, given with forward slashes and one at the end of folders. What lies
+ * in a folder that is named needs no question.
+ */
+export function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boolean {
+  const sources = patterns.map((pattern) => {
+    const source = pattern.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '[^/]*');
+    return pattern.endsWith('/') ? source : `${source}/?`;
+  });
+  const named = new RegExp(`(?:^|/)(?:${sources.join('|')})$`);
+  return (path) => named.test(path);
+}
+
+const isExcluded = makeIgnoreMatcher(backupExclusions);
+const isPassing = makeIgnoreMatcher(PASSING);
+
+/** The `.log` files there are no logs: they hold what a Bedrock world was told last. */
+const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
+
+/** Whether a path of the server folder stays out of backups. Folders have a slash at the end. */
+export const isLeftOut = (path: string): boolean => isExcluded(path) && !BEDROCK_WORLD_DATA.test(path);
+
+/** Whether a restore leaves it as it is, because no backup can bring it back: a plugin's permissions, its logs. */
+export const isKept = (path: string): boolean =>
+  isLeftOut(path) && (!path.slice(0, -1).includes('/') || !isPassing(path));

@@ -1,0 +1,167 @@
+import { constants, type Dirent } from 'node:fs';
+import {
+  copyFile,
+  link,
+  lstat,
+  mkdir,
+  readdir,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  symlink,
+  utimes,
+} from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { codeOf } from '#node/errors';
+import { renameWhenFree } from '#node/safe-file';
+import { flushFile } from './durable';
+
+type Kind = 'folder' | 'file' | 'link';
+
+/** Something below a folder. */
+export interface TreeEntry {
+  /** Its path from that folder on, with forward slashes. */
+  readonly name: string;
+  readonly kind: Kind;
+  /** It was chosen, or a folder around it. */
+  readonly isChosen: boolean;
+}
+
+/** Chooses paths. Folders, and links, which may lead to one, have a slash at the end. */
+export type Choice = (path: string) => boolean;
+
+function kindOf(entry: Pick<Dirent, 'isDirectory' | 'isFile' | 'isSymbolicLink'>): Kind | undefined {
+  if (entry.isDirectory()) return 'folder';
+  if (entry.isFile()) return 'file';
+  return entry.isSymbolicLink() ? 'link' : undefined;
+}
+
+/** Undefined when nothing is there. */
+async function look(path: string) {
+  try {
+    return await lstat(path);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
+    throw error;
+  }
+}
+
+export const exists = async (path: string): Promise<boolean> => (await look(path)) !== undefined;
+
+/** Everything below a folder; each folder comes before what it holds. Links are not followed. */
+export async function* walkTree(
+  root: string,
+  choice: Choice,
+  above = '',
+  isChosen = false,
+): AsyncGenerator<TreeEntry, void> {
+  for (const entry of await readdir(join(root, above), { withFileTypes: true })) {
+    const name = above + entry.name;
+    const kind = kindOf(entry);
+    if (!kind) continue;
+    const chosen = isChosen || choice(kind === 'file' ? name : `${name}/`);
+    yield { name, kind, isChosen: chosen };
+    if (kind === 'folder') yield* walkTree(root, choice, `${name}/`, chosen);
+  }
+}
+
+async function linkOrCopy(source: string, target: string): Promise<void> {
+  try {
+    await link(source, target);
+  } catch {
+    await copyFile(source, target, constants.COPYFILE_FICLONE);
+    await finishCopy(source, target);
+  }
+}
+
+/** Gives a copy the times of its source, and brings it to the disk. */
+async function finishCopy(source: string, copy: string): Promise<void> {
+  const { atime, mtime } = await lstat(source);
+  await utimes(copy, atime, mtime);
+  await flushFile(copy);
+}
+
+/**
+ * Gives an entry a second place, below another folder. That takes neither time nor space; where the disk cannot do it, it
+ * fails, or copies when it may.
+ */
+export async function share(
+  { name, kind }: TreeEntry,
+  from: string,
+  to: string,
+  { mayCopy = false } = {},
+): Promise<void> {
+  const source = join(from, name);
+  const target = join(to, name);
+  await mkdir(kind === 'folder' ? target : dirname(target), { recursive: true });
+  if (kind === 'folder') return;
+  await rm(target, { force: true });
+  if (kind === 'link') await symlink(await readlink(source), target, 'junction');
+  else await (mayCopy ? linkOrCopy : link)(source, target);
+}
+
+/**
+ * Gives a folder the content of another one, entry by entry, for when it cannot be exchanged as a whole. What is chosen
+ * stays as it is. `witness` is a third folder that may share files with the first and must keep its own content.
+ */
+export async function makeAlike(
+  target: string,
+  source: string,
+  witness: string,
+  isKept: Choice,
+): Promise<void> {
+  const surplus: TreeEntry[] = [];
+  for await (const entry of walkTree(target, isKept)) {
+    const twin = await look(join(source, entry.name));
+    if (!entry.isChosen && (!twin || kindOf(twin) !== entry.kind)) surplus.push(entry);
+  }
+  for (const { name, kind } of surplus.reverse()) {
+    const path = join(target, name);
+    if (kind !== 'folder') await rm(path, { maxRetries: 5 });
+    else await rmdir(path).catch(unlessFull);
+  }
+  for await (const entry of walkTree(source, isKept)) {
+    if (entry.isChosen && (await exists(join(target, entry.name)))) continue;
+    if (entry.kind === 'file') await replaceFile(entry.name, target, source, witness);
+    else await share(entry, source, target);
+  }
+}
+
+/** A folder that still holds something that is kept stays. */
+function unlessFull(error: unknown): void {
+  if (codeOf(error) !== 'ENOTEMPTY') throw error;
+}
+
+async function isSameFile(a: string, b: string): Promise<boolean> {
+  const [one, other] = await Promise.all([a, b].map((path) => lstat(path, { bigint: true }))); // some are that long
+  return one?.ino === other?.ino && one?.dev === other?.dev;
+}
+
+async function replaceFile(name: string, target: string, source: string, witness: string): Promise<void> {
+  const path = join(target, name);
+  const wanted = join(source, name);
+  const isThere = await exists(path);
+  if (isThere && (await isSameFile(path, wanted))) return;
+  const aside = join(dirname(path), '.vezorivarive-restoring');
+  await rm(aside, { force: true });
+  await linkOrCopy(wanted, aside);
+  try {
+    await renameWhenFree(aside, path);
+  } catch (error) {
+    if (!isThere) throw error;
+    // Somebody holds it open. Its content can be changed then, which must not show where else it is shared.
+    if (await exists(join(witness, name))) await copyOver(path, join(witness, name));
+    await copyFile(aside, path);
+    await finishCopy(aside, path);
+    await rm(aside);
+  }
+}
+
+/** Puts a copy in the place of a file, not into it. */
+async function copyOver(source: string, target: string): Promise<void> {
+  const aside = `${target}.copy`;
+  await copyFile(source, aside);
+  await finishCopy(source, aside);
+  await rename(aside, target);
+}

@@ -1,0 +1,52 @@
+import type { ZipReader } from '#node/zip-reader';
+
+/** Where an archive keeps the exact times of its files, which ZIP itself knows only by the second. */
+export const BACKUP_MANIFEST_PATH = '.vezorivarive/backup-manifest.json';
+
+/** In whole milliseconds since the epoch. */
+export interface FileTimes {
+  readonly mtimeMs: number;
+  readonly atimeMs?: number;
+}
+
+export interface BackupManifest {
+  readonly v: 1;
+  readonly createdAt: string;
+  /** By the name of the archive's entry. */
+  readonly files: Readonly<Record<string, FileTimes>>;
+  /** Files that could not be read, if there were any. They are not in the archive. */
+  readonly busy?: readonly string[];
+}
+
+/** Gathers a manifest, which can be as long as a world has files, and hands it out in pieces. */
+export class ManifestWriter {
+  readonly #pieces: string[];
+
+  constructor(createdAt: Date) {
+    this.#pieces = [`{"v":1,"createdAt":${JSON.stringify(createdAt)},"files":{`];
+  }
+
+  add(name: string, times: FileTimes): void {
+    const comma = this.#pieces.length > 1 ? ',' : '';
+    this.#pieces.push(`${comma}${JSON.stringify(name)}:${JSON.stringify(times)}`);
+  }
+
+  *blocks(busy: readonly string[]): Generator<Buffer> {
+    this.#pieces.push(busy.length > 0 ? `},"busy":${JSON.stringify(busy)}}` : '}}');
+    for (let at = 0; at < this.#pieces.length; at += 2000) {
+      yield Buffer.from(this.#pieces.slice(at, at + 2000).join(''));
+    }
+  }
+}
+
+/** Reads the manifest of an archive. One that came from elsewhere has none. */
+export async function readBackupManifest(archive: ZipReader): Promise<BackupManifest | undefined> {
+  const entry = archive.entries.find(({ path }) => path === BACKUP_MANIFEST_PATH);
+  if (!entry) return undefined;
+  try {
+    const read = JSON.parse((await archive.read(entry, 2 ** 29)).toString());
+    return read?.v === 1 && typeof read.files === 'object' && read.files !== null ? read : undefined;
+  } catch {
+    return undefined;
+  }
+}

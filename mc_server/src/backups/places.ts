@@ -1,0 +1,41 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+
+export function isInsideFolder(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Where the backups of a server lie: in its folder `backups`, or in one that the user chose elsewhere. */
+export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): string {
+  const server = resolve(serverDir);
+  const usual = join(server, 'backups');
+  if (typeof backupsRoot !== 'string' || backupsRoot.trim() === '') return usual;
+  const chosen = resolve(backupsRoot.trim());
+  if (chosen !== usual && isInsideFolder(server, chosen)) {
+    throw new Error(
+      'Invalid backupsRoot: use the default server/backups directory or a folder outside the server directory',
+    );
+  }
+  return chosen;
+}
+
+/** Fails unless the path names an archive in the folder of the backups. */
+export function assertBackupPath(backupPath: string, backupsDir: string): void {
+  if (!/\.zip$/i.test(backupPath)) throw new Error('Backup path must be a .zip file');
+  if (!isInsideFolder(backupsDir, resolve(backupPath))) {
+    throw new Error('Backup file is not under the configured backups directory');
+  }
+}
+
+/** The archive that a request means, which must be there. */
+export async function findBackup(
+  serverDir: string,
+  backupPath: string,
+  backupsRoot?: unknown,
+): Promise<string> {
+  assertBackupPath(backupPath, resolveBackupsDir(serverDir, backupsRoot));
+  const path = resolve(backupPath);
+  if (!(await stat(path)).isFile()) throw new Error(`${path} is no file`);
+  return path;
+}

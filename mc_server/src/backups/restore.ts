@@ -1,0 +1,125 @@
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { openPromise } from 'yauzl';
+import { extractZip } from '#node/archive';
+import { codeOf, messageOf } from '#node/errors';
+import { ZipReader } from '#node/zip-reader';
+import { config } from '../configuration';
+import { isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
+import { logDebug, logError } from '../log';
+import { alone } from './create';
+import { exchangeFolder, type RestorePhase } from './folder-exchange';
+import { BACKUP_MANIFEST_PATH, type FileTimes, readBackupManifest } from './manifest';
+import { findBackup } from './places';
+import { flushWorldForBackup } from './save-barrier';
+
+export interface RestoreRequest {
+  readonly backupPath: string;
+  /** Also brings back the settings and player lists that the archive has and the server has not. */
+  readonly fullRestore?: unknown;
+  readonly backupsRoot?: unknown;
+  readonly serverType?: unknown;
+}
+
+const JAVA_CONFIG_FILES = [
+  'server.properties',
+  'banned-ips.json',
+  'banned-players.json',
+  'ops.json',
+  'whitelist.json',
+  'usercache.json',
+];
+const BEDROCK_CONFIG_FILES = [
+  'server.properties',
+  'banned-ips.json',
+  'banned-players.json',
+  'permissions.json',
+  'allowlist.json',
+  'usercache.json',
+];
+
+/**
+ * Gives the server folder the content of a backup; what no backup holds stays. A running game is stopped first and not
+ * started again. After a failure the folder is as it was.
+ */
+export async function restoreBackupArchive(request: RestoreRequest): Promise<void> {
+  const { serverDir } = config();
+  const archive = await findBackup(serverDir, request.backupPath, request.backupsRoot);
+  const isBedrock = /^bedrock(_server)?$/i.test(String(request.serverType));
+  const configFiles = isBedrock ? BEDROCK_CONFIG_FILES : JAVA_CONFIG_FILES;
+  const leftOut = request.fullRestore === true ? [] : configFiles;
+
+  const restoreId = randomUUID();
+  let lastPhase: RestorePhase = 'init';
+  const enter = (phase: RestorePhase) => {
+    lastPhase = phase;
+    logDebug('[Backup][mc_server][restore]', { restoreId, phase });
+  };
+  const restore = async () => {
+    enter('stop_server_for_restore');
+    if (isServerRunning()) await flushWorldForBackup();
+    await stopServerAndWait();
+    await exchangeFolder(serverDir, (folder) => unpackBackup(archive, folder, leftOut), enter);
+  };
+  try {
+    await alone(() => serializeLifecycle(restore));
+  } catch (error) {
+    const details = { restoreId, lastPhase, message: messageOf(error), code: codeOf(error) };
+    logError('[Backup][mc_server][restore] failed', details);
+    throw error;
+  }
+}
+
+interface ArchiveDetails {
+  readonly times: Readonly<Record<string, FileTimes>>;
+  readonly rights: ReadonlyMap<string, number>;
+  readonly busy: readonly string[];
+}
+
+async function readDetails(path: string): Promise<ArchiveDetails> {
+  const archive = await ZipReader.open(path);
+  const manifest = await readBackupManifest(archive).finally(() => archive.close());
+  const rights = new Map<string, number>();
+  const zip = await openPromise(path);
+  for await (const entry of zip.eachEntry()) {
+    rights.set(entry.fileName, (entry.externalFileAttributes >>> 16) & 0o777);
+  }
+  return { times: manifest?.files ?? {}, rights, busy: manifest?.busy ?? [] };
+}
+
+/** Answers the files that could not be read when the backup was made. */
+async function unpackBackup(
+  archive: string,
+  folder: string,
+  leftOut: readonly string[],
+): Promise<readonly string[]> {
+  const { times, rights, busy } = await readDetails(archive);
+  await extractZip(archive, folder, {
+    maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
+    filter: ({ path }) => path !== BACKUP_MANIFEST_PATH && !leftOut.includes(path),
+    async onEntry({ path, isFolder }) {
+      if (isFolder) return;
+      const file = await open(join(folder, path), 'r+');
+      try {
+        await applyTimes(file, times[path]);
+        await file.sync();
+        const mode = rights.get(path);
+        if (mode) await file.chmod(mode); // unknown when the archive was made elsewhere
+      } finally {
+        await file.close();
+      }
+    },
+  });
+  return busy;
+}
+
+async function applyTimes(file: FileHandle, times: Partial<FileTimes> | undefined): Promise<void> {
+  const { mtimeMs, atimeMs } = times ?? {};
+  if (!Number.isFinite(mtimeMs)) return;
+  const modified = seconds(mtimeMs as number);
+  await file.utimes(Number.isFinite(atimeMs) ? seconds(atimeMs as number) : modified, modified);
+}
+
+/** A bare division often ends up a millisecond short. */
+const seconds = (ms: number) => (Math.floor(ms) + 0.0005) / 1000;

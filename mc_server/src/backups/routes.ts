@@ -1,0 +1,73 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { FastifyInstance } from 'fastify';
+import { messageOf } from '#node/errors';
+import { beginJob } from '../activity';
+import { config } from '../configuration';
+import { serializeLifecycle } from '../game';
+import { logError } from '../log';
+import { Refusal } from '../refusal';
+import { alone, type BackupRequest, createBackup, watchWorld } from './create';
+import { endInterruptedExchanges } from './folder-exchange';
+import { deleteBackupArchive, listBackupArchives } from './list';
+import { type RestoreRequest, restoreBackupArchive } from './restore';
+import { trace } from './trace';
+
+/** The framework allows ten seconds before the first request. */
+const WAIT_FOR_RECOVERY_MS = 5_000;
+
+export function registerBackupRoutes(app: FastifyInstance): void {
+  watchWorld();
+  // What a restore left unfinished comes first. When that takes long, requests are answered meanwhile, but no game starts.
+  app.addHook('onReady', () =>
+    Promise.race([recover(), sleep(WAIT_FOR_RECOVERY_MS, undefined, { ref: false })]),
+  );
+
+  app.get('/backups', async () => ({ backups: await listBackupArchives() }));
+  app.post<{ Body: { backupsRoot?: unknown } }>('/backups/list', async ({ body }) => ({
+    backups: await listBackupArchives(body.backupsRoot),
+  }));
+  app.post<{ Body: BackupRequest }>('/backups', ({ body }) =>
+    told('POST /backups', body, async () => ({ backup: await createBackup(body) })),
+  );
+  app.post<{ Body: Partial<RestoreRequest> }>('/backups/restore', ({ body }) => {
+    const backupPath = requirePath(body);
+    return told('POST /backups/restore', body, async () => {
+      await restoreBackupArchive({ ...body, backupPath });
+      return { success: true };
+    });
+  });
+  app.delete<{ Body: Partial<RestoreRequest> }>('/backups', async ({ body }) => {
+    await deleteBackupArchive(requirePath(body), body.backupsRoot);
+    return { success: true };
+  });
+}
+
+function requirePath({ backupPath }: Partial<RestoreRequest>): string {
+  if (typeof backupPath !== 'string' || backupPath === '') throw new Refusal(400, 'backupPath required');
+  return backupPath;
+}
+
+/** Leaves the course of a request in the log. */
+async function told<Answer>(request: string, body: object, answer: () => Promise<Answer>): Promise<Answer> {
+  const begunAt = Date.now();
+  trace(`${request} start`, body);
+  try {
+    const answered = await answer();
+    trace(`${request} ok`, { ms: Date.now() - begunAt });
+    return answered;
+  } catch (error) {
+    logError(`[Backup][mc_server] ${request} failed`, { ms: Date.now() - begunAt, err: messageOf(error) });
+    throw error;
+  }
+}
+
+async function recover(): Promise<void> {
+  const endJob = beginJob();
+  try {
+    await alone(() => serializeLifecycle(() => endInterruptedExchanges(config().serverDir)));
+  } catch (error) {
+    logError('[Backup][mc_server][restore] an interrupted restore could not be ended:', error);
+  } finally {
+    endJob();
+  }
+}

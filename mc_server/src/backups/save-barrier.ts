@@ -1,0 +1,143 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { config } from '../configuration';
+import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
+import { trace } from './trace';
+
+export const SAVE_COMMANDS = {
+  java: { hold: ['save-off', 'save-all flush'], resume: 'save-on' },
+  bedrock: { hold: ['save hold'], query: 'save query', resume: 'save resume' },
+} as const;
+
+const SAVED_LINE_PATTERN = /Saved the game|ThreadedAnvilChunkStorage: All chunks are saved/;
+const JAVA_WAIT_MS = 20_000;
+/** For a Bedrock server that does not answer. One that says that it still saves gets as long as the other. */
+const BEDROCK_WAIT_MS = 8_000;
+const QUERY_EVERY_MS = 500;
+/** Characters of what the game says. The list of a large Bedrock world has some hundred thousand. */
+const REMEMBERED = 4 * 1024 * 1024;
+
+/** Whatever the platform: the folder may have come from another one. */
+export const isBedrockFolder = (folder: string): boolean =>
+  ['bedrock_server.exe', 'bedrock_server'].some((name) => existsSync(join(folder, name)));
+
+/**
+ * How much of each world file counts while a Bedrock server holds still, by its path in the server folder. What it
+ * has written behind that belongs to the next save.
+ */
+export type SavedLengths = ReadonlyMap<string, number>;
+
+/** Reads the answer to a query, once all of it is there. */
+export function parseSavedLengths(output: string): SavedLengths | undefined {
+  const [, list] = /Data saved\. Files are now ready to be copied\.\s*?\n(.+)\n/.exec(output) ?? [];
+  if (list === undefined) return undefined;
+  const files = list.replace(/^\[\d{4}-\d\d-\d\d [^\]]*\]\s*/, '').matchAll(/(.+?):(\d+)(?:, |\s*$)/g);
+  return new Map(Array.from(files, ([, name, length]) => [`worlds/${name}`, Number(length)]));
+}
+
+/** How much of a file counts: all of it when nothing was said of its folder, undefined when it was made since. */
+export function savedLength(name: string, lengths: SavedLengths = new Map()): number | undefined {
+  const known = lengths.get(name);
+  if (known !== undefined) return known;
+  const [database] = /^worlds\/[^/]+\/db\//.exec(name) ?? [];
+  return database && lengths.has(`${database}CURRENT`) ? undefined : Number.POSITIVE_INFINITY;
+}
+
+/** What the game says from now on. */
+class Listener {
+  text = '';
+  readonly #output = getServerProcess()?.stdout;
+  #heard = () => {};
+
+  constructor() {
+    this.#output?.on('data', this.#take).once('close', this.#end);
+  }
+
+  readonly #take = (chunk: unknown) => {
+    this.text = (this.text + chunk).slice(-REMEMBERED);
+    this.#heard();
+  };
+
+  readonly #end = () => this.#heard();
+
+  /** Answers after this time, or as soon as the condition holds or the game has ended. */
+  async wait(ms: number, isEnough: () => boolean): Promise<void> {
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, ms);
+      this.#heard = () => {
+        if (!isEnough() && isServerRunning() && !this.#output?.destroyed) return;
+        clearTimeout(timer);
+        resolve();
+      };
+      this.#heard();
+    });
+    this.#heard = () => {};
+  }
+
+  stop(): void {
+    this.#output?.off('data', this.#take).off('close', this.#end);
+  }
+}
+
+function send(command: string): void {
+  try {
+    sendServerCommand(command);
+  } catch {
+    // The game has just ended, and what it had to save is saved.
+  }
+}
+
+/** Asks a Bedrock server that holds still what to copy. Undefined when none runs, or when it does not tell. */
+export async function askSavedLengths(): Promise<SavedLengths | undefined> {
+  if (!isServerRunning() || !isBedrockFolder(config().serverDir)) return undefined;
+  const answer = new Listener();
+  const begin = Date.now();
+  const limit = () =>
+    /previous save has not been completed/i.test(answer.text) ? JAVA_WAIT_MS : BEDROCK_WAIT_MS;
+  let lengths: SavedLengths | undefined;
+  try {
+    while (!lengths && isServerRunning() && Date.now() < begin + limit()) {
+      send(SAVE_COMMANDS.bedrock.query);
+      await answer.wait(QUERY_EVERY_MS, () => {
+        lengths = parseSavedLengths(answer.text);
+        return lengths !== undefined;
+      });
+    }
+  } finally {
+    answer.stop();
+  }
+  return lengths;
+}
+
+/**
+ * Makes a running game write its world to the disk and hold still. One that does not say in time that it has done so
+ * stops nothing. Whoever calls this calls `resumeAutosaveAfterBackup` afterwards, however things went.
+ */
+export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
+  const begin = Date.now();
+  if (!isServerRunning()) {
+    trace('flushWorldForBackup: server not running, skip');
+    return undefined;
+  }
+  if (isBedrockFolder(config().serverDir)) {
+    for (const command of SAVE_COMMANDS.bedrock.hold) send(command);
+    const lengths = await askSavedLengths();
+    trace('flushWorldForBackup: bedrock done', { ms: Date.now() - begin, files: lengths?.size });
+    return lengths;
+  }
+  const answer = new Listener();
+  const isSaved = () => SAVED_LINE_PATTERN.test(answer.text);
+  for (const command of SAVE_COMMANDS.java.hold) send(command);
+  await answer.wait(JAVA_WAIT_MS, isSaved);
+  answer.stop();
+  const saveCompleteLineSeen = isSaved();
+  trace('flushWorldForBackup: java done', { ms: Date.now() - begin, saveCompleteLineSeen });
+  return undefined;
+}
+
+/** Lets the game save by itself again. */
+export function resumeAutosaveAfterBackup(): void {
+  if (!isServerRunning()) return;
+  trace('resumeAutosaveAfterBackup');
+  send(SAVE_COMMANDS[isBedrockFolder(config().serverDir) ? 'bedrock' : 'java'].resume);
+}

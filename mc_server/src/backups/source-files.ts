@@ -1,0 +1,88 @@
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { entryPath } from '#node/archive';
+import { codeOf, messageOf } from '#node/errors';
+import { logError, logWarn } from '../log';
+import { isLeftOut } from './exclusions';
+import { isInsideFolder } from './places';
+
+const MAX_ARCHIVE_DEPTH = 600;
+
+/** A file to be archived. */
+export interface SourceFile {
+  readonly path: string;
+  /** Its path in the server folder, with forward slashes. */
+  readonly name: string;
+}
+
+interface Folder {
+  readonly path: string;
+  /** Empty, or with a slash at its end. */
+  readonly name: string;
+  readonly depth: number;
+  /** Where the links on the way here lie and lead to. */
+  readonly trail: readonly string[];
+}
+
+/** Archives write folders with either slash, and have no name for what is no text. */
+export function canBeNamed(name: string): boolean {
+  try {
+    return entryPath(name) === name && !name.includes('\ufffd');
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Every file that belongs into a backup. A link counts as what it leads to: a world that was moved to another disk
+ * is still this server's world.
+ */
+export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceFile, void> {
+  const folders: Folder[] = [{ path: serverDir, name: '', depth: 0, trail: [await realpath(serverDir)] }];
+  for (let folder = folders.pop(); folder; folder = folders.pop()) {
+    const below: Folder[] = [];
+    for (const entry of await entriesOf(folder)) {
+      const path = join(folder.path, entry.name);
+      const name = folder.name + entry.name;
+      const link = entry.isSymbolicLink() ? await follow(path, folder) : undefined;
+      const { isFolder, isFile, trail } = link ?? {
+        isFolder: entry.isDirectory(),
+        isFile: entry.isFile(),
+        trail: folder.trail,
+      };
+      if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name)) continue;
+      if (!canBeNamed(name)) logError('[Backup][mc_server] left out, no archive can hold this name:', path);
+      else if (isFile) yield { path, name };
+      else below.push({ path, name: `${name}/`, depth: folder.depth + 1, trail });
+    }
+    folders.push(...below.reverse());
+  }
+}
+
+async function entriesOf({ path, name, depth }: Folder) {
+  if (depth > MAX_ARCHIVE_DEPTH) {
+    logWarn('[Backup][mc_server] archive walk: max depth exceeded, skipping subtree', { dir: path, depth });
+    return [];
+  }
+  try {
+    return await readdir(path, { withFileTypes: true });
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT' && name !== '') return []; // deleted since its own folder was read
+    throw error;
+  }
+}
+
+const NOWHERE = { isFolder: false, isFile: false, trail: [] };
+
+async function follow(path: string, { path: above, trail }: Folder) {
+  try {
+    const target = await realpath(path);
+    const here = [...trail, await realpath(above)];
+    if (here.some((place) => isInsideFolder(target, place))) return NOWHERE; // round in a circle
+    const found = await stat(target);
+    return { isFolder: found.isDirectory(), isFile: found.isFile(), trail: [...here, target] };
+  } catch (error) {
+    logWarn('[Backup][mc_server] left out, this link leads nowhere:', path, messageOf(error));
+    return NOWHERE;
+  }
+}

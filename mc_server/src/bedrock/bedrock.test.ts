@@ -1,0 +1,244 @@
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { bedrock } from '../../../sandbox/stand-ins/bedrock';
+import { zipOf } from '../../../sandbox/zip';
+import { put, setStage, tree } from '../jars/testing/stage';
+import { TestService } from '../testing/service';
+import { prepareBedrock, updateBedrockServer } from '.';
+import { fetchBedrockDownloadLink } from './links';
+
+const vendor = bedrock();
+const stage = setStage(vendor);
+const services: TestService[] = [];
+
+beforeEach(() => {
+  Object.assign(vendor.current, { version: '1.21.124.2', answer: undefined });
+  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+});
+afterEach(async () => {
+  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+});
+
+const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+const prepare = async (request: Parameters<typeof prepareBedrock>[0] = {}) => {
+  const stages: string[] = [];
+  await prepareBedrock(request, (text) => stages.push(text), new AbortController().signal);
+  return stages.filter((text) => !/(%|MB\))$/.test(text));
+};
+
+test('a created server starts, and its update waits until it has stopped', async () => {
+  const service = await TestService.start(stage.serverDir);
+  services.push(service);
+  const request = { serverType: 'bedrock', worldName: 'My world', port: 0, worldSeed: '42' };
+  const { jobId } = (await service.post('/create', request)).body;
+  const events = await fetch(`${service.url}/create/${jobId}/stream`, { headers: service.headers });
+  expect(await events.text()).toMatch(/"stage":"Bedrock server ready"[\s\S]*"done":true/);
+
+  const watch = await service.watch();
+  expect((await service.post('/start')).body).toMatchObject({ started: true });
+  await watch.until(/Level Name: My world/);
+  await watch.until(/Server started/);
+  const update = { serverType: 'bedrock' };
+  expect(await service.post('/update', update)).toEqual({
+    status: 409,
+    body: { error: 'Cannot update while server is running' },
+  });
+  await service.post('/stop');
+  expect((await service.post('/update', update)).body).toEqual({ updated: false, serverType: 'bedrock' });
+  vendor.current.version = '1.21.130.1';
+  expect((await service.post('/update', update)).body).toEqual({ updated: true, serverType: 'bedrock' });
+  expect(read('release-notes.txt')).toBe('Version 1.21.130.1\n');
+  expect(existsSync(join(stage.serverDir, 'worlds/My world/db'))).toBe(true);
+});
+
+describe('a new server', () => {
+  test('gets the properties asked for and keeps the others', async () => {
+    put(stage.serverDir, { 'server.properties': '# mine\nserver-port = 1\nlevel-seed=old\ncustom=yes' });
+    expect(await prepare({ worldName: 'Über/die\nBerge' })).toEqual([
+      'Creating directories',
+      'Handling world',
+      'Fetching latest Bedrock version info',
+      'Extracting Bedrock server',
+      'Configuring server properties',
+      'Bedrock server ready',
+    ]);
+    expect(read('server.properties').split('\n')).toEqual([
+      '# mine',
+      'server-port=19132',
+      'level-seed=old',
+      'custom=yes',
+      'server-portv6=19133',
+      'level-name=ÜberdieBerge',
+      'server-name=Über/die\\nBerge',
+      'motd=Hosted using vezorivarive.com :)',
+      'view-distance=32',
+      'tick-distance=4',
+      'max-players=20',
+      'gamemode=survival',
+      'difficulty=normal',
+      'allow-cheats=false',
+      'online-mode=true',
+      'allow-list=false',
+      'content-log-file-enabled=true',
+      'content-log-console-output-enabled=true',
+      'content-log-level=warning',
+      'transport=raknet',
+    ]);
+    expect(JSON.parse(read('bedrock-version.json'))).toEqual({ version: '1.21.124.2' });
+  });
+
+  test('begins with a fresh world, and no other is touched', async () => {
+    put(stage.serverDir, {
+      'worlds/One/level.dat': '1',
+      'worlds/Two/level.dat': '2',
+      'One/notes.txt': 'mine',
+    });
+    await prepare({ worldName: 'One', skipServerProperties: true });
+    expect(readdirSync(join(stage.serverDir, 'worlds'))).toEqual(['Two']);
+    expect(read('One/notes.txt')).toBe('mine');
+    expect(existsSync(join(stage.serverDir, 'server.properties'))).toBe(false);
+  });
+});
+
+describe('an imported world', () => {
+  const world = { 'level.dat': 'level', 'db/CURRENT': 'MANIFEST' };
+
+  test.each(['folder', 'Export.MCWORLD'])('comes from a %s in the place of an older one', async (name) => {
+    const worldPath = join(stage.folder, name);
+    if (name === 'folder') utimesSync(join(put(worldPath, world), 'level.dat'), 1e9, 1e9);
+    else writeFileSync(worldPath, await zipOf(world));
+    put(stage.serverDir, { 'worlds/a/db/000001.ldb': 'old' });
+    await prepare({ isImportedWorld: true, worldPath, worldName: '../a' });
+    expect(tree(join(stage.serverDir, 'worlds'))).toEqual({
+      'a/db/CURRENT': 'MANIFEST',
+      'a/level.dat': 'level',
+    });
+    if (name === 'folder') expect(statSync(join(stage.serverDir, 'worlds/a/level.dat')).mtimeMs).toBe(1e12);
+  });
+
+  test('that is the server own one stays as it is', async () => {
+    const worldPath = join(
+      put(stage.serverDir, { 'worlds/a/level.dat': 'l', 'worlds/a/db/1.ldb': 'd' }),
+      'worlds/a',
+    );
+    await prepare({ isImportedWorld: true, worldPath, worldName: 'a' });
+    expect(tree(worldPath)).toEqual({ 'db/1.ldb': 'd', 'level.dat': 'l' });
+  });
+
+  test.each([
+    ['a folder without a database', 'Java', 'Not a valid Bedrock world (missing level.dat or db/)'],
+    ['a damaged archive', 'broken.mcworld', 'Failed to extract .mcworld: '],
+    [
+      'a part of the world that it would replace',
+      'My server/worlds/a/inner',
+      'inside the one it would replace',
+    ],
+  ])('fails as %s, and the older one stays', async (_, name, message) => {
+    put(stage.folder, { 'Java/level.dat': '', 'broken.mcworld': 'no archive' });
+    put(stage.serverDir, {
+      'worlds/a/level.dat': 'old',
+      'worlds/a/inner/level.dat': '',
+      'worlds/a/inner/db/1': '',
+    });
+    const before = tree(stage.serverDir);
+    const worldPath = join(stage.folder, name);
+    await expect(prepare({ isImportedWorld: true, worldPath, worldName: 'a' })).rejects.toThrow(message);
+    expect(tree(stage.serverDir)).toEqual(before);
+    expect(readdirSync(stage.serverDir)).toEqual(['worlds']);
+  });
+});
+
+describe('an update', () => {
+  const own = {
+    'worlds/a/level.dat': 'level',
+    'server.properties': 'max-players=5',
+    'permissions.json': '[{"permission":"operator","xuid":"1"}]',
+    'allowlist.json': '[{"name":"Mara"}]',
+    'config/default/permissions.json': '{"allowed_modules":["@minecraft/server-net"]}',
+    'behavior_packs/mine/manifest.json': 'my pack',
+    'bedrock-server-backup.zip': 'my archive',
+  };
+  beforeEach(async () => {
+    await prepare({ skipServerProperties: true });
+    put(stage.serverDir, own);
+    vendor.current.version = '1.21.130.1';
+  });
+
+  test('brings the program and its packs, and leaves everything that is the user’s', async () => {
+    expect(await updateBedrockServer(stage.serverDir)).toBe(true);
+    expect(tree(stage.serverDir)).toMatchObject({
+      ...own,
+      'bedrock-version.json': JSON.stringify({ version: '1.21.130.1' }, null, 2),
+      'behavior_packs/vanilla/manifest.json': expect.stringContaining('1.21.130.1'),
+    });
+    expect(await updateBedrockServer(stage.serverDir)).toBe(false);
+
+    rmSync(join(stage.serverDir, 'bedrock_server'));
+    expect(await updateBedrockServer(stage.serverDir)).toBe(true);
+    expect(readdirSync(stage.serverDir).filter((name) => /^__|^bedrock-server/.test(name))).toEqual([
+      'bedrock-server-backup.zip',
+    ]);
+  });
+
+  test.each([
+    ['is refused', 'HTTP 503', () => vendor.behave({ refuse: 503, route: ARCHIVE })],
+    ['breaks off', 'The connection broke off', () => vendor.behave({ cutAfter: 2000, route: ARCHIVE })],
+    [
+      'cannot be put in its place',
+      'ENOTDIR',
+      () => {
+        rmSync(join(stage.serverDir, 'resource_packs'), { recursive: true });
+        put(stage.serverDir, { resource_packs: 'a file' });
+      },
+    ],
+  ])('that %s leaves the old server whole', async (_, message, disturb) => {
+    disturb();
+    const before = tree(stage.serverDir);
+    await expect(updateBedrockServer(stage.serverDir)).rejects.toThrow(message);
+    expect(tree(stage.serverDir)).toEqual(before);
+    expect(readdirSync(stage.serverDir).filter((name) => name.startsWith('__'))).toEqual([]);
+  });
+
+  test('in whose middle the service ended is taken back, also without the vendor', async () => {
+    const before = tree(stage.serverDir);
+    const work = '__bedrock_temp_update_1.21.130.1_1700000000000';
+    put(stage.serverDir, {
+      [`${work}/old/release-notes.txt`]: read('release-notes.txt'),
+      [`${work}/new/definitions/x.json`]: 'new',
+      'release-notes.txt': 'new',
+      'bedrock-server-1.21.130.1.zip': 'half',
+    });
+    vendor.behave({ refuse: 503 });
+    await expect(updateBedrockServer(stage.serverDir)).rejects.toThrow('Bedrock links API 503');
+    expect(tree(stage.serverDir)).toEqual(before);
+  });
+});
+
+const ARCHIVE = 'GET /bedrockdedicatedserver/bin-:system/bedrock-server-:version.zip';
+
+describe('the link', () => {
+  test.each([
+    ['win32', 'bin-win'],
+    ['darwin', 'bin-linux'],
+    ['linux', 'bin-linux'],
+  ] as const)('for %s is that of %s', async (platform, folder) => {
+    const { url, version } = await fetchBedrockDownloadLink(platform);
+    expect([url, version]).toEqual([expect.stringContaining(`/${folder}/`), '1.21.124.2']);
+  });
+
+  test.each([
+    ['no links', { json: { result: {} } }, 'Malformed Bedrock server links API response', 1],
+    [
+      'none for this system',
+      { json: { result: { links: [{ downloadType: 'serverBedrockMoon' }] } } },
+      'No Bedrock download link for type: serverBedrockLinux',
+      1,
+    ],
+    ['a web page', { body: '<html>' }, 'Bedrock links API returned invalid JSON', 5],
+  ])('is missed readably in %s', async (_, answer, message, requests) => {
+    vendor.current.answer = answer;
+    await expect(fetchBedrockDownloadLink('linux')).rejects.toThrow(message);
+    expect(vendor.requests).toHaveLength(requests);
+  });
+});

@@ -1,0 +1,1 @@
+export { prepareBedrock, updateBedrockServer } from './servers';

@@ -1,0 +1,126 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { renameWhenFree } from '#node/safe-file';
+import { extractZip, listFilesRecursive } from '../files';
+import { isBedrockServer } from '../game';
+import { fetchFile, type OnStage, progressTexts } from '../jars';
+import type { BedrockRelease } from './links';
+
+/** What a server takes from a release. Worlds, rights and properties are not among it: they are the user's. */
+export const BEDROCK_RELEASE_FILES = [
+  'bedrock_server.exe',
+  'bedrock_server',
+  'definitions/',
+  'config/',
+  'bedrock_server_how_to.html',
+  'release-notes.txt',
+  'packetlimitconfig.json',
+  'behavior_packs/',
+  'resource_packs/',
+  'world_templates/',
+];
+
+/** Settings that come with a release and are the user's from then on, such as what scripts of packs may do. */
+const isSetting = (path: string) => /^(config[/\\]|packetlimitconfig\.json$)/.test(path);
+
+const ARCHIVE = /^bedrock-server-([\d.]+|unknown)\.zip/;
+const WORK_FOLDER = '__bedrock_temp_update_';
+/** In it, what an update has replaced so far. */
+const ASIDE = 'old';
+
+/**
+ * Puts a release into a server folder. The files that it replaces stay aside until all are in their places, and come
+ * back when one cannot be.
+ */
+export async function downloadBedrockServer(
+  serverDir: string,
+  { url, version }: BedrockRelease,
+  onStage: OnStage = () => {},
+  signal?: AbortSignal,
+): Promise<void> {
+  const archive = join(serverDir, `bedrock-server-${version}.zip`);
+  const work = join(serverDir, `${WORK_FOLDER}${version}_${Date.now()}`);
+  const fresh = join(work, 'new');
+  const aside = join(work, ASIDE);
+  await endBrokenUpdate(serverDir);
+  try {
+    onStage('Downloading Bedrock server 0%');
+    const progress = progressTexts('Downloading Bedrock server', onStage);
+    await fetchFile(url, archive, {
+      headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor leaves others without an answer
+      signal,
+      refusal: (status) => `HTTP ${status}`,
+      onProgress(state) {
+        if (state.received === 0) throw new Error('Downloaded Bedrock ZIP is empty');
+        progress(state);
+      },
+    });
+    onStage('Extracting Bedrock server');
+    await extractZip(archive, fresh, { signal });
+    if (!isBedrockServer(fresh)) throw new Error('The downloaded archive holds no Bedrock server');
+    await mkdir(aside);
+    await takeOver(serverDir, fresh, aside, signal);
+    await renameWhenFree(aside, join(work, 'replaced')); // from here on nothing comes back
+  } finally {
+    await endBrokenUpdate(serverDir);
+  }
+}
+
+/** Moves the files of a release to their places, and those that were there aside. After a failure none is new. */
+async function takeOver(
+  serverDir: string,
+  fresh: string,
+  aside: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  const added: string[] = [];
+  try {
+    for (const entry of BEDROCK_RELEASE_FILES) {
+      const path = join(fresh, entry);
+      const files = entry.endsWith('/') ? await listFilesRecursive(path) : existsSync(path) ? [path] : [];
+      for (const file of files) {
+        throwIfAborted(signal);
+        const name = relative(fresh, file);
+        const place = join(serverDir, name);
+        const isThere = existsSync(place);
+        if (isThere && isSetting(name)) continue;
+        if (isThere) await move(place, join(aside, name));
+        else added.push(place);
+        await move(file, place);
+      }
+    }
+  } catch (error) {
+    for (const place of added) await rm(place, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function move(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  await renameWhenFree(from, to);
+}
+
+/** Moves what a folder holds over what another one has. */
+async function moveBack(from: string, to: string): Promise<void> {
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [path, place] = [join(from, entry.name), join(to, entry.name)];
+    if (entry.isDirectory()) await moveBack(path, place);
+    else await move(path, place);
+  }
+}
+
+/**
+ * Clears up after an update. If it did not come to its end, or the service ended in its middle, the server is again
+ * what it was before.
+ */
+export async function endBrokenUpdate(serverDir: string): Promise<void> {
+  for (const name of await readdir(serverDir).catch(() => [])) {
+    const path = join(serverDir, name);
+    const aside = join(path, ASIDE);
+    if (!name.startsWith(WORK_FOLDER) && !ARCHIVE.test(name)) continue;
+    if (existsSync(aside)) await moveBack(aside, serverDir);
+    await rm(path, { recursive: true, force: true }).catch(() => {});
+  }
+}

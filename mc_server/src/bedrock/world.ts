@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { copyDirRecursive, extractZip } from '../files';
+import { isWithin, placeOf, replaceFolder, safeWorldFolderName } from '../newServer';
+
+export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
+
+const isWorld = (folder: string) => ['level.dat', 'db'].every((name) => existsSync(join(folder, name)));
+
+/**
+ * Gives a server the user's world: a folder, or an archive as the game exports it. An older world of that name goes
+ * only when the new one is whole.
+ */
+export async function installBedrockWorld(
+  serverDir: string,
+  source: string,
+  worldName?: string,
+  signal?: AbortSignal,
+): Promise<void> {
+  const world = join(worldsOf(serverDir), safeWorldFolderName(worldName));
+  const [chosen, target] = await Promise.all([placeOf(source), placeOf(world)]);
+  if (chosen === target) return; // it is there already
+  if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
+
+  const staging = join(serverDir, `.__bedrock_import_tmp_${Date.now()}`);
+  const fresh = join(staging, 'new');
+  const invalid = () => new Error('Not a valid Bedrock world (missing level.dat or db/)');
+  try {
+    if (/\.mcworld$/i.test(source)) {
+      await extractZip(source, fresh, { signal }).catch((error) => {
+        throwIfAborted(signal);
+        throw new Error(`Failed to extract .mcworld: ${messageOf(error)}`, { cause: error });
+      });
+    } else {
+      if (!isWorld(source)) throw invalid();
+      await copyDirRecursive(source, fresh, { signal });
+    }
+    if (!isWorld(fresh)) throw invalid();
+    await mkdir(dirname(world), { recursive: true });
+    await replaceFolder(world, fresh, join(staging, 'old'));
+  } finally {
+    await rm(staging, { recursive: true, force: true }).catch(() => {});
+  }
+}

@@ -1,0 +1,191 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../sandbox/stand-ins/web-api';
+import { zipOf } from '../../../sandbox/zip';
+import { put, setStage, tree } from '../jars/testing/stage';
+import { TestService } from '../testing/service';
+import { fetchCurseForgeFile } from '.';
+
+const catalogue = modrinth();
+const curseForge = webApi();
+const stage = setStage(catalogue, curseForge);
+const services: TestService[] = [];
+
+beforeEach(() => {
+  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+});
+afterEach(async () => {
+  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+});
+
+async function open(): Promise<TestService> {
+  const service = await TestService.start(stage.serverDir);
+  services.push(service);
+  return service;
+}
+
+const names = (folder: string) => readdirSync(join(stage.serverDir, folder)).sort();
+const lantern = () => ({
+  source: 'modrinth',
+  fileName: 'lantern.jar',
+  fileUrl: `${catalogue.url}/data/Lantern1/versions/LanternB/lantern-lights-2.1.0.jar`,
+});
+const caves = { source: 'curseforge', fileName: 'caves.jar', fileID: '5100001' };
+
+describe('mods and plugins', () => {
+  test('are installed one by one, and those that fail hold up no other', async () => {
+    const service = await open();
+    expect(await service.get('/mods')).toEqual({ status: 200, body: { files: [] } });
+    const answer = await service.post('/mods', {
+      mods: [
+        lantern(),
+        { ...caves, fileName: 'none.jar', fileID: '0' },
+        { ...lantern(), fileName: '../evil.jar' },
+        { ...lantern(), fileName: 'wrong.jar', sha512: 'ab' },
+        { ...caves, fileName: 'gates.jar', fileID: null, versionId: '5100002' },
+        null,
+        caves,
+      ],
+    });
+    expect(answer.status).toBe(500);
+    expect(answer.body.error.split('\n')).toEqual([
+      'Failed to install mod(s):',
+      'none.jar: Missing or invalid CurseForge fileID',
+      '../evil.jar: invalid fileName',
+      expect.stringMatching(/^wrong\.jar: The file's sha512 is \w+ instead of ab$/),
+      'gates.jar: CF_REQUIRES_BROWSER_RESOLUTION: gates.jar (fileId=5100002)',
+      'undefined: invalid fileName',
+    ]);
+    expect((await service.get('/mods')).body.files.sort()).toEqual(['caves.jar', 'lantern.jar']);
+    expect(names('.')).toEqual(['mods']);
+
+    const { fileName, fileUrl } = lantern();
+    const plugin = { pluginSource: 'modrinth', name: 'Lantern', fileName, fileUrl };
+    expect(await service.post('/plugins', plugin)).toEqual({ status: 200, body: { success: true } });
+    const batch = [
+      { ...plugin, fileUrl: '' },
+      { pluginSource: 'curseforge', fileName: 'caves.jar', fileID: 5100001 },
+    ];
+    expect((await service.post('/plugins/batch', { plugins: batch })).body.error).toBe(
+      'Failed to install plugin(s):\nlantern.jar: Plugin Lantern has no download URL',
+    );
+    expect(names('plugins')).toEqual(['caves.jar', 'lantern.jar']);
+  });
+
+  test('are deleted, also while they are switched off, and what stays is told', async () => {
+    put(stage.serverDir, {
+      'mods/a.jar': '',
+      'mods/b.JAR': '',
+      'mods-disabled/c.jar': '',
+      'plugins/d.jar': '',
+      'e.jar': '',
+    });
+    const service = await open();
+    const remove = async (path: string, body: object) => (await service.request('DELETE', path, body)).body;
+    expect((await service.get('/mods')).body).toEqual({ files: ['a.jar'] });
+    for (const fileName of ['a.jar', 'c.jar']) {
+      expect(await remove('/mods', { fileName })).toEqual({ deletedFiles: [fileName], warnings: [] });
+    }
+    expect(await remove('/mods', { fileName: 'a.jar' })).toEqual({
+      deletedFiles: [],
+      warnings: ['Could not delete a.jar from the mods folder'],
+    });
+    expect(await remove('/plugins', { fileName: 'd.jar' })).toEqual({ success: true });
+    expect((await remove('/plugins', { fileName: 'd.jar' })).error).toContain('ENOENT');
+    expect(Object.keys(tree(stage.serverDir))).toEqual(['e.jar', 'mods/b.JAR']);
+  });
+
+  test('of a pack are deleted where the pack has put them', async () => {
+    const service = await open();
+    const remove = async () => {
+      const answer = await service.request('DELETE', '/mods', { fileName: 'Pack', type: 'modpack' });
+      return answer.body;
+    };
+    const unread = 'Could not parse modpack file list — files in the mods folder may need manual removal';
+    expect(await remove()).toEqual({ deletedFiles: [], warnings: [unread] });
+
+    put(stage.serverDir, { 'mods/a.jar': '', 'mods/mine.jar': '', 'server.jar': '' });
+    const files = ['mods/a.jar', 'mods/gone.jar', 'mods/../server.jar', 'config/a.toml'].map((path) => ({
+      path,
+    }));
+    const pack = await zipOf({ 'modrinth.index.json': JSON.stringify({ files }) });
+    writeFileSync(join(stage.serverDir, 'local.mrpack'), pack);
+    expect(await remove()).toEqual({
+      deletedFiles: ['mods/a.jar'],
+      warnings: [
+        'Could not delete mods/gone.jar — may need manual removal',
+        'Could not delete mods/../server.jar — may need manual removal',
+        'Some files outside the mods folder may require manual removal',
+      ],
+    });
+    expect(names('.')).toEqual(['local.mrpack', 'mods', 'server.jar']);
+  });
+
+  test('are refused when the request does not name them', async () => {
+    const service = await open();
+    for (const [method, path, body, error] of [
+      ['POST', '/mods', { mods: [] }, 'mods array required'],
+      ['POST', '/mods', undefined, 'mods array required'],
+      ['POST', '/plugins', {}, 'plugin body required'],
+      ['POST', '/plugins/batch', { plugins: {} }, 'plugins array required'],
+      ['DELETE', '/mods', {}, 'fileName required'],
+      ['DELETE', '/mods', { fileName: '../server.jar' }, 'invalid fileName'],
+      ['DELETE', '/plugins', { fileName: '..' }, 'invalid fileName'],
+    ] as const) {
+      expect(await service.request(method, path, body)).toEqual({ status: 400, body: { error } });
+    }
+  });
+});
+
+describe('a file of CurseForge', () => {
+  const request = { fileId: 5_100_001, fileName: 'folder/caves.jar' };
+  const caveFile = () => `${curseForge.url}/files/5100001/caves.jar`;
+  let told: string[];
+  const fetchFile = (more: object = {}) => {
+    told = [];
+    return fetchCurseForgeFile({ ...request, ...more }, join(stage.serverDir, 'mods'), (text) =>
+      told.push(text),
+    );
+  };
+
+  test('is taken from where it already lies, and nobody is asked', async () => {
+    const downloadUrl = join(put(stage.folder, { 'downloads/1.tmp': 'fetched' }), 'downloads/1.tmp');
+    const path = await fetchFile({ downloadUrl });
+    expect([path, readFileSync(path, 'utf8')]).toEqual([join(stage.serverDir, 'mods/caves.jar'), 'fetched']);
+    expect(told).toEqual(['Copied: caves.jar']);
+    expect(curseForge.requests).toEqual([]);
+  });
+
+  test('is looked up when nobody says where it is, and begun again when it breaks off', async () => {
+    curseForge.behave({ cutAfter: 10, route: 'GET /files/:id/:file', times: 2 });
+    await fetchFile({ downloadUrl: 'relative/caves.jar' });
+    expect(curseForge.requests.map(({ path }) => path.split('/')[1])).toEqual([
+      'api',
+      'files',
+      'files',
+      'files',
+    ]);
+    expect([told[0], ...told.slice(-2)]).toEqual([
+      'Downloading: caves.jar',
+      'Downloading caves.jar 100%',
+      'Downloaded: caves.jar',
+    ]);
+  });
+
+  test.each([
+    ['its address fails', () => ({ downloadUrl: caveFile() }), 'GET /files/:id/:file', 4],
+    ['the catalogue fails', () => ({}), 'POST /api/curseforge/batch-files', 1],
+    ['the catalogue does not know it', () => ({ fileId: 7 }), 'none', 1],
+    ['a copy fails', () => ({ downloadUrl: '/does/not/exist' }), 'none', 0],
+  ])('needs a browser when %s, and the older file stays', async (_, more, route, requests) => {
+    put(stage.serverDir, { 'mods/caves.jar': 'old' });
+    curseForge.behave({ refuse: 503, route });
+    await expect(fetchFile(more())).rejects.toThrow(
+      /^CF_REQUIRES_BROWSER_RESOLUTION: folder\/caves\.jar \(fileId=(5100001|7)\)$/,
+    );
+    expect(curseForge.requests).toHaveLength(requests);
+    expect(tree(stage.serverDir)).toEqual({ 'mods/caves.jar': 'old' });
+  });
+});

@@ -1,0 +1,96 @@
+import { createReadStream } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { basename, isAbsolute, join } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { requestJson } from '#node/http';
+import { reliableRetry } from '#node/retry';
+import { replaceFileWith } from '#node/safe-file';
+import { services } from '#node/services';
+import { type FetchOptions, fetchFile, type OnStage, progressTexts } from '../jars';
+import { logWarn } from '../log';
+import { isFileName } from './rows';
+
+export interface CurseForgeFileRequest {
+  readonly fileId: number;
+  readonly fileName: string;
+  /** Where the file is, or its path on this computer when the host has fetched it already. */
+  readonly downloadUrl?: string;
+}
+
+/** The host looks for this in every failure, fetches the file through a browser window and asks again. */
+const NEEDS_BROWSER = 'CF_REQUIRES_BROWSER_RESOLUTION:';
+
+export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text);
+
+/** Puts a file of CurseForge into a folder and answers its path. Some authors allow downloads by browsers alone. */
+export async function fetchCurseForgeFile(
+  { fileId, fileName, downloadUrl }: CurseForgeFileRequest,
+  folder: string,
+  onProgress: OnStage = () => {},
+  options: FetchOptions = {},
+): Promise<string> {
+  const { signal } = options;
+  try {
+    const name = basename(fileName.replaceAll('\\', '/'));
+    if (!isFileName(name)) throw new Error(`${JSON.stringify(fileName)} is not a file name`);
+    const path = join(folder, name);
+    const given = downloadUrl?.trim() ?? '';
+    if (isAbsolute(given)) {
+      await replaceFileWith(path, (file) => writeFile(file, createReadStream(given), { signal }));
+      onProgress(`Copied: ${name}`);
+      return path;
+    }
+    const found: FoundFile = isWebAddress(given)
+      ? { url: given }
+      : await lookupCurseForgeFile(fileId, signal);
+    onProgress(`Downloading: ${name}`);
+    const digests = { ...options.digests, ...found.digests };
+    await downloadCurseForgeFile(found.url, path, name, onProgress, { digests, signal });
+    onProgress(`Downloaded: ${name}`);
+    return path;
+  } catch (error) {
+    throwIfAborted(signal);
+    logWarn(`[CurseForge] ${fileName} (fileId=${fileId}) cannot be fetched:`, error);
+    throw new Error(`${NEEDS_BROWSER} ${fileName} (fileId=${fileId})`, { cause: error });
+  }
+}
+
+/** The catalogue's record of a file. `downloadUrl` is null where only browsers may fetch it. */
+interface FileRecord {
+  readonly downloadUrl?: string | null;
+  readonly hashes?: readonly { readonly algo: number; readonly value: string }[];
+}
+
+const SHA1 = 1;
+
+interface FoundFile {
+  readonly url: string;
+  readonly digests?: FetchOptions['digests'];
+}
+
+async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefined): Promise<FoundFile> {
+  const url = `${services().webApi}/api/curseforge/batch-files`;
+  const answer = await requestJson(url, { method: 'POST', body: { fileIds: [fileId] }, signal });
+  const [file] = (answer as { readonly data?: readonly FileRecord[] } | undefined)?.data ?? [];
+  if (!file?.downloadUrl) throw new Error('CurseForge names no address for it');
+  const sha1 = file.hashes?.find(({ algo }) => algo === SHA1)?.value;
+  return { url: file.downloadUrl, digests: sha1 ? { sha1 } : {} };
+}
+
+/** Begins again when an answer breaks off, too. */
+async function downloadCurseForgeFile(
+  url: string,
+  path: string,
+  name: string,
+  onProgress: OnStage,
+  options: FetchOptions,
+): Promise<void> {
+  const attempt = () =>
+    fetchFile(url, path, {
+      ...options,
+      retries: 0,
+      refusal: (status) => `HTTP ${status} while downloading ${name}`,
+      onProgress: progressTexts(`Downloading ${name}`, onProgress),
+    });
+  await reliableRetry(attempt, { maxRetries: 3, signal: options.signal });
+}

@@ -1,0 +1,14 @@
+import { findInstalledJava } from '#node/java/managed-folder';
+import { addLine } from '../console';
+import { provideJavaRuntimes } from '../game';
+import { javaRoot } from './root';
+import { ManagedJavaUpdater } from './updater';
+
+export { registerJavaRoutes } from './routes';
+
+export const managedJavaUpdater = new ManagedJavaUpdater(javaRoot);
+
+provideJavaRuntimes({
+  findInstalledJava: (major) => findInstalledJava(javaRoot(), major),
+  ensureLatest: (javaPath) => managedJavaUpdater.ensureLatest(javaPath, (text) => addLine(text)),
+});

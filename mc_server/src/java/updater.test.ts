@@ -1,0 +1,138 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { findInstalledJava } from '#node/java/managed-folder';
+import { setJavaStage } from '#node/java/testing/stage';
+import { endGroup, startProgram } from '#node/processes';
+import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
+import { ManagedJavaUpdater } from './updater';
+
+const stage = setJavaStage();
+const NEWEST = '21.0.9+10-LTS';
+const FAILURE =
+  'Could not check or install Java 21 updates; checking startup protection with the existing runtime';
+
+let updater: ManagedJavaUpdater;
+let javaPath: string;
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  updater = new ManagedJavaUpdater(() => stage.root);
+  javaPath = join(stage.root, 'jdk-21/bin/java');
+  await writeJdk(join(stage.root, 'jdk-21'), '21.0.3+9');
+});
+
+/** An update that an earlier start has left. */
+async function leaveUpdate(id: string, version: string, isCurrent = false): Promise<string> {
+  const directory = `jdk-21-quorl-${id.repeat(16)}-${id.repeat(8)}`;
+  await writeJdk(join(stage.root, directory), version);
+  if (isCurrent) writeFileSync(join(stage.root, 'current-21.json'), JSON.stringify({ directory, version }));
+  return join(stage.root, directory, 'bin/java');
+}
+
+const downloads = () => stage.vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
+
+test('a start gets the newest patch, and the next one finds it there', async () => {
+  const texts: string[] = [];
+  const update = await updater.ensureLatest(javaPath, (text) => texts.push(text));
+  expect(update).toMatchObject({
+    status: 'updated',
+    major: 21,
+    version: NEWEST,
+    previousVersion: '21.0.3+9',
+  });
+  expect(texts).toEqual(['Checking for Java 21 patch updates', `Updating Java 21 to ${NEWEST}`]);
+  expect(await findInstalledJava(stage.root, 21)).toBe(update.javaPath);
+  const pointer = JSON.parse(readFileSync(join(stage.root, 'current-21.json'), 'utf8'));
+  expect(pointer).toEqual({
+    directory: expect.stringMatching(/^jdk-21-quorl-[0-9a-f]{16}-[0-9a-f]{8}$/),
+    version: NEWEST,
+    releaseName: `jdk-${NEWEST}`,
+  });
+  expect(readdirSync(stage.root).sort()).toEqual(['current-21.json', 'jdk-21', pointer.directory]);
+  const again = await updater.ensureLatest(javaPath);
+  expect(again).toEqual({ status: 'current', javaPath: update.javaPath, major: 21, version: NEWEST });
+  expect(downloads()).toBe(1);
+});
+
+test('starts that come together share one download, also those with different runtimes', async () => {
+  await writeJdk(join(stage.root, 'jdk-21.0.4+7'), '21.0.4+7');
+  const paths = [javaPath, javaPath, join(stage.root, 'jdk-21.0.4+7/bin/java')];
+  const updates = await Promise.all(paths.map((path) => updater.ensureLatest(path)));
+  expect(new Set(updates.map((update) => update.javaPath)).size).toBe(1);
+  expect(updates[0]?.javaPath).toContain('-quorl-');
+  expect(downloads()).toBe(1);
+});
+
+test('a runtime that is not managed is left alone', async () => {
+  const path = join(stage.dataDir, 'jdk-21/bin/java');
+  mkdirSync(join(path, '..'), { recursive: true });
+  writeFileSync(path, '#!/bin/sh\ntouch "$0.ran"\n', { mode: 0o755 });
+  expect(await updater.ensureLatest(path)).toEqual({ status: 'external', javaPath: path });
+  expect(existsSync(`${path}.ran`)).toBe(false);
+  expect(stage.vendor.requests).toEqual([]);
+});
+
+test.each<[string, () => unknown, { version?: string; current?: boolean }]>([
+  ['the machine is offline', () => stage.vendor.stop(), { version: '21.0.5+11', current: true }],
+  ['the vendor refuses', () => stage.vendor.behave({ refuse: 503 }), { version: '21.0.5+11', current: true }],
+  [
+    'the download breaks off',
+    () => stage.vendor.behave({ cutAfter: 200, route: 'GET /assets/:name' }),
+    { version: '21.0.5+11', current: true },
+  ],
+  ['the runtime is of another major', () => writeJdk(join(stage.root, 'jdk-21'), '17.0.1+1'), {}],
+])(
+  'when %s, the start goes on with the best runtime there is',
+  async (_case, disturb, { version, current }) => {
+    const best = await leaveUpdate('a', '21.0.5+11', true);
+    await disturb();
+    const texts: string[] = [];
+    const result = await updater.ensureLatest(javaPath, (text) => texts.push(text));
+    expect(result).toEqual({ status: 'failed', javaPath: current ? best : javaPath, major: 21, version });
+    expect(texts.at(-1)).toBe(FAILURE);
+    expect(readdirSync(stage.root).filter((name) => name.startsWith('.'))).toEqual([]);
+    expect(await findInstalledJava(stage.root, 21)).toBe(best);
+  },
+);
+
+test('a slow download keeps no start waiting and serves the next one', async () => {
+  stage.vendor.behave({ delayMs: 1500, route: 'GET /assets/:name', times: 1 });
+  const hurried = new ManagedJavaUpdater(() => stage.root, 800);
+  const begin = performance.now();
+  expect(await hurried.ensureLatest(javaPath)).toMatchObject({ status: 'failed', javaPath });
+  expect(performance.now() - begin).toBeLessThan(1400);
+  await expect.poll(() => findInstalledJava(stage.root, 21), { timeout: 5000 }).toContain('-quorl-');
+});
+
+test('an update removes what nobody uses any more, and nothing else', async () => {
+  const unused = await leaveUpdate('a', '21.0.4+7');
+  const running = await leaveUpdate('b', '21.0.5+11');
+  const current = await leaveUpdate('c', '21.0.6+7', true);
+  const game = startProgram('bash', ['-c', 'exec -a "$0" sleep 60', running]);
+  await once(game, 'spawn');
+  const [old, young] = ['.java-update-aaaaaa', '.java-update-bbbbbb'].map((name) =>
+    join(stage.root, name),
+  ) as [string, string];
+  for (const folder of [old, young]) mkdirSync(folder);
+  utimesSync(old, 0, 0);
+  try {
+    expect(await updater.ensureLatest(unused)).toMatchObject({
+      status: 'updated',
+      previousVersion: '21.0.6+7',
+    });
+    expect([unused, running, current, javaPath, old, young].map((path) => existsSync(path))).toEqual([
+      false,
+      true,
+      true,
+      true,
+      false,
+      true,
+    ]);
+    // A server whose record still names the removed one starts all the same.
+    expect(await updater.ensureLatest(unused)).toMatchObject({ status: 'current', version: NEWEST });
+  } finally {
+    await endGroup(game, { graceMs: 0 });
+  }
+});

@@ -1,0 +1,98 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { abortable } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { installUpdate } from '#node/java/install';
+import { findInstalledJava, managedMajorOf, readCurrentPointer } from '#node/java/managed-folder';
+import { inspectJavaRuntime, type JavaRuntime } from '#node/java/runtime';
+import { removeUnused } from '#node/java/unused';
+import { withUpdateLock } from '#node/java/update-lock';
+import { fetchLatestTemurinRelease } from '#node/java/vendor';
+import { SingleFlight } from '#node/single-flight';
+import { compareJavaVersions, javaMajorOf } from '#shared/rules/java-versions';
+import type { ManagedJavaUpdateResult } from '../game';
+import { logWarn } from '../log';
+
+type OnProgress = (text: string) => void;
+
+interface Present extends JavaRuntime {
+  readonly javaPath: string;
+}
+
+/** How long a start waits. An update that takes longer goes on beside the game and serves the next start. */
+const PATIENCE_MS = 120_000;
+
+/** Keeps the application's own Java runtimes at the newest patch of their major version. */
+export class ManagedJavaUpdater {
+  readonly #runs = new SingleFlight<string, ManagedJavaUpdateResult>();
+
+  constructor(
+    private readonly root: () => string,
+    private readonly patienceMs = PATIENCE_MS,
+  ) {}
+
+  /** Answers the runtime to use in place of the given one. Never fails, and leaves runtimes that are not ours alone. */
+  async ensureLatest(javaPath: string, onProgress: OnProgress = () => {}): Promise<ManagedJavaUpdateResult> {
+    const major = await managedMajorOf(this.root(), javaPath).catch(() => undefined);
+    if (major === undefined) return { status: 'external', javaPath };
+    return this.#runs.run(resolve(javaPath), () => this.#ensure(javaPath, major, onProgress));
+  }
+
+  async #ensure(given: string, major: number, onProgress: OnProgress): Promise<ManagedJavaUpdateResult> {
+    // Replaced runtimes are removed in time, while a server may still name one.
+    let javaPath = existsSync(given) ? given : ((await findInstalledJava(this.root(), major)) ?? given);
+    let version: string | undefined;
+    try {
+      const present = await this.#newest(major, { javaPath, ...(await inspectMajor(javaPath, major)) });
+      ({ javaPath, version } = present);
+      onProgress(`Checking for Java ${major} patch updates`);
+      const signal = AbortSignal.timeout(this.patienceMs);
+      return await abortable(this.#update(present, major, onProgress), signal);
+    } catch (error) {
+      logWarn(`[java] Java ${major} was not updated: ${messageOf(error)}`);
+      onProgress(
+        `Could not check or install Java ${major} updates; checking startup protection with the existing runtime`,
+      );
+      return { status: 'failed', javaPath, major, version };
+    }
+  }
+
+  async #update(present: Present, major: number, onProgress: OnProgress): Promise<ManagedJavaUpdateResult> {
+    const release = await fetchLatestTemurinRelease(major, present.architecture);
+    const isNewerThan = ({ version }: Present) => compareJavaVersions(release.version, version) > 0;
+    const keep = ({ javaPath, version }: Present): ManagedJavaUpdateResult => ({
+      status: 'current',
+      javaPath,
+      major,
+      version,
+    });
+    if (!isNewerThan(present)) return keep(present);
+
+    return withUpdateLock(this.root(), major, async () => {
+      const newest = await this.#newest(major, present); // another service may have been quicker
+      if (!isNewerThan(newest)) return keep(newest);
+      await removeUnused(this.root(), major, newest.javaPath);
+      onProgress(`Updating Java ${major} to ${release.version}`);
+      const javaPath = await installUpdate(this.root(), release);
+      const { version: previousVersion } = newest;
+      return { status: 'updated', javaPath, major, version: release.version, previousVersion };
+    });
+  }
+
+  /** The current runtime of a major version, or the present one when that is newer. */
+  async #newest(major: number, present: Present): Promise<Present> {
+    const javaPath = await readCurrentPointer(this.root(), major);
+    if (!javaPath || javaPath === present.javaPath) return present;
+    const current = await inspectMajor(javaPath, major).catch(() => undefined);
+    const isBetter =
+      current?.architecture === present.architecture &&
+      compareJavaVersions(current.version, present.version) >= 0;
+    return isBetter ? { javaPath, ...current } : present;
+  }
+}
+
+async function inspectMajor(javaPath: string, major: number): Promise<JavaRuntime> {
+  const runtime = await inspectJavaRuntime(javaPath);
+  if (javaMajorOf(runtime.version) !== major) throw new Error('Managed Java major mismatch');
+  return runtime;
+}

@@ -1,0 +1,260 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import { ZipReader } from '#node/zip-reader';
+import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { put, setStage } from '../jars/testing/stage';
+import type { PrepareRequest } from '../newServer';
+import { TestService } from '../testing/service';
+import { buildPrepareRequiredMods, installLoader, prepareNeoForge, prepareQuilt, runInstaller } from '.';
+import { createAndStart } from './testing/creation';
+import { chooseForge, chooseNeoForge } from './versions';
+
+const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: neoForge() };
+const stage = setStage(...Object.values(standIns), modrinth());
+beforeEach(() => {
+  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  standIns.forge.tampered.clear();
+});
+
+const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+
+/** A program in the place of Java. */
+function program(script: string): string {
+  const path = join(stage.folder, 'java');
+  writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return path;
+}
+
+test('the packed installer was made from the source beside it', async () => {
+  const jar = await ZipReader.open('sandbox/installer/installer.jar');
+  const manifest = jar.entries.find(({ path }) => path === 'META-INF/MANIFEST.MF');
+  const text = manifest ? String(await jar.read(manifest)) : '';
+  jar.close();
+  const source = createHash('sha256').update(readFileSync('sandbox/installer/Installer.java')).digest('hex');
+  expect(text, 'Run `node sandbox/installer/build.mjs` after a change').toContain(source.slice(0, 32));
+});
+
+describe('a new server', () => {
+  test.each([
+    ['fabric', '1.21.1', 'Installing Fabric server', ['fabric-api-0.116.7+1.21.1.jar']],
+    ['quilt', '1.21.1', 'Running Quilt server installer...', [expect.stringMatching(/^qfapi-/)]],
+    ['forge', '1.20.1', 'Running forge server installer...', []],
+    ['forge', '1.12.2', 'Running forge server installer...', []],
+    ['neoforge', '1.21.1', 'Running neoforge server installer...', []],
+  ])(
+    'of %s for %s starts, and nobody has to approve that',
+    async (serverType, minecraftVersion, text, mods) => {
+      const stages = await createAndStart(stage.serverDir, { serverType, minecraftVersion });
+      expect(stages).toContain(text);
+      expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
+      const jars = existsSync(join(stage.serverDir, 'mods'))
+        ? readdirSync(join(stage.serverDir, 'mods'))
+        : [];
+      expect(jars).toEqual(mods);
+      const hasScript = existsSync(join(stage.serverDir, 'run.sh'));
+      if (hasScript) expect(read('user_jvm_args.txt')).toContain('-Xmx300M');
+    },
+  );
+
+  test('keeps a world that is called as the folder of the installer', async () => {
+    const worldPath = put(join(stage.folder, 'saves'), { 'level.dat': 'level' });
+    const request = { minecraftVersion: '1.21.1', isImportedWorld: true, worldPath, worldName: 'server' };
+    await prepareQuilt(request, () => {}, new AbortController().signal);
+    expect(read('server/level.dat')).toBe('level');
+    expect(readdirSync(stage.serverDir)).toContain('quilt-server-launch.jar');
+  });
+
+  test('whose installer fails says why, and keeps what was there before', async () => {
+    const javaPath = program('seq 1 5; echo " "; seq 6 10; exit 1');
+    const request = { minecraftVersion: '1.21.1', javaPath };
+    await expect(prepareNeoForge(request, () => {}, new AbortController().signal)).rejects.toThrow(
+      'NeoForge installer failed: neoforge installer exited with code 1: 3 | 4 | 5 | 6 | 7 | 8 | 9 | 10',
+    );
+    expect(readdirSync(stage.serverDir)).toEqual(['eula.txt', 'server.properties']);
+  });
+});
+
+describe('a loader', () => {
+  const install = (loader: string, options = {}) =>
+    installLoader({
+      loader,
+      minecraftVersion: '1.21.1',
+      destDir: stage.serverDir,
+      javaPath: program('exit 0'),
+      ...options,
+    });
+
+  test.each([
+    ['fabric', {}, { loaderVersion: '0.18.4', filename: 'server.jar' }],
+    ['fabric', { loaderVersion: '0.16.14', installerVersion: '1.0.3' }, { loaderVersion: '0.16.14' }],
+    ['forge', {}, { loaderVersion: '1.21.1-52.1.5', filename: 'forge-1.21.1-52.1.5-installer.jar' }],
+    ['neoforge', {}, { loaderVersion: '21.1.200' }],
+    ['neoforge', { loaderVersion: '21.1.5' }, { filename: 'neoforge-21.1.5-installer.jar' }],
+    [
+      'quilt',
+      { installerVersion: '0.12.0' },
+      { loaderVersion: '0.29.2', filename: 'quilt-installer-0.12.0.jar' },
+    ],
+  ])('%s with %j is the one asked for or the newest', async (loader, options, chosen) => {
+    expect(await install(loader, options)).toMatchObject({ success: true, chosen });
+  });
+
+  test.each([
+    [
+      'neoforge',
+      { minecraftVersion: '1.21' },
+      'neoforge installer version required and could not be inferred',
+    ],
+    ['forge', { loaderVersion: '../../secret' }, '"../../secret" is not a version'],
+    ['fabric', { minecraftVersion: '..', loaderVersion: '0.18.4' }, '".." is not a version'],
+    ['forge', { loaderVersion: '1.21.1-52.0.1' }, /^The file's sha1 is/],
+    ['fabric', { loaderVersion: '0.1' }, '404'],
+    ['spigot', {}, 'Unsupported loader: spigot'],
+  ])('%s with %j is refused', async (loader, options, message) => {
+    standIns.forge.tampered.add('1.21.1-52.0.1');
+    const result = await install(loader, options);
+    expect(result).toEqual({ success: false, message: expect.stringMatching(message) });
+    expect(readdirSync(stage.serverDir)).toEqual([]);
+  });
+
+  test('of Fabric stands in for the version of an installer that nobody tells', async () => {
+    standIns.fabric.behave({ refuse: 500, route: 'GET /v2/versions/installer' });
+    expect(await install('fabric')).toEqual({ success: false, message: '404' });
+    expect(standIns.fabric.requests.at(-1)?.path).toBe('/v2/versions/loader/1.21.1/0.18.4/0.18.4/server/jar');
+  });
+
+  test.each([
+    ['1.21.1', '21.1.10'],
+    ['1.21.10', '21.10.3-beta'],
+    ['1.21', undefined],
+    ['26.1', '26.1.0.5'],
+    ['26.1.2', '26.1.2.1'],
+  ])('of NeoForge for %s is %s', (game, version) => {
+    const versions = [
+      '21.1.5',
+      '21.1.10',
+      '21.1.11-beta',
+      '21.10.3-beta',
+      '21.10.2-beta',
+      '26.1.0.5',
+      '26.1.2.1',
+    ];
+    expect(chooseNeoForge(versions, game)).toBe(version);
+  });
+
+  test('of Forge is the last one for its game version, however the list is made', () => {
+    const versions = ['1.21-51.0.33', '1.21.1-52.0.1', '1.21.1-52.1.0'];
+    expect(chooseForge({ versions }, '1.21')).toBe('1.21-51.0.33');
+    expect(chooseForge({ '1.21.1': versions.slice(1) }, '1.21.1')).toBe('1.21.1-52.1.0');
+    expect([{}, null, 'none'].map((catalogue) => chooseForge(catalogue, '1.21'))).toEqual(
+      Array(3).fill(undefined),
+    );
+  });
+});
+
+describe('an installer', () => {
+  const BACKGROUND = 'sleep 60 & echo $! > pid; wait';
+  const pid = () => Number(read('pid'));
+
+  test('ends with its service, and so does what it has started', async () => {
+    const service = await TestService.start(stage.serverDir);
+    const request = { serverType: 'forge', minecraftVersion: '1.21.1', javaPath: program(BACKGROUND) };
+    await service.post('/create', request);
+    await vi.waitFor(() => expect(isAlive(pid())).toBe(true), 10_000);
+    expect(await service.end()).toBe(0);
+    expect(isAlive(pid())).toBe(false);
+    expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
+  });
+
+  test('has a time limit, and nothing of it runs on after its end', async () => {
+    const run = (script: string, timeoutMs: number) =>
+      runInstaller(program(script), [], { cwd: stage.serverDir, timeoutMs, onLine: () => {} });
+    await expect(run(BACKGROUND, 300)).rejects.toThrow('Timed out after 0.3 s');
+    expect(isAlive(pid())).toBe(false);
+    expect(await run(BACKGROUND.replace('wait', 'exit 3'), 5000)).toBe(3);
+    expect(isAlive(pid())).toBe(false);
+  });
+});
+
+describe('the required mods of a new server', () => {
+  const ofPack = {
+    type: 'modpack',
+    id: 'P',
+    projectId: 'P',
+    name: 'Caves',
+    fileName: 'Caves',
+    mcVersion: '1.21',
+  };
+
+  test.each<[string, PrepareRequest, object[]]>([
+    [
+      'hold a pack of Modrinth',
+      {
+        isModrinth: true,
+        modpackProjectId: 'P',
+        modpackName: 'Caves',
+        modpackVersionId: 'V',
+        modpackVersionName: ' 2 ',
+      },
+      [{ ...ofPack, source: 'modrinth', versionId: 'V', modVersion: 'V', fileID: 'V', versionNumber: '2' }],
+    ],
+    [
+      'hold a pack of CurseForge with its file for the players',
+      {
+        isModrinth: false,
+        modpackProjectId: 'P',
+        modpackName: 'Caves',
+        modpackVersionId: 7,
+        modpackClientFileId: '8',
+      },
+      [
+        { ...ofPack, source: 'curseforge', versionId: '7', modVersion: '7', fileID: '7', modScope: 'server' },
+        { ...ofPack, source: 'curseforge', versionId: '8', modVersion: '8', fileID: '8', modScope: 'client' },
+      ],
+    ],
+    ['do not hold a pack of this computer', { modpackPath: '/caves.zip', modpackName: 'Caves' }, []],
+    [
+      'hold the mods of both catalogues',
+      {
+        additionalMods: [
+          { id: 'M', projectId: 'M', name: 'Maps', versionId: 'v', fileName: 'maps.jar', fileUrl: ' u ' },
+        ],
+        curseForgeAdditionalMods: [
+          { projectId: 5, modName: 'Floodgate', fileName: 'f.jar', mcVersion: '1.20', loader: 'forge' },
+        ],
+      },
+      [
+        {
+          type: 'mod',
+          source: 'modrinth',
+          id: 'M',
+          projectId: 'M',
+          name: 'Maps',
+          versionId: 'v',
+          modVersion: 'v',
+          fileName: 'maps.jar',
+          fileUrl: 'u',
+          mcVersion: '1.21',
+        },
+        {
+          type: 'mod',
+          source: 'curseforge',
+          id: '5',
+          projectId: '5',
+          name: 'Floodgate',
+          modVersion: '',
+          fileName: 'f.jar',
+          mcVersion: '1.20',
+          loader: 'forge',
+          modScope: 'server',
+        },
+      ],
+    ],
+  ])('%s', (_name, request, rows) => {
+    expect(buildPrepareRequiredMods('1.21', request)).toEqual(rows);
+  });
+});

@@ -1,0 +1,63 @@
+import { config } from '../configuration';
+import { beginServerFolder, type Preparation, writeBasicFiles } from '../newServer';
+import { installLoader } from './installLoader';
+import { syncPrepareRequiredMods } from './requiredMods';
+
+/** What the player reads. */
+interface Texts {
+  readonly withoutVersion: string;
+  readonly stage: string;
+  readonly failure: string;
+  readonly done?: string;
+}
+
+const prepareLoader =
+  (loader: string, texts: Texts): Preparation =>
+  async (request, onStage, signal) => {
+    const { serverDir, javaPath } = config();
+    const { minecraftVersion, loaderVersion, installerVersion } = request;
+    if (!minecraftVersion) throw new Error(texts.withoutVersion);
+    await beginServerFolder(serverDir, loader, request, onStage, signal);
+    await writeBasicFiles(serverDir, request);
+    onStage(texts.stage);
+    const installed = await installLoader({
+      loader,
+      minecraftVersion,
+      loaderVersion,
+      installerVersion,
+      destDir: serverDir,
+      javaPath: request.javaPath || javaPath,
+      onProgress: onStage,
+      signal,
+    });
+    if (!installed.success) throw new Error(`${texts.failure}: ${installed.message}`);
+    await syncPrepareRequiredMods(request, onStage, signal);
+    if (texts.done) onStage(texts.done);
+  };
+
+export const prepareFabric = prepareLoader('fabric', {
+  withoutVersion: 'Missing required Fabric minecraftVersion',
+  stage: 'Installing Fabric server',
+  failure: 'Fabric installation failed',
+});
+
+export const prepareForge = prepareLoader('forge', {
+  withoutVersion: 'Missing required Forge parameter: minecraftVersion',
+  stage: 'Installing Forge',
+  failure: 'Forge installer failed',
+  done: 'Forge prepare complete',
+});
+
+export const prepareNeoForge = prepareLoader('neoforge', {
+  withoutVersion: 'Missing required NeoForge parameter: minecraftVersion',
+  stage: 'Installing NeoForge',
+  failure: 'NeoForge installer failed',
+  done: 'NeoForge prepare complete',
+});
+
+export const prepareQuilt = prepareLoader('quilt', {
+  withoutVersion: 'Missing required Quilt minecraftVersion',
+  stage: 'Installing Quilt server',
+  failure: 'Quilt installer failed',
+  done: 'Quilt prepare complete',
+});

@@ -1,0 +1,2 @@
+export { prepareMrpack } from './prepareMrpack';
+export { registerModpackRoutes } from './routes';

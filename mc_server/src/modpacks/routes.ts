@@ -1,0 +1,48 @@
+import type { FastifyInstance } from 'fastify';
+import { throwIfAborted } from '#node/cancellation';
+import { config } from '../configuration';
+import { addLine } from '../console';
+import { isServerRunning, serializeLifecycle } from '../game';
+import type { OnStage } from '../jars';
+import { Refusal } from '../refusal';
+import { onShutdown } from '../shutdown';
+import { normalizeResolvedUrls } from './curseForgeFiles';
+import { processCurseForgeModpack, processMrpack } from './existingServer';
+
+interface ModpackRequest {
+  readonly Body: {
+    readonly type?: string;
+    readonly zipPath?: string;
+    readonly outputDir?: string;
+    readonly resolvedUrls?: unknown;
+  };
+}
+
+/** Installs packs into servers that are there already. */
+export function registerModpackRoutes(app: FastifyInstance): void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  let work: Promise<unknown> = Promise.resolve();
+  onShutdown(async () => {
+    ending.abort();
+    await work.catch(() => {});
+  });
+
+  app.post<ModpackRequest>('/modpack', async ({ body }) => {
+    const { type, zipPath, outputDir = config().serverDir } = body;
+    if (!type || !zipPath) throw new Refusal(400, 'type and zipPath are required');
+    if (type !== 'curseforge' && type !== 'modrinth') {
+      throw new Refusal(400, 'type must be curseforge or modrinth');
+    }
+    const onStage: OnStage = (text) => addLine(`[Modpack] ${text}`, 'stdout');
+    const run = serializeLifecycle(async () => {
+      throwIfAborted(signal);
+      if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');
+      if (type === 'modrinth') return processMrpack(zipPath, outputDir, onStage, signal);
+      const resolved = normalizeResolvedUrls(body.resolvedUrls);
+      return processCurseForgeModpack(zipPath, outputDir, { onStage, resolved, signal });
+    });
+    work = run;
+    return { success: true, ...(await run) };
+  });
+}

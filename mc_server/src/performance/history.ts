@@ -1,0 +1,58 @@
+/** One measurement of the running game. */
+export interface PerformancePoint {
+  /** Milliseconds since the epoch. */
+  readonly timestamp: number;
+  /** Percent, of one processor or, on Windows, of all of them together. */
+  readonly cpuUsage: number;
+  /** Megabytes. */
+  readonly memoryUsage: number;
+  /** Whole seconds since the game was launched. */
+  readonly uptime: number;
+  readonly players: number;
+}
+
+/** How far each history reaches back, and how many seconds lie between its points. */
+const SCALES = {
+  '5m': { minutes: 5, step: 1 },
+  '30m': { minutes: 30, step: 5 },
+  '1h': { minutes: 60, step: 10 },
+  '4h': { minutes: 240, step: 30 },
+} as const;
+
+export type PerformanceScale = keyof typeof SCALES;
+
+export const isPerformanceScale = (value: unknown): value is PerformanceScale =>
+  typeof value === 'string' && Object.hasOwn(SCALES, value);
+
+const SCALE_NAMES = Object.keys(SCALES).filter(isPerformanceScale);
+
+/** The oldest points come first. */
+const rings: Readonly<Record<PerformanceScale, PerformancePoint[]>> = {
+  '5m': [],
+  '30m': [],
+  '1h': [],
+  '4h': [],
+};
+
+export function clearPerformanceRings(): void {
+  for (const scale of SCALE_NAMES) rings[scale].length = 0;
+}
+
+/** A coarser history takes the points that fall on its seconds. */
+export function recordSample(point: PerformancePoint): void {
+  const second = Math.floor(point.timestamp / 1000);
+  for (const scale of SCALE_NAMES) {
+    const { minutes, step } = SCALES[scale];
+    if (second % step !== 0) continue;
+    rings[scale].push(point);
+    if (rings[scale].length > (minutes * 60) / step) rings[scale].shift();
+  }
+}
+
+export function getPerformanceHistory(scale: PerformanceScale = '5m', now = Date.now()): PerformancePoint[] {
+  const begin = now - SCALES[scale].minutes * 60_000;
+  return rings[scale].filter(({ timestamp }) => timestamp >= begin);
+}
+
+/** Stays after the game has ended, until the next one begins. */
+export const getLatestPerformancePoint = (): PerformancePoint | null => rings['5m'].at(-1) ?? null;

@@ -1,0 +1,78 @@
+import type { ChildProcess } from 'node:child_process';
+import { setTimeout as sleep } from 'node:timers/promises';
+import pidusage from 'pidusage';
+import { config } from '../configuration';
+import { findGamePid, isBedrockServer } from '../game';
+import { readHeapInUse } from './heap';
+import type { PerformancePoint } from './history';
+import { MeasuredGame } from './measured-game';
+import { findJavaOnWindows, WindowsCounters } from './windows-tools';
+
+type Usage = Pick<PerformancePoint, 'cpuUsage' | 'memoryUsage'>;
+
+/** Measures one game from its launch to its end. */
+export interface Meter {
+  /** Fails when the game cannot be measured at this moment. */
+  read(): Promise<Usage>;
+  end(): void;
+}
+
+const megabytes = (bytes: number) => bytes / 1_048_576;
+
+async function withHeap(pid: number, usage: Usage): Promise<Usage> {
+  const heap = await readHeapInUse(pid);
+  return heap ? { ...usage, memoryUsage: megabytes(heap) } : usage;
+}
+
+class UnixMeter implements Meter {
+  readonly #game: MeasuredGame;
+
+  constructor(private readonly launched: ChildProcess) {
+    this.#game = new MeasuredGame(launched, async (script) => {
+      const pid = await findGamePid();
+      return pid === script ? undefined : pid;
+    });
+  }
+
+  async read(): Promise<Usage> {
+    const pid = (await this.#game.find()) ?? this.launched.pid ?? 0;
+    const { cpu, memory } = await pidusage(pid);
+    return withHeap(pid, { cpuUsage: cpu, memoryUsage: megabytes(memory) });
+  }
+
+  end(): void {
+    pidusage.clear();
+  }
+}
+
+const FIRST_READING_MS = 3000;
+
+class WindowsMeter implements Meter {
+  readonly #game: MeasuredGame;
+  #counters: WindowsCounters | undefined;
+
+  constructor(launched: ChildProcess) {
+    this.#game = new MeasuredGame(launched, findJavaOnWindows);
+  }
+
+  async read(): Promise<Usage> {
+    const nothing = { cpuUsage: 0, memoryUsage: 0 };
+    const pid = await this.#game.find();
+    if (!pid) return nothing;
+    if (this.#counters?.pid !== pid) {
+      this.end();
+      this.#counters = new WindowsCounters(pid, isBedrockServer(config().serverDir) ? 'bedrock' : 'java');
+      const end = Date.now() + FIRST_READING_MS;
+      while (!this.#counters?.reading && Date.now() < end) await sleep(200);
+    }
+    return withHeap(pid, this.#counters?.reading ?? nothing);
+  }
+
+  end(): void {
+    this.#counters?.end();
+    this.#counters = undefined;
+  }
+}
+
+export const meterOf = (launched: ChildProcess): Meter =>
+  process.platform === 'win32' ? new WindowsMeter(launched) : new UnixMeter(launched);

@@ -1,0 +1,105 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { runProgram } from '#node/processes';
+import { installGame } from '../../../sandbox/game';
+import { TestService } from '../testing/service';
+import type { PerformancePoint } from './history';
+
+let folder: string;
+let service: TestService;
+beforeEach(() => {
+  folder = join(mkdtempSync(join(tmpdir(), 'performance-test-')), 'My server');
+});
+afterEach(async () => {
+  await service.end();
+  rmSync(dirname(folder), { recursive: true, force: true });
+});
+
+type Message = { type: 'history'; history: PerformancePoint[] } | { type: 'update'; point: PerformancePoint };
+
+/** Follows the stream and answers its messages one by one. */
+async function follow() {
+  const socket = new WebSocket(`${service.url.replace('http', 'ws')}/performance/stream`, {
+    headers: service.headers,
+  });
+  const messages: Message[] = [];
+  socket.on('message', (data) => messages.push(JSON.parse(String(data))));
+  await once(socket, 'open');
+  return {
+    messages,
+    async next(): Promise<Message> {
+      while (messages.length === 0) await once(socket, 'message');
+      return messages.shift() as Message;
+    },
+  };
+}
+
+async function latest(): Promise<PerformancePoint> {
+  return (await service.get('/performance')).body.latest;
+}
+
+test('a running game is measured every second, and its last points stay until the next start', async () => {
+  await installGame(folder);
+  service = await TestService.start(folder);
+  expect((await service.get('/performance?scale=2h')).body).toEqual({
+    scale: '5m',
+    latest: null,
+    history: [],
+  });
+  const stream = await follow();
+  const console = await service.watch();
+  await service.post('/start', { ramMB: 256 });
+  await console.until(/Done \(/);
+  await service.post('/command', { command: 'join Mara' });
+  await console.until(/joined/);
+
+  const points: PerformancePoint[] = [];
+  while (points.at(-1)?.players !== 1 || points.length < 3) {
+    const message = await stream.next();
+    if (message.type !== 'update') throw new Error('There was no history yet');
+    points.push(message.point);
+  }
+  const uptimes = points.map(({ uptime }) => uptime);
+  expect(uptimes).toEqual([...new Set(uptimes)].sort((a, b) => a - b));
+  expect(Math.min(...points.map(({ memoryUsage }) => memoryUsage))).toBeGreaterThan(0);
+  expect(Math.max(...points.map(({ cpuUsage }) => cpuUsage))).toBeGreaterThan(0);
+
+  await service.post('/stop');
+  const { body } = await service.get('/performance?scale=5m');
+  expect(body.history.slice(0, points.length)).toEqual(points);
+  expect(body.latest).toEqual(body.history.at(-1));
+  expect(await (await follow()).next()).toEqual({ type: 'history', history: body.history });
+  await service.post('/start', { ramMB: 256 });
+  await expect.poll(async () => (await latest())?.uptime).toBe(1);
+});
+
+/** The heap in use as the JDK's own tool tells it, in megabytes. */
+async function heapOf(pid: number): Promise<number> {
+  const { stdout } = await runProgram('jstat', ['-gc', String(pid)]);
+  const columns = stdout.trim().split('\n')[1]?.trim().split(/\s+/).map(Number) ?? [];
+  return [2, 3, 5, 7].reduce((sum, index) => sum + (columns[index] ?? Number.NaN), 0) / 1024;
+}
+
+test('below a start script the Java is measured, also when the script starts it anew', async () => {
+  await installGame(folder, { start: 'start.sh' });
+  const game = 'java -XX:+UseSerialGC -jar libraries/game.jar nogui'; // which counts its heap all the time
+  writeFileSync(join(folder, 'start.sh'), `for run in 1 2; do ${game}; done\n`);
+  service = await TestService.start(folder);
+  const console = await service.watch();
+  const { pid: script } = (await service.post('/start', { allowUnprotectedJava: true })).body;
+  for (const run of [1, 2]) {
+    await expect
+      .poll(() => console.lines.filter((line) => /Done \(/.test(line)).length, { timeout: 20_000 })
+      .toBe(run);
+    const java = Number((await runProgram('pgrep', ['-P', String(script)])).stdout);
+    const heap = await heapOf(java);
+    const difference = async () => Math.abs((await latest()).memoryUsage - heap);
+    process.stdout.write(`HEAP ${heap}\n`);expect(heap).toBeGreaterThan(0);
+    await expect.poll(difference, { timeout: 5000 }).toBeLessThan(1);
+    await service.post('/command', { command: 'exit 1' });
+  }
+});

@@ -1,0 +1,20 @@
+import { type ChildProcess, spawnSync } from 'node:child_process';
+import { afterEach, expect, test } from 'vitest';
+import { getPerformanceHistory } from './history';
+import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampling } from './sampler';
+
+afterEach(stopPerformanceSampling);
+
+test('a second without a reading does not end the graphs, and a second start changes nothing', async () => {
+  const game = { pid: spawnSync('true').pid, spawnfile: 'java' };
+  startPerformanceSampling(game as ChildProcess);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(getPerformanceHistory()).toEqual([]);
+  game.pid = process.pid;
+  addPerformanceListener(() => {
+    throw new Error('A listener that fails');
+  });
+  const point = await new Promise((resolve) => addPerformanceListener(resolve));
+  startPerformanceSampling(game as ChildProcess);
+  expect(getPerformanceHistory()).toEqual([point]);
+});

@@ -1,0 +1,67 @@
+import type { ChildProcess } from 'node:child_process';
+import { getOnlinePlayers } from '../console';
+import { clearPerformanceRings, type PerformancePoint, recordSample } from './history';
+import { type Meter, meterOf } from './meter';
+
+interface Sampling {
+  readonly meter: Meter;
+  readonly startedAt: number;
+  readonly timer: NodeJS.Timeout;
+  isBusy: boolean;
+}
+
+let sampling: Sampling | undefined;
+const listeners = new Set<(point: PerformancePoint) => void>();
+
+/** Measures a game once a second until `stopPerformanceSampling`. What was measured of the one before is dropped. */
+export function startPerformanceSampling(game: ChildProcess): void {
+  if (sampling) return;
+  clearPerformanceRings();
+  const timer = setInterval(() => void tick(), 1000);
+  sampling = { meter: meterOf(game), startedAt: Date.now(), timer, isBusy: false };
+}
+
+export function stopPerformanceSampling(): void {
+  clearInterval(sampling?.timer);
+  sampling?.meter.end();
+  sampling = undefined;
+}
+
+/** Hears of every new point until the returned function is called. */
+export function addPerformanceListener(listener: (point: PerformancePoint) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** A slow measurement lets the next ones fall out, and one that fails leaves a gap of a second. */
+async function tick(): Promise<void> {
+  const current = sampling;
+  if (!current || current.isBusy) return;
+  current.isBusy = true;
+  try {
+    const point = await samplePerformance(current);
+    if (current === sampling) publish(point);
+  } catch {
+    // The next second brings another chance.
+  } finally {
+    current.isBusy = false;
+  }
+}
+
+async function samplePerformance({ meter, startedAt }: Sampling): Promise<PerformancePoint> {
+  const { cpuUsage, memoryUsage } = await meter.read();
+  const timestamp = Date.now();
+  const uptime = Math.floor((timestamp - startedAt) / 1000);
+  return { timestamp, cpuUsage, memoryUsage, uptime, players: getOnlinePlayers().length };
+}
+
+function publish(point: PerformancePoint): void {
+  recordSample(point);
+  for (const listener of listeners) {
+    try {
+      listener(point);
+    } catch {
+      // The others hear of it all the same.
+    }
+  }
+}

@@ -1,0 +1,82 @@
+import type { ChildProcess } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
+import { join } from 'node:path';
+import { runProgram, startProgram } from '#node/processes';
+import {
+  type CounterReading,
+  findJavaBelow,
+  type ListedProcess,
+  parseProcessList,
+  parseTypeperfRow,
+  TypeperfRows,
+} from './windows-output';
+
+const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path);
+const WMIC = system('wbem/WMIC.exe');
+const POWERSHELL = system('WindowsPowerShell/v1.0/powershell.exe');
+const SCRIPT = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'];
+
+const LIST =
+  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
+
+/** The newest Windows no longer has the first of these tools, which is the quicker one. */
+async function listProcesses(): Promise<ListedProcess[]> {
+  const ask = async (program: string, args: readonly string[], timeoutMs: number) => {
+    if (!existsSync(program)) return [];
+    return parseProcessList((await runProgram(program, args, { timeoutMs })).stdout);
+  };
+  const listed = await ask(WMIC, ['process', 'get', 'Name,ParentProcessId,ProcessId'], 8000).catch(() => []);
+  return listed.length > 0 ? listed : ask(POWERSHELL, [...SCRIPT, LIST], 15_000);
+}
+
+export const findJavaOnWindows = async (root: number): Promise<number | undefined> =>
+  findJavaBelow(await listProcesses(), root);
+
+/** `typeperf` knows its counters only by their names in the language of the system. This prints the same rows. */
+const follow = (pid: number) => `
+$game = Get-Process -Id ${pid}
+while (-not $game.HasExited) {
+  $before = $game.TotalProcessorTime.TotalMilliseconds
+  Start-Sleep -Seconds 1
+  $game.Refresh()
+  $cpu = [int](($game.TotalProcessorTime.TotalMilliseconds - $before) / 10)
+  '"01/01/2000 00:00:00","${pid}","' + $cpu + '","' + $game.WorkingSet64 + '"'
+}`;
+
+/** Follows one process through a tool that runs as long as it does, and not anew for each reading. */
+export class WindowsCounters {
+  reading: CounterReading | undefined;
+  #tool: ChildProcess | undefined;
+  #hasEnded = false;
+
+  constructor(
+    readonly pid: number,
+    program: 'java' | 'bedrock',
+  ) {
+    const counters = ['ID Process', '% Processor Time', 'Working Set - Private'];
+    const args = [...counters.map((counter) => `\\Process(${program}*)\\${counter}`), '-si', '1'];
+    this.#run('typeperf', args, () => this.#run(POWERSHELL, [...SCRIPT, follow(pid)]));
+  }
+
+  /** `otherwise` follows when the tool ends without having told anything. */
+  #run(program: string, args: readonly string[], otherwise?: () => void): void {
+    const rows = new TypeperfRows();
+    const tool = startProgram(program, args, { stdio: ['ignore', 'pipe', 'ignore'] });
+    this.#tool = tool;
+    tool.stdout?.setEncoding('utf8').on('data', (piece: string) => {
+      for (const row of rows.take(piece)) {
+        this.reading = parseTypeperfRow(row, this.pid, availableParallelism()) ?? this.reading;
+      }
+    });
+    tool.on('error', () => {});
+    tool.once('close', () => {
+      if (!this.#hasEnded && !this.reading) otherwise?.();
+    });
+  }
+
+  end(): void {
+    this.#hasEnded = true;
+    this.#tool?.kill();
+  }
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { setStage, tree } from './jars/testing/stage';
+import { TestService } from './testing/service';
+
+const stage = setStage();
+
+test('an update replaces the jar that it names', async () => {
+  const service = await TestService.start(stage.serverDir);
+  try {
+    for (const [request, status, body] of [
+      [{}, 400, { error: 'serverType required' }],
+      [{ serverType: 'paper' }, 400, { error: 'version required for paper/vanilla' }],
+      [{ serverType: 'vanilla', version: '1.99' }, 500, { error: 'Version 1.99 not found in manifest' }],
+      [{ serverType: 'paper', version: '1.21.4' }, 200, { updated: true, version: '1.21.4', build: 232 }],
+    ] as const) {
+      expect(await service.post('/update', request)).toEqual({ status, body });
+    }
+    expect(tree(stage.serverDir)['server.jar']).toMatch(/paper-1\.21\.4-232\.jar$/);
+  } finally {
+    await service.end('SIGKILL');
+  }
+});

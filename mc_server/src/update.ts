@@ -1,0 +1,25 @@
+import type { FastifyInstance } from 'fastify';
+import { updateBedrockServer } from './bedrock';
+import { config } from './configuration';
+import { isServerRunning, serializeLifecycle } from './game';
+import { type ServerJarUpdate, updateServerJar } from './jars';
+import { Refusal } from './refusal';
+
+function refuseWhileRunning(): void {
+  if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');
+}
+
+/** Replaces the program that the server runs. A start waits until that is done. */
+export function registerUpdateRoute(app: FastifyInstance): void {
+  app.post<{ Body: Partial<ServerJarUpdate> }>('/update', ({ body: { serverType, version, paperBuild } }) => {
+    if (!serverType) throw new Refusal(400, 'serverType required');
+    refuseWhileRunning();
+    const isBedrock = serverType === 'bedrock';
+    if (!isBedrock && !version) throw new Refusal(400, 'version required for paper/vanilla');
+    return serializeLifecycle(async () => {
+      refuseWhileRunning(); // a start may have been under way
+      if (version && !isBedrock) return updateServerJar({ serverType, version, paperBuild });
+      return { updated: await updateBedrockServer(config().serverDir), serverType };
+    });
+  });
+}

@@ -1,0 +1,78 @@
+import java.io.IOException;
+import java.io.InputStream;
+import java.nio.charset.StandardCharsets;
+import java.nio.file.Files;
+import java.nio.file.Path;
+import java.nio.file.Paths;
+
+/**
+ * A stand-in for the installers of mod loaders. What it leaves in the folder where it runs looks as theirs does and
+ * starts the stand-in game, which it carries with it. Like theirs, it knows its loader and version by its own name.
+ */
+public final class Installer {
+  public static void main(String[] arguments) throws Exception {
+    String command = String.join(" ", arguments);
+    String jar = Paths.get(Installer.class.getProtectionDomain().getCodeSource().getLocation().toURI())
+        .getFileName().toString();
+    if (command.matches("install server \\S+ \\S+ --download-server") && jar.startsWith("quilt-installer-")) {
+      installQuilt(arguments[2], arguments[3]);
+    } else if (command.equals("--installServer") && jar.startsWith("neoforge-")) {
+      installModules("net/neoforged/neoforge", jar.replaceAll("^neoforge-|-installer.jar$", ""));
+    } else if (command.equals("--installServer") && jar.startsWith("forge-")) {
+      installForge(jar.replaceAll("^forge-|-installer.jar$", ""));
+    } else {
+      System.err.println(jar + " does not understand: " + command);
+      System.exit(2);
+    }
+  }
+
+  static void installQuilt(String game, String loader) throws IOException {
+    System.out.println("Installing server launcher for " + game + " with loader version " + loader);
+    putGame("server/quilt-server-launch.jar");
+    putGame("server/server.jar");
+    put("server/libraries/org/quiltmc/quilt-loader/" + loader + "/quilt-loader.txt", "");
+    System.out.println("Installed server launcher");
+  }
+
+  /** Until game version 1.17 there was a jar to run. */
+  static void installForge(String version) throws IOException {
+    String game = version.substring(0, version.indexOf('-'));
+    if (Integer.parseInt(game.split("\\.")[1]) >= 17) {
+      installModules("net/minecraftforge/forge", version);
+      return;
+    }
+    putGame("forge-" + version + ".jar");
+    putGame("minecraft_server." + game + ".jar");
+    put("libraries/README.txt", "");
+    System.out.println("The server installed successfully");
+  }
+
+  static void installModules(String group, String version) throws IOException {
+    String folder = "libraries/" + group + "/" + version;
+    System.out.println("Extracting main jar:");
+    putGame(folder + "/server.jar");
+    String program = "-cp " + folder + "/server.jar Game --launchTarget server\n";
+    put(folder + "/unix_args.txt", program);
+    put(folder + "/win_args.txt", program);
+    put("user_jvm_args.txt", "# Xmx and Xms set the maximum and minimum RAM usage, respectively.\n# -Xmx4G\n");
+    String command = "java @user_jvm_args.txt @" + folder;
+    put("run.sh", "#!/usr/bin/env sh\n# Add custom JVM arguments to the user_jvm_args.txt\n" + command
+        + "/unix_args.txt \"$@\"\n");
+    put("run.bat", "@echo off\r\nREM Add custom JVM arguments to the user_jvm_args.txt\r\n" + command
+        + "/win_args.txt %*\r\npause\r\n");
+    System.out.println("The server installed successfully");
+  }
+
+  static void put(String name, String text) throws IOException {
+    Path path = Paths.get(name);
+    if (path.getParent() != null) Files.createDirectories(path.getParent());
+    Files.write(path, text.getBytes(StandardCharsets.UTF_8));
+  }
+
+  static void putGame(String name) throws IOException {
+    put(name, "");
+    try (InputStream game = Installer.class.getResourceAsStream("game.jar")) {
+      Files.copy(game, Paths.get(name), java.nio.file.StandardCopyOption.REPLACE_EXISTING);
+    }
+  }
+}

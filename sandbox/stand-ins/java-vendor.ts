@@ -1,0 +1,148 @@
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { pathToFileURL } from 'node:url';
+import { createMessage, generateKey, sign } from 'openpgp';
+import { create } from 'tar';
+import { StandIn } from '../frame';
+
+/** The application asks this vendor over https alone. Such an address leads here only with `environment`. */
+const HTTPS = 'https://java-vendor.sandbox';
+
+const text = (version: string) => `#!/bin/bash
+# The machine's own Java, which gives itself out for another version.
+if [[ " $* " == *" -version "* && " $* " != *PrintFlagsFinal* ]]; then
+  echo 'openjdk version "${version.replace(/[+-].*/, '')}"'
+  echo '    java.runtime.version = ${version}'
+  echo "    os.arch = $(uname -m)"
+  exit
+fi
+exec -a "$0" java "$@"
+`;
+
+/** Puts a runtime into a folder, as the vendor's archives hold it. */
+export async function writeJdk(folder: string, version: string, os = 'linux'): Promise<void> {
+  const java = join(
+    folder,
+    os === 'mac' ? 'Contents/Home' : '',
+    'bin',
+    os === 'windows' ? 'java.exe' : 'java',
+  );
+  await mkdir(dirname(java), { recursive: true });
+  await writeFile(java, text(version), { mode: 0o755 });
+}
+
+async function pack(version: string, os: string): Promise<Buffer> {
+  const folder = await mkdtemp(join(tmpdir(), 'java-vendor-'));
+  try {
+    await writeJdk(join(folder, `jdk-${version}`), version, os);
+    return await buffer(create({ gzip: true, cwd: folder }, [`jdk-${version}`]));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** What the catalogue tells of one release. */
+export interface JavaVendorEntry {
+  readonly release_name: string;
+  readonly version: { readonly major: number; readonly openjdk_version: string };
+  readonly binary: {
+    readonly architecture: string;
+    readonly os: string;
+    readonly image_type: string;
+    readonly jvm_impl: string;
+    readonly package: {
+      readonly name: string;
+      readonly link: string;
+      readonly checksum: string;
+      readonly signature_link: string;
+    };
+  };
+}
+
+/** Who makes the Java runtimes: the catalogue, signed archives, and the key that signs them. */
+export async function javaVendor() {
+  const { privateKey, publicKey } = await generateKey({ userIDs: [{ name: 'Sandbox' }], format: 'object' });
+  const files = new Map<string, Buffer>();
+
+  async function release(version: string, os: string, name: string): Promise<Buffer> {
+    const archive = await pack(version, os);
+    const message = await createMessage({ binary: archive });
+    const signature = await sign({ message, signingKeys: privateKey, detached: true, format: 'binary' });
+    files.set(name, archive).set(`${name}.sig`, Buffer.from(signature));
+    return archive;
+  }
+
+  /** What a test may change. */
+  const options = {
+    /** The newest version of each major one. */
+    latest: { 8: '1.8.0_472-b08', 17: '17.0.17+10', 21: '21.0.9+10-LTS', 25: '25.0.1+8-LTS' } as Record<
+      string,
+      string
+    >,
+    /** What is told of a release. */
+    describe: (entry: JavaVendorEntry): unknown => entry,
+    key: publicKey.armor(),
+  };
+
+  const standIn: StandIn = new StandIn(
+    'java-vendor',
+    {
+      'GET /v3/assets/latest/:major/hotspot': async ({ query }, { major = '' }) => {
+        const version = options.latest[major];
+        if (!version) return { status: 404, json: { errorMessage: 'No releases match the request' } };
+        const [architecture, os] = ['architecture', 'os'].map((name) => query.get(name) ?? '') as [
+          string,
+          string,
+        ];
+        const name = `OpenJDK${major}U-jdk_${architecture}_${os}_hotspot_${version.replace('+', '_')}.tar.gz`;
+        const archive = files.get(name) ?? (await release(version, os, name));
+        const link = `${HTTPS}/adoptium/temurin${major}-binaries/releases/download/${name}`;
+        const entry: JavaVendorEntry = {
+          release_name: `jdk-${version}`,
+          version: { major: Number(major), openjdk_version: version },
+          binary: {
+            architecture,
+            os,
+            image_type: 'jdk',
+            jvm_impl: 'hotspot',
+            package: {
+              name,
+              link,
+              checksum: createHash('sha256').update(archive).digest('hex'),
+              signature_link: `${link}.sig`,
+            },
+          },
+        };
+        return { json: [options.describe(entry)] };
+      },
+      'GET /adoptium/*/releases/download/:name': (_request, { name }) => ({
+        status: 302,
+        headers: { location: `${HTTPS}/assets/${name}` },
+      }),
+      'GET /assets/:name': (_request, { name = '' }) => {
+        const body = files.get(name);
+        return body ? { body } : { status: 404 };
+      },
+      'GET /artifactory/api/gpg/key/public': () => ({ body: options.key }),
+    },
+    () => ({
+      javaVendor: {
+        api: HTTPS,
+        signingKey: `${HTTPS}/artifactory/api/gpg/key/public`,
+        keyFingerprint: publicKey.getFingerprint(),
+        trusted: [`${HTTPS}/`],
+      },
+    }),
+  );
+  return Object.assign(standIn, {
+    options,
+    /** With these variables a Node process reaches it. */
+    environment: () => ({
+      NODE_OPTIONS: `--import=${pathToFileURL('sandbox/https-transport.mjs')}`,
+      SANDBOX_HOSTS: JSON.stringify({ [HTTPS]: standIn.url }),
+    }),
+  });
+}

@@ -1,0 +1,195 @@
+import { createHash } from 'node:crypto';
+import { StandIn } from '../frame';
+import { zipOf } from '../zip';
+
+interface Version {
+  readonly id: string;
+  readonly number: string;
+  readonly games: readonly string[];
+  readonly loaders: readonly string[];
+  readonly published: string;
+  readonly fileName: string;
+}
+
+interface Project {
+  readonly id: string;
+  readonly slug: string;
+  readonly title: string;
+  /** Those of a pack, by the ids of their versions. */
+  readonly mods?: readonly string[];
+  /** The newest first. */
+  readonly versions: readonly Version[];
+}
+
+const PROJECTS: readonly Project[] = [
+  {
+    id: 'P7dR8mSH',
+    slug: 'fabric-api',
+    title: 'Fabric API',
+    versions: [
+      {
+        id: 'FApi1211',
+        number: '0.116.7+1.21.1',
+        games: ['1.21', '1.21.1'],
+        loaders: ['fabric'],
+        published: '2025-10-16T12:00:00Z',
+        fileName: 'fabric-api-0.116.7+1.21.1.jar',
+      },
+      {
+        id: 'FApi1201',
+        number: '0.92.6+1.20.1',
+        games: ['1.20.1'],
+        loaders: ['fabric'],
+        published: '2025-07-12T12:00:00Z',
+        fileName: 'fabric-api-0.92.6+1.20.1.jar',
+      },
+    ],
+  },
+  {
+    id: 'qvIfYCYJ',
+    slug: 'qsl',
+    title: 'Quilted Fabric API (QFAPI) / Quilt Standard Libraries (QSL)',
+    versions: [
+      {
+        id: 'Qsl1211a',
+        number: '11.0.0-alpha.3+0.102.0-1.21.1',
+        games: ['1.21.1'],
+        loaders: ['quilt'],
+        published: '2024-08-20T12:00:00Z',
+        fileName: 'qfapi-11.0.0-alpha.3_qsl-10.0.0-alpha.3_fapi-0.102.0_mc-1.21.1.jar',
+      },
+    ],
+  },
+  {
+    id: 'Lantern1',
+    slug: 'lantern-lights',
+    title: 'Lantern Lights',
+    versions: [
+      {
+        id: 'LanternB',
+        number: '2.1.0',
+        games: ['1.20.1', '1.21.1'],
+        loaders: ['fabric', 'forge', 'neoforge', 'quilt'],
+        published: '2025-06-03T12:00:00Z',
+        fileName: 'lantern-lights-2.1.0.jar',
+      },
+      {
+        id: 'LanternA',
+        number: '2.0.4',
+        games: ['1.20.1'],
+        loaders: ['fabric', 'forge'],
+        published: '2024-03-09T12:00:00Z',
+        fileName: 'lantern-lights-2.0.4.jar',
+      },
+    ],
+  },
+  {
+    id: 'QuietVal',
+    slug: 'quiet-valley',
+    title: 'Quiet Valley',
+    mods: ['FApi1211', 'LanternB'],
+    versions: [
+      {
+        id: 'QuietV31',
+        number: '3.1',
+        games: ['1.21.1'],
+        loaders: ['fabric'],
+        published: '2025-11-02T12:00:00Z',
+        fileName: 'Quiet Valley 3.1.mrpack',
+      },
+    ],
+  },
+];
+
+const RELEASES = PROJECTS.flatMap((project) => project.versions.map((version) => ({ project, version })));
+const releaseOf = (id: string) => RELEASES.find(({ version }) => version.id === id);
+
+type Release = (typeof RELEASES)[number];
+
+/** Whether a version is what a list in the query allows; without one, everything is. */
+const isAmong = (own: readonly string[], query: string | null) =>
+  query === null || own.some((name) => (JSON.parse(query) as string[]).includes(name));
+
+/** Modrinth, with its files on the same address. */
+export function modrinth() {
+  const digest = (algorithm: string, data: Buffer) => createHash(algorithm).update(data).digest('hex');
+
+  async function describeFile({ project, version }: Release) {
+    const content = await contentOf({ project, version });
+    return {
+      hashes: { sha1: digest('sha1', content), sha512: digest('sha512', content) },
+      url: `${standIn.url}/data/${project.id}/versions/${version.id}/${encodeURIComponent(version.fileName)}`,
+      filename: version.fileName,
+      primary: true,
+      size: content.length,
+    };
+  }
+
+  async function packIndex({ project, version }: Release) {
+    const mods = (project.mods ?? []).flatMap((id) => releaseOf(id) ?? []);
+    const files = mods.map(async (mod) => {
+      const { hashes, url, filename, size } = await describeFile(mod);
+      const env = { client: 'required', server: 'required' };
+      return { path: `mods/${filename}`, hashes, env, downloads: [url], fileSize: size };
+    });
+    return {
+      formatVersion: 1,
+      game: 'minecraft',
+      versionId: version.number,
+      name: project.title,
+      files: await Promise.all(files),
+      dependencies: { minecraft: version.games[0], 'fabric-loader': '0.17.3' },
+    };
+  }
+
+  async function contentOf(release: Release): Promise<Buffer> {
+    const { project, version } = release;
+    if (project.mods) {
+      return zipOf({
+        'modrinth.index.json': JSON.stringify(await packIndex(release)),
+        'overrides/config/valley.toml': 'quiet = true\n',
+        'client-overrides/options.txt': 'fov:0.5\n',
+      });
+    }
+    const mod = { schemaVersion: 1, id: project.slug, version: version.number, name: project.title };
+    return zipOf({ 'fabric.mod.json': JSON.stringify(mod) });
+  }
+
+  const describe = async (release: Release) => ({
+    id: release.version.id,
+    project_id: release.project.id,
+    name: `${release.project.title} ${release.version.number}`,
+    version_number: release.version.number,
+    version_type: 'release',
+    date_published: release.version.published,
+    game_versions: release.version.games,
+    loaders: release.version.loaders,
+    dependencies: [],
+    files: [await describeFile(release)],
+  });
+
+  const standIn: StandIn = new StandIn(
+    'modrinth',
+    {
+      'GET /v2/version/:id': async (_request, { id = '' }) => {
+        const release = releaseOf(id);
+        return release ? { json: await describe(release) } : { status: 404 };
+      },
+      'GET /v2/project/:id/version': async ({ query }, { id = '' }) => {
+        const project = PROJECTS.find((candidate) => [candidate.id, candidate.slug].includes(id));
+        if (!project) return { status: 404 };
+        const wanted = project.versions.filter(
+          ({ loaders, games }) =>
+            isAmong(loaders, query.get('loaders')) && isAmong(games, query.get('game_versions')),
+        );
+        return { json: await Promise.all(wanted.map((version) => describe({ project, version }))) };
+      },
+      'GET /data/:project/versions/:id/:file': async (_request, { id = '' }) => {
+        const release = releaseOf(id);
+        return release ? { body: await contentOf(release) } : { status: 404 };
+      },
+    },
+    (url) => ({ modrinth: url }),
+  );
+  return standIn;
+}

@@ -1,0 +1,86 @@
+import x11, { type XClient, type XDisplay, type XEvent } from 'x11';
+
+const REPLACE = 0;
+const APPEND = 2;
+const ANY_TYPE = 0;
+/** More than any property we read whole. */
+const MAX_WORDS = 4096;
+/** What surely fits into one request. */
+const MAX_BYTES = 128 * 1024;
+
+/** A connection to the X server, by the names of things. What concerns a window that is gone answers undefined. */
+export class XConnection {
+  readonly #atoms = new Map<string, number>();
+  readonly #listeners = new Set<(event: XEvent) => void>();
+
+  private constructor(
+    readonly client: XClient,
+    readonly root: number,
+  ) {
+    // Windows come and go while we speak of them.
+    client.on('error', () => {});
+    client.on('event', (event) => {
+      for (const listener of this.#listeners) listener(event);
+    });
+  }
+
+  static async open(): Promise<XConnection> {
+    const display = await new Promise<XDisplay>((resolve, reject) => {
+      const client = x11.createClient({ shm: false }, (error, opened) =>
+        error ? reject(error) : resolve(opened),
+      );
+      client.on('error', reject);
+    });
+    const [screen] = display.screen;
+    if (!screen) throw new Error('The X server has no screen');
+    return new XConnection(display.client, screen.root);
+  }
+
+  onEvent(listener: (event: XEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  ask<Value>(
+    request: (answer: (error: Error | null | undefined, value: Value) => void) => void,
+  ): Promise<Value | undefined> {
+    return new Promise((resolve) => request((error, value) => resolve(error ? undefined : value)));
+  }
+
+  async atom(name: string): Promise<number> {
+    const known = this.#atoms.get(name);
+    if (known !== undefined) return known;
+    const atom = (await this.ask<number>((answer) => this.client.InternAtom(false, name, answer))) ?? 0;
+    this.#atoms.set(name, atom);
+    return atom;
+  }
+
+  /** The numbers of a property; none when the window has no such property. */
+  async numbers(window: number, name: string): Promise<readonly number[]> {
+    const atom = await this.atom(name);
+    const property = await this.ask<{ readonly data: Buffer }>((answer) =>
+      this.client.GetProperty(0, window, atom, ANY_TYPE, 0, MAX_WORDS, answer),
+    );
+    const data = Buffer.from(property?.data ?? []);
+    return Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
+  }
+
+  /** Sets a property to these numbers of 4 bytes each. */
+  async setNumbers(
+    window: number,
+    name: string,
+    type: string,
+    numbers: readonly number[] | Buffer,
+  ): Promise<void> {
+    const [atom, typeAtom] = await Promise.all([this.atom(name), this.atom(type)]);
+    const data = Buffer.isBuffer(numbers) ? numbers : Buffer.from(Uint32Array.from(numbers).buffer);
+    for (let at = 0; at === 0 || at < data.length; at += MAX_BYTES) {
+      const mode = at === 0 ? REPLACE : APPEND;
+      this.client.ChangeProperty(mode, window, atom, typeAtom, 32, data.subarray(at, at + MAX_BYTES));
+    }
+  }
+
+  close(): void {
+    this.client.terminate();
+  }
+}

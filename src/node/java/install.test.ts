@@ -1,0 +1,135 @@
+import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { generateKey } from 'openpgp';
+import { expect, test } from 'vitest';
+import { type JavaVendorEntry, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
+import { endGroup, startProgram } from '../processes';
+import { installJava } from './install';
+import { findInstalledJava } from './managed-folder';
+import { inspectJavaRuntime, readJavaVersion } from './runtime';
+import { setJavaStage } from './testing/stage';
+
+const stage = setJavaStage();
+
+test('a major version is installed once for everybody who asks, and replaces an older one', async () => {
+  const { root, vendor } = stage;
+  await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
+  const stages: string[] = [];
+  const paths = await Promise.all([
+    installJava(root, 21, (text) => stages.push(text)),
+    installJava(root, 21),
+  ]);
+  expect(paths).toEqual(Array(2).fill(join(root, 'jdk-21/bin/java')));
+  expect(await inspectJavaRuntime(paths[0])).toEqual({
+    version: '21.0.9+10-LTS',
+    architecture: expect.any(String),
+  });
+  expect(stages).toEqual(['Downloading Java', 'Extracting Java']);
+  expect(readdirSync(root)).toEqual(['jdk-21']);
+  expect(vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path))).toHaveLength(1);
+});
+
+test('a runtime that something runs from stays, and the new one is the current one beside it', async () => {
+  const { root } = stage;
+  await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
+  const running = startProgram('bash', ['-c', 'exec -a "$0" sleep 60', join(root, 'jdk-21/bin/java')]);
+  try {
+    await once(running, 'spawn');
+    const path = await installJava(root, 21);
+    expect(path).toMatch(/jdk-21-quorl-[0-9a-f]{16}-[0-9a-f]{8}\/bin\/java$/);
+    expect(await findInstalledJava(root, 21)).toBe(path);
+    expect(await readJavaVersion(join(root, 'jdk-21/bin/java'))).toBe('21.0.3');
+  } finally {
+    await endGroup(running, { graceMs: 0 });
+  }
+});
+
+/** What stands in the catalogue about the files of another release. */
+async function packageOf(major: number): Promise<JavaVendorEntry['binary']['package']> {
+  const answer = await fetch(
+    `${stage.vendor.url}/v3/assets/latest/${major}/hotspot?architecture=x64&os=linux`,
+  );
+  const [entry] = (await answer.json()) as JavaVendorEntry[];
+  if (!entry) throw new Error('The catalogue is empty');
+  return entry.binary.package;
+}
+
+type Package = JavaVendorEntry['binary']['package'];
+const withPackage = (change: (file: Package) => Partial<Package>) => (entry: JavaVendorEntry) => ({
+  ...entry,
+  binary: { ...entry.binary, package: { ...entry.binary.package, ...change(entry.binary.package) } },
+});
+
+test.each<[string, string, () => unknown]>([
+  [
+    'names a file elsewhere',
+    'Invalid Temurin release metadata',
+    () => withPackage(() => ({ name: '../jdk.tar.gz' })),
+  ],
+  [
+    'has an archive of another kind',
+    'Invalid Temurin release metadata',
+    () => withPackage(() => ({ name: 'jdk.tar.xz' })),
+  ],
+  [
+    'has half a checksum',
+    'Invalid Temurin release metadata',
+    () => withPackage(({ checksum }) => ({ checksum: checksum.slice(1) })),
+  ],
+  ['has another checksum', 'sha256', () => withPackage(() => ({ checksum: 'a'.repeat(64) }))],
+  [
+    'leads to a stranger',
+    'Untrusted Java update URL',
+    () => withPackage(() => ({ link: 'https://example.org/jdk.tar.gz' })),
+  ],
+  [
+    'leads away from https',
+    'Untrusted Java update URL',
+    () => withPackage(({ link }) => ({ link: link.replace('https', 'http') })),
+  ],
+  [
+    'is for another major',
+    'Invalid Temurin release metadata',
+    () => (entry: JavaVendorEntry) => ({ ...entry, version: { major: 22 } }),
+  ],
+  ['tells nothing', 'Invalid Temurin release metadata', () => () => null],
+  [
+    'has files that somebody exchanged',
+    'Signed digest did not match',
+    async () => {
+      const { link, checksum } = await packageOf(17);
+      return withPackage(() => ({ link, checksum }));
+    },
+  ],
+  [
+    'has another release of the vendor',
+    'does not match the requested release',
+    async () => {
+      const { link, checksum, signature_link } = await packageOf(17);
+      return withPackage(() => ({ link, checksum, signature_link }));
+    },
+  ],
+  ['has no signature', '404', () => withPackage(({ link }) => ({ signature_link: `${link}.asc` }))],
+  [
+    'was signed by somebody else',
+    'Untrusted Java release signing key',
+    async () => {
+      const { publicKey } = await generateKey({ userIDs: [{ name: 'Somebody' }], format: 'object' });
+      stage.vendor.options.key = publicKey.armor();
+      return (entry: JavaVendorEntry) => entry;
+    },
+  ],
+])('a release that %s is not installed', async (_case, message, prepare) => {
+  const { root, vendor } = stage;
+  const { key } = vendor.options;
+  await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
+  vendor.options.describe = (await prepare()) as typeof vendor.options.describe;
+  try {
+    await expect(installJava(root, 21)).rejects.toThrow(message);
+  } finally {
+    vendor.options.key = key;
+  }
+  expect(readdirSync(root)).toEqual(['jdk-21']);
+  expect(await readJavaVersion(join(root, 'jdk-21/bin/java'))).toBe('21.0.3');
+});

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, rename } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+import { renameWhenFree, replaceFile } from '../safe-file';
+import { SingleFlight } from '../single-flight';
+import { type JavaCurrentPointer, pointerFile, readCurrentPointer } from './managed-folder';
+import type { JavaArchitecture } from './runtime';
+import { withScratchFolder } from './scratch';
+import { isInUse } from './unused';
+import { withUpdateLock } from './update-lock';
+import { fetchLatestTemurinRelease, installTemurinRelease, type TemurinRelease } from './vendor';
+
+/** The vendor never made these majors for the newer processors of this system, which run the older kind too. */
+const architectureFor = (major: number): JavaArchitecture =>
+  process.arch === 'arm64' && !(process.platform === 'darwin' && [8, 16].includes(major)) ? 'aarch64' : 'x64';
+
+type PutInPlace = (runtime: string) => Promise<string>;
+
+/** Gets a release ready in a scratch folder, lets `put` move it, and answers the executable there. */
+function installAt(
+  root: string,
+  release: TemurinRelease,
+  put: PutInPlace,
+  onStage?: (text: string) => void,
+): Promise<string> {
+  return withScratchFolder(root, async (scratch) => {
+    const runtime = join(scratch, 'runtime');
+    const javaPath = await installTemurinRelease(release, runtime, onStage);
+    return join(await put(runtime), relative(runtime, javaPath));
+  });
+}
+
+/** Puts a runtime beside the others and makes it the current one. Who runs an older one goes on with that. */
+const beside =
+  (root: string, { major, version, releaseName, checksum }: TemurinRelease): PutInPlace =>
+  async (runtime) => {
+    const directory = `jdk-${major}-quorl-${checksum.slice(0, 16)}-${randomUUID().slice(0, 8)}`;
+    await renameWhenFree(runtime, join(root, directory));
+    const pointer: JavaCurrentPointer = { directory, version, releaseName };
+    await replaceFile(pointerFile(root, major), JSON.stringify(pointer));
+    return join(root, directory);
+  };
+
+/** Installs a release as the current runtime of its major version. The caller holds the update lock. */
+export const installUpdate = (root: string, release: TemurinRelease): Promise<string> =>
+  installAt(root, release, beside(root, release));
+
+/** Puts a runtime in the place of an older one. Answers false when something runs from that. */
+async function replaceFolder(folder: string, runtime: string): Promise<boolean> {
+  const old = join(dirname(runtime), 'old');
+  if (existsSync(folder)) {
+    if (await isInUse(folder)) return false;
+    try {
+      await rename(folder, old);
+    } catch {
+      return false;
+    }
+  }
+  try {
+    await renameWhenFree(runtime, folder);
+    return true;
+  } catch (error) {
+    await rename(old, folder).catch(() => {});
+    throw error;
+  }
+}
+
+const installs = new SingleFlight<string, string>();
+
+/**
+ * Installs the newest release of a major version as `jdk-<major>`, in the place of an older one, and answers its
+ * executable. Whoever asks while that goes on shares the outcome.
+ */
+export async function installJava(
+  root: string,
+  major: number,
+  onStage?: (text: string) => void,
+): Promise<string> {
+  if (!Number.isInteger(major)) throw new Error('Unsupported Java release');
+  return installs.run(join(root, String(major)), async () => {
+    await mkdir(root, { recursive: true });
+    return withUpdateLock(root, major, async () => {
+      const release = await fetchLatestTemurinRelease(major, architectureFor(major));
+      const folder = join(root, `jdk-${major}`);
+      const put: PutInPlace = async (runtime) => {
+        // While an update is the current runtime, only another one can take its place.
+        const isReplaced = !(await readCurrentPointer(root, major)) && (await replaceFolder(folder, runtime));
+        return isReplaced ? folder : beside(root, release)(runtime);
+      };
+      return installAt(root, release, put, onStage);
+    });
+  });
+}

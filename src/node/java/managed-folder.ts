@@ -1,0 +1,97 @@
+import { existsSync } from 'node:fs';
+import { lstat, readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { isAbsolute, join, relative } from 'node:path';
+import { JAVA_BINARIES, javaBinaryIn, readJavaVersion } from './runtime';
+
+/*
+ * The folder with the runtimes that the application keeps itself. `jdk-<major>` holds an installed one. Updates lie
+ * beside it under names that no two ever share, and `current-<major>.json` names the one that counts.
+ */
+
+/** What `current-<major>.json` holds. */
+export interface JavaCurrentPointer {
+  readonly directory: string;
+  readonly version: string;
+  readonly releaseName: string;
+}
+
+export const pointerFile = (root: string, major: number): string => join(root, `current-${major}.json`);
+
+/** The major version of a runtime's folder: 21 for "jdk-21" and "jdk-21.0.5+11", none for "jdk-21x". */
+function majorOfFolder(name: string): number | undefined {
+  const major = /^jdk-(\d+)(?:$|[._+-])/.exec(name)?.[1];
+  return major === undefined ? undefined : Number(major);
+}
+
+/** Whether a folder holds an update of this major version. */
+export const isUpdateOf = (major: number, name: string): boolean =>
+  new RegExp(`^jdk-${major}-quorl-[0-9a-f-]+$`).test(name);
+
+const isWithin = (folder: string, path: string): boolean => {
+  const way = relative(folder, path);
+  return way !== '' && !/^\.\.(?:$|[\\/])/.test(way) && !isAbsolute(way);
+};
+
+/** Links may lead out of the folder; what lies there is not ours. */
+async function isReallyWithin(root: string, path: string): Promise<boolean> {
+  return isWithin(await realpath(root), await realpath(path));
+}
+
+/** The executable of the runtime that the last update made the current one. */
+export async function readCurrentPointer(root: string, major: number): Promise<string | undefined> {
+  try {
+    const { directory }: Partial<JavaCurrentPointer> = JSON.parse(
+      await readFile(pointerFile(root, major), 'utf8'),
+    );
+    if (typeof directory !== 'string' || !isUpdateOf(major, directory)) return undefined;
+    const folder = join(root, directory);
+    if ((await lstat(folder)).isSymbolicLink()) return undefined;
+    for (const binary of JAVA_BINARIES) {
+      const path = join(folder, binary);
+      if (existsSync(path) && (await stat(path)).isFile() && (await isReallyWithin(root, path))) return path;
+    }
+  } catch {
+    // Then an installed runtime counts.
+  }
+  return undefined;
+}
+
+async function runtimeFolders(root: string): Promise<string[]> {
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isDirectory() && entry.name.startsWith('jdk-'))
+    .map(({ name }) => name);
+}
+
+/** The executable of the runtime that this folder has for a major version. */
+export async function findInstalledJava(root: string, major: number): Promise<string | undefined> {
+  const current = await readCurrentPointer(root, major);
+  if (current) return current;
+  const folders = (await runtimeFolders(root)).filter((name) => majorOfFolder(name) === major);
+  return folders.map((name) => javaBinaryIn(join(root, name))).find(Boolean);
+}
+
+export interface InstalledJava {
+  readonly version: string;
+  readonly path: string;
+}
+
+/** Every runtime of this folder that runs. */
+export async function listInstalledJavas(root: string): Promise<InstalledJava[]> {
+  const found: InstalledJava[] = [];
+  for (const name of await runtimeFolders(root)) {
+    const path = javaBinaryIn(join(root, name));
+    const version = path && (await readJavaVersion(path).catch(() => undefined));
+    if (path && version) found.push({ version, path });
+  }
+  return found;
+}
+
+/** The major version of a managed runtime by its executable's path; undefined for every other path. */
+export async function managedMajorOf(root: string, javaPath: string): Promise<number | undefined> {
+  if (!isAbsolute(javaPath) || !isWithin(root, javaPath)) return undefined;
+  const [folder = '', ...rest] = relative(root, javaPath).replaceAll('\\', '/').split('/');
+  if (!JAVA_BINARIES.some((binary) => binary === rest.join('/'))) return undefined;
+  if (existsSync(javaPath) && !(await isReallyWithin(root, javaPath))) return undefined;
+  return majorOfFolder(folder);
+}

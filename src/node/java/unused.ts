@@ -1,0 +1,50 @@
+import { readdir, readFile, readlink, rename, rm, stat } from 'node:fs/promises';
+import { basename, join, sep } from 'node:path';
+import { runProgram } from '../processes';
+import { isUpdateOf, readCurrentPointer } from './managed-folder';
+import { SCRATCH_PREFIX, withScratchFolder } from './scratch';
+
+/** No work of which a scratch folder is left takes longer. */
+const SCRATCH_AGE_MS = 2 * 60 * 60_000;
+
+/** The paths and command lines of everything that runs. */
+async function runningPrograms(): Promise<string> {
+  if (process.platform !== 'linux') {
+    return (await runProgram('ps', ['-A', '-ww', '-o', 'args='], { timeoutMs: 10_000 })).stdout;
+  }
+  const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const texts = pids.flatMap((pid) => [
+    readlink(`/proc/${pid}/exe`),
+    readFile(`/proc/${pid}/cmdline`, 'utf8'),
+  ]);
+  return (await Promise.all(texts.map((text) => text.catch(() => '')))).join('\n');
+}
+
+/**
+ * Whether something runs from a runtime's folder: it would lose what it has not loaded yet. Windows is not asked, since
+ * it keeps such a folder in its place by itself.
+ */
+export async function isInUse(folder: string): Promise<boolean> {
+  if (process.platform === 'win32') return false;
+  return (await runningPrograms().catch(() => undefined))?.includes(`/${basename(folder)}/`) ?? true;
+}
+
+/**
+ * Removes what is left of work that was cut short, and the updates of a major version that newer ones have replaced.
+ * The current one stays, that of the executable `kept`, and whatever something still runs from. The caller holds the
+ * update lock.
+ */
+export async function removeUnused(root: string, major: number, kept: string): Promise<void> {
+  const used = [kept, await readCurrentPointer(root, major)];
+  for (const name of await readdir(root)) {
+    const path = join(root, name);
+    if (isUpdateOf(major, name) && !used.some((file) => file?.startsWith(path + sep))) {
+      if (await isInUse(path)) continue;
+      await withScratchFolder(root, (scratch) => rename(path, join(scratch, 'old'))).catch(() => {});
+    } else if (name.startsWith(SCRATCH_PREFIX)) {
+      const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Date.now() }));
+      if (Date.now() - mtimeMs < SCRATCH_AGE_MS) continue;
+      await rm(path, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+}

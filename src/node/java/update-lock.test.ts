@@ -1,0 +1,73 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { withUpdateLock } from './update-lock';
+
+const other = spawn('sleep', ['60']);
+const gone = spawnSync('true');
+let root: string;
+let lock: string;
+
+afterAll(() => other.kill());
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'java-lock-'));
+  lock = join(root, '.update-21.lock');
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const MINUTE = 60_000;
+
+function leaveLock(owner: string, age: number) {
+  mkdirSync(lock);
+  if (owner) writeFileSync(join(lock, 'owner.json'), owner);
+  const time = new Date(Date.now() - age);
+  utimesSync(lock, time, time);
+}
+
+const enter = () => withUpdateLock(root, 21, async () => 'entered');
+
+test('one at a time enters, also after one that failed, and nothing is left behind', async () => {
+  let inside = 0;
+  const work = async () => {
+    inside += 1;
+    expect(inside).toBe(1);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    inside -= 1;
+    throw new Error('failed');
+  };
+  const runs = await Promise.allSettled([1, 2, 3].map(() => withUpdateLock(root, 21, work)));
+  expect(runs.map(({ status }) => status)).toEqual(Array(3).fill('rejected'));
+  expect(existsSync(lock)).toBe(false);
+});
+
+test.each([
+  ['of a process that has ended', () => `{"pid":${gone.pid}}`, 0],
+  ['that nobody refreshes any more', () => `{"pid":${other.pid}}`, 16 * MINUTE],
+  ['that never got an owner', () => '', 1.1 * MINUTE],
+  ['with a damaged owner', () => '{"pid":-1}', 1.1 * MINUTE],
+])('a lock %s is taken over at once', async (_case, owner, age) => {
+  leaveLock(owner(), age);
+  const begin = performance.now();
+  expect(await enter()).toBe('entered');
+  expect(performance.now() - begin).toBeLessThan(200);
+});
+
+test.each([
+  ['a process that works', () => `{"pid":${other.pid}}`],
+  ['a process that has just begun', () => ''],
+])('%s is waited for', async (_case, owner) => {
+  leaveLock(owner(), 0);
+  const entering = enter();
+  const early = await Promise.race([entering, new Promise((resolve) => setTimeout(resolve, 400, 'waits'))]);
+  expect(early).toBe('waits');
+  rmSync(lock, { recursive: true });
+  expect(await entering).toBe('entered');
+});
+
+test('nobody waits for a process that has fallen silent', async () => {
+  leaveLock(`{"pid":${other.pid}}`, 2 * MINUTE);
+  await expect(enter()).rejects.toThrow('Another server is still updating this Java major');
+  expect(existsSync(lock)).toBe(true);
+});

@@ -1,0 +1,191 @@
+import { createReadStream } from 'node:fs';
+import { mkdtemp, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { compareJavaVersions, javaMajorOf } from '#shared/rules/java-versions';
+import { extractTarGz, extractZip } from '../archive';
+import { download } from '../http';
+import { services } from '../services';
+import { inspectJavaRuntime, type JavaArchitecture, javaBinaryIn } from './runtime';
+
+/** A release as the vendor's catalogue describes it, checked. */
+export interface TemurinRelease {
+  readonly major: number;
+  readonly version: string;
+  readonly releaseName: string;
+  readonly architecture: JavaArchitecture;
+  readonly os: string;
+  /** SHA-256 in lower-case hexadecimal. */
+  readonly checksum: string;
+  readonly downloadUrl: string;
+  readonly signatureUrl: string;
+  readonly archiveName: string;
+}
+
+const MEBIBYTE = 1024 * 1024;
+const ANSWER_MS = 15_000;
+/** Enough for slow lines: no start waits for the end of it. */
+const ARCHIVE_MS = 30 * 60_000;
+
+export function assertTrustedJavaUrl({ protocol, href }: URL): void {
+  const isTrusted = services().javaVendor.trusted.some((beginning) => href.startsWith(beginning));
+  if (protocol !== 'https:' || !isTrusted) throw new Error('Untrusted Java update URL');
+}
+
+/** Fetches something small. */
+async function fetchTrusted(url: string): Promise<Buffer> {
+  const folder = await mkdtemp(join(tmpdir(), 'vezorivarive-java-'));
+  try {
+    const file = join(folder, 'answer');
+    const signal = AbortSignal.timeout(ANSWER_MS);
+    await download(url, file, { checkUrl: assertTrustedJavaUrl, maxBytes: MEBIBYTE, signal });
+    return await readFile(file);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** What the catalogue answers, as far as it is used. Nothing is certain about it. */
+interface CatalogueEntry {
+  readonly release_name?: unknown;
+  readonly version?: {
+    readonly major?: unknown;
+    readonly openjdk_version?: unknown;
+    readonly semver?: unknown;
+  };
+  readonly binary?: {
+    readonly architecture?: unknown;
+    readonly os?: unknown;
+    readonly image_type?: unknown;
+    readonly jvm_impl?: unknown;
+    readonly package?: {
+      readonly name?: unknown;
+      readonly link?: unknown;
+      readonly checksum?: unknown;
+      readonly signature_link?: unknown;
+    };
+  };
+}
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'mac', linux: 'linux' };
+
+/** Looks up the newest release of a major version for this system. */
+export async function fetchLatestTemurinRelease(
+  major: number,
+  architecture: JavaArchitecture,
+): Promise<TemurinRelease> {
+  const os = SYSTEMS[process.platform];
+  if (!os || !Number.isInteger(major) || major < 8) throw new Error('Unsupported Java release');
+  const query = new URLSearchParams({
+    architecture,
+    os,
+    image_type: 'jdk',
+    vendor: 'eclipse',
+    release_type: 'ga',
+    heap_size: 'normal',
+    project: 'jdk',
+  });
+  const url = `${services().javaVendor.api}/v3/assets/latest/${major}/hotspot?${query}`;
+  const answer: unknown = JSON.parse((await fetchTrusted(url)).toString('utf8'));
+  return checkRelease(Array.isArray(answer) ? answer[0] : undefined, { major, architecture, os });
+}
+
+type Wanted = Pick<TemurinRelease, 'major' | 'architecture' | 'os'>;
+
+function checkRelease(entry: CatalogueEntry | null | undefined, wanted: Wanted): TemurinRelease {
+  const { binary, version: versions, release_name: releaseName } = entry ?? {};
+  const { name: archiveName, link: downloadUrl, checksum, signature_link } = binary?.package ?? {};
+  const version = versions?.openjdk_version ?? versions?.semver;
+  const signatureUrl = signature_link ?? `${downloadUrl}.sig`;
+  const isValid =
+    versions?.major === wanted.major &&
+    binary?.architecture === wanted.architecture &&
+    binary.os === wanted.os &&
+    binary.image_type === 'jdk' &&
+    binary.jvm_impl === 'hotspot';
+  if (
+    !isValid ||
+    typeof version !== 'string' ||
+    javaMajorOf(version) !== wanted.major ||
+    typeof releaseName !== 'string' ||
+    typeof checksum !== 'string' ||
+    !/^[0-9a-f]{64}$/i.test(checksum) ||
+    typeof archiveName !== 'string' ||
+    !/^[\w.+-]+\.(?:tar\.gz|zip)$/.test(archiveName) ||
+    typeof downloadUrl !== 'string' ||
+    typeof signatureUrl !== 'string'
+  ) {
+    throw new Error('Invalid Temurin release metadata');
+  }
+  for (const url of [downloadUrl, signatureUrl]) assertTrustedJavaUrl(new URL(url));
+  const file = { checksum: checksum.toLowerCase(), downloadUrl, signatureUrl, archiveName };
+  return { ...wanted, version, releaseName, ...file };
+}
+
+/**
+ * Downloads, verifies and unpacks a release into a new folder, and answers its executable. Nothing of it runs before
+ * its signature was found good. The folder around the new one is left with the parts.
+ */
+export async function installTemurinRelease(
+  release: TemurinRelease,
+  destination: string,
+  onStage: (text: string) => void = () => {},
+): Promise<string> {
+  const scratch = dirname(destination);
+  const { archiveName, downloadUrl, checksum, signatureUrl } = release;
+  const archive = join(scratch, archiveName);
+  onStage('Downloading Java');
+  const signature = await fetchTrusted(signatureUrl);
+  const key = await fetchTrusted(services().javaVendor.signingKey);
+  await download(downloadUrl, archive, {
+    checkUrl: assertTrustedJavaUrl,
+    digests: { sha256: checksum },
+    maxBytes: 1024 * MEBIBYTE,
+    signal: AbortSignal.timeout(ARCHIVE_MS),
+  });
+  await verifyReleaseSignature(archive, signature, key.toString('utf8'));
+
+  onStage('Extracting Java');
+  const extracted = join(scratch, 'extracted');
+  await (archiveName.endsWith('.zip') ? extractZip : extractTarGz)(archive, extracted);
+  const entries = await readdir(extracted, { withFileTypes: true });
+  const [folder, ...others] = entries.filter((entry) => entry.isDirectory());
+  if (!folder || others.length > 0) throw new Error('Unexpected Java archive layout');
+  await rename(join(extracted, folder.name), destination);
+  return findRelease(destination, release);
+}
+
+/** Answers the executable of an unpacked runtime that is what its release says. */
+async function findRelease(folder: string, { version, architecture }: TemurinRelease): Promise<string> {
+  const javaPath = javaBinaryIn(folder);
+  const found = javaPath && (await inspectJavaRuntime(javaPath));
+  if (!found || found.architecture !== architecture || compareJavaVersions(found.version, version) !== 0) {
+    throw new Error('Downloaded Java does not match the requested release');
+  }
+  return javaPath;
+}
+
+/** Fails unless the file was signed with the vendor's key, which `armoredKey` has to be. */
+export async function verifyReleaseSignature(
+  file: string,
+  signature: Uint8Array,
+  armoredKey: string,
+): Promise<void> {
+  const openpgp = await import('openpgp'); // much to load, and seldom needed
+  const key = await openpgp.readKey({ armoredKey });
+  if (key.getFingerprint() !== services().javaVendor.keyFingerprint) {
+    throw new Error('Untrusted Java release signing key');
+  }
+  const content = createReadStream(file);
+  const { data, signatures } = await openpgp.verify({
+    message: await openpgp.createMessage({ binary: Readable.toWeb(content) }),
+    signature: await openpgp.readSignature({ binarySignature: signature }),
+    verificationKeys: key,
+    format: 'binary',
+  });
+  const reader = data.getReader();
+  while (!(await reader.read()).done); // the verdict comes with the end
+  if (signatures.length === 0) throw new Error('Java release has no valid signature');
+  await Promise.all(signatures.map(({ verified }) => verified));
+}
