@@ -3,10 +3,16 @@ import { writeFile } from 'node:fs/promises';
 import { STATUS_CODES } from 'node:http';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
-import { type Dispatcher, Headers, type HeadersInit, request } from 'undici';
+import type { Dispatcher } from 'undici';
 import { abortable, Deadline, throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
 import { replaceFileWith } from './safe-file';
+
+type HeadersInit = ConstructorParameters<typeof Headers>[0];
+
+/** The library takes its time to load; a process that asks nobody does without it. */
+export const request: typeof import('undici').request = async (...args) =>
+  (await import('undici')).request(...args);
 
 /** Addresses may carry keys in their query and a password before their host: neither belongs into a message. */
 const nameOf = (url: URL) => url.origin + url.pathname;

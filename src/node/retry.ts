@@ -1,6 +1,6 @@
-import { request } from 'undici';
 import { abortable, abortableSleep, throwIfAborted } from './cancellation';
 import { messageOf } from './errors';
+import { request } from './http';
 import { services } from './services';
 
 export interface BackoffOptions {

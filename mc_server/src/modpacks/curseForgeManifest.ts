@@ -52,15 +52,29 @@ export function isServerPackCreatorManifest(manifest: PackManifest | undefined):
   return entries.length > 0 && entries.every((entry) => typeof entry === 'string');
 }
 
-/** The numbers of the files that a server needs, in their order. */
-export const cfManifestFileRows = (manifest: PackManifest): number[] =>
-  entriesOf(manifest).flatMap((entry) =>
-    isRecord(entry) && !isClientOnly(entry) ? (fileIdOf(entry) ?? []) : [],
-  );
+/** What the entries of a manifest are for a server. */
+interface FileRows {
+  /** The numbers of the files to fetch, in their order. */
+  readonly ids: readonly number[];
+  readonly clientOnly: number;
+  /** Entries that name no file. */
+  readonly nameless: number;
+}
+
+export function cfManifestFileRows(manifest: PackManifest): FileRows {
+  const entries = entriesOf(manifest);
+  const forServers = entries.filter((entry) => !isRecord(entry) || !isClientOnly(entry));
+  const ids = forServers.flatMap((entry) => (isRecord(entry) ? (fileIdOf(entry) ?? []) : []));
+  return {
+    ids,
+    clientOnly: entries.length - forServers.length,
+    nameless: forServers.length - ids.length,
+  };
+}
 
 /** Whether the manifest says where the mods come from. */
 export const hasActionableManifest = (manifest: PackManifest): boolean =>
-  isServerPackCreatorManifest(manifest) || cfManifestFileRows(manifest).length > 0;
+  isServerPackCreatorManifest(manifest) || cfManifestFileRows(manifest).ids.length > 0;
 
 /** How many mods the pack itself holds, by its list. */
 export const countPackModJars = (manifest: PackManifest): number =>
@@ -68,10 +82,10 @@ export const countPackModJars = (manifest: PackManifest): number =>
 
 /** Fails for a list of files that names none of them, which would make a server without its mods. */
 export function checkFileEntries(manifest: PackManifest): void {
+  const { ids, nameless } = cfManifestFileRows(manifest);
+  if (ids.length > 0 || nameless === 0) return;
   const entries = entriesOf(manifest);
   const [first] = entries;
-  const areNamed = entries.every((entry) => isRecord(entry) && fileIdOf(entry) !== undefined);
-  if (entries.length === 0 || areNamed || cfManifestFileRows(manifest).length > 0) return;
   const keys = isRecord(first) ? Object.keys(first).join(', ') : 'none';
   const hint =
     typeof first === 'string'

@@ -85,7 +85,13 @@ export async function applyCfManifestFromExtractedRoot(
   }
 
   checkFileEntries(manifest);
-  const ids = cfManifestFileRows(manifest);
+  const { ids, clientOnly, nameless } = cfManifestFileRows(manifest);
+  if (nameless > 0) logError(`[cfModpack] ${nameless} entries of the manifest name no file and are left out`);
+  if (ids.length === 0 && clientOnly > 0) {
+    onStage(`Skipping ${clientOnly} client-only mod${clientOnly === 1 ? '' : 's'} from manifest`);
+    onStage('Done — overrides merged (no server mods from manifest)');
+    return { ...identity, totalMods: 0 };
+  }
   const { name, mcVersion, loader } = identity;
   onStage(`Parsed manifest: ${name} — ${ids.length} mods (MC ${mcVersion} ${loader})`);
   onStage('Fetching mod download links...');

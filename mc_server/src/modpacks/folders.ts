@@ -44,7 +44,7 @@ export async function moveInto(source: string, target: string, isKept: IsKept, w
 }
 
 async function replace(from: string, to: string): Promise<void> {
-  await rm(to, { recursive: true, force: true });
+  await rm(to, { force: true }); // fails for a folder, which no file may replace
   try {
     await renameWhenFree(from, to);
   } catch (error) {

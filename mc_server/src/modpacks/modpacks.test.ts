@@ -1,6 +1,7 @@
+import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { fabric, forge } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
@@ -133,5 +134,202 @@ describe('a server made of', () => {
     );
     expect(stages).toContain('Running installer: install & go.sh');
     expect(read('start.sh')).toContain('java -jar game.jar');
+  });
+});
+
+/** Prepares without a service. What is left in the folder besides the basic files is what the pack has brought. */
+const prepare = (request: PrepareRequest, onStage = (_text: string) => {}) =>
+  prepareMrpack({ serverType: 'modpack', ...request }, onStage, new AbortController().signal);
+
+interface ModrinthFile {
+  readonly url: string;
+  readonly filename: string;
+  readonly hashes: { readonly sha512: string; readonly sha1: string };
+}
+
+/** A file as a pack's index names it. */
+async function indexed(versionId: string) {
+  const answer = await fetch(`${catalogue.url}/v2/version/${versionId}`);
+  const { files } = (await answer.json()) as { files: ModrinthFile[] };
+  const [file] = files as [ModrinthFile];
+  return { path: `mods/${file.filename}`, downloads: [file.url], hashes: file.hashes };
+}
+
+describe('a pack of Modrinth', () => {
+  test('brings what is for servers, and each file from the first address that has the right one', async () => {
+    const [lantern, api] = await Promise.all([indexed('LanternB'), indexed('FApi1211')]);
+    const gone = `${catalogue.url}/gone`;
+    const modpackPath = await pack('Pack.MRPACK', {
+      'modrinth.index.json': {
+        files: [
+          {
+            ...lantern,
+            downloads: [gone, ...api.downloads, ...lantern.downloads],
+            env: { server: 'optional' },
+          },
+          { ...api, hashes: { sha1: api.hashes.sha1 } },
+          { ...api, path: 'mods/unchecked.jar', hashes: { md5: 'x' } },
+          { path: 'mods/client.jar', downloads: [gone], env: { server: 'unsupported' } },
+        ],
+      },
+      'overrides/run.sh': 'java -jar x.jar',
+      'overrides/server.properties': 'motd=of the pack',
+      'overrides/config/a.toml': 'of all',
+      'server-overrides/config/a.toml': 'of servers',
+      'client-overrides/config/b.toml': 'of clients',
+      'overrides/mods/legendarytooltips-1.4.jar': '',
+      'overrides/mods/LegendaryTooltips-1.4.zip': '',
+      'overrides/mods/anything.jar.disabled': '',
+    });
+    await prepare({ modpackPath });
+    expect(inFolder()).toEqual(['config', 'eula.txt', 'mods', 'run.sh', 'server.properties']);
+    expect(tree(join(stage.serverDir, 'config'))).toEqual({ 'a.toml': 'of servers' });
+    const mods = [
+      'LegendaryTooltips-1.4.zip',
+      ...[api, lantern].map(({ path }) => path.slice(5)),
+      'unchecked.jar',
+    ];
+    expect(inFolder('mods')).toEqual(mods);
+    const found = createHash('sha1').update(readFileSync(join(stage.serverDir, lantern.path)));
+    expect(found.digest('hex')).toBe(lantern.hashes.sha1);
+    expect(read('server.properties')).not.toContain('of the pack');
+  });
+
+  test.each([
+    [
+      'a path out of the folder',
+      { path: '../../../out.jar' },
+      'The archive holds the unsafe name "../../../out.jar"',
+    ],
+    [
+      'files that are all wrong',
+      { hashes: { sha512: '12ab' } },
+      /^Failed to download lantern-lights-2.1.0.jar from any URL$/,
+    ],
+  ])('with %s makes no server', async (_name, change, message) => {
+    const file = { ...(await indexed('LanternB')), ...change };
+    const modpackPath = await pack('pack.mrpack', { 'modrinth.index.json': { files: [file] } });
+    await expect(prepare({ modpackPath })).rejects.toThrow(message);
+    expect(tree(stage.folder)).toEqual({ 'pack.mrpack': expect.anything() });
+  });
+});
+
+test.each<[PrepareRequest, string]>([
+  [{ modpackPath: '/pack.tar.gz' }, 'Modpack must be a .mrpack or .zip file.'],
+  [{ modpackPath: ' ' }, 'Modpack setup requires modpackPath (.mrpack/.zip) or modpackVersionId'],
+  [{ modpackVersionId: 'QuietV31' }, 'CurseForge server pack file id must be numeric; got: QuietV31'],
+  [{ modpackVersionId: 'LanternB', isModrinth: true }, 'Modrinth version LanternB has no .mrpack file'],
+  [{ modpackVersionId: 'none', isModrinth: true }, 'Modrinth version API HTTP 404'],
+  [
+    { modpackVersionId: 'QuietV31', isModrinth: true },
+    'The modpack brings no server, and no mod loader was chosen',
+  ],
+  [
+    {
+      modpackVersionId: 'QuietV31',
+      isModrinth: true,
+      loaderType: 'fabric',
+      minecraftVersion: '1.21.1',
+      loaderVersion: '0.1',
+    },
+    'fabric installation failed: 404',
+  ],
+])('a server with %j fails: %s', async (request, message) => {
+  await expect(prepare(request)).rejects.toThrow(message);
+});
+
+test('an installer that breaks off leaves nothing that passes for a server', async () => {
+  const javaPath = join(stage.folder, 'java');
+  writeFileSync(javaPath, '#!/bin/sh\ntouch run.sh\nexit 1\n', { mode: 0o755 });
+  const modpackPath = await pack('Mods.zip', { 'mods/a.jar': 'a' });
+  const request = { serverType: 'forge', minecraftVersion: '1.20.1', modpackPath, javaPath };
+  for (const _attempt of [1, 2]) {
+    await expect(prepare(request)).rejects.toThrow('forge installation failed: forge installer exited with');
+  }
+});
+
+test("a pack leaves the user's world and properties alone", async () => {
+  const worldPath = put(join(stage.serverDir, 'World'), { 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
+  put(stage.serverDir, { 'server.properties': 'motd=mine', 'config/a.toml': 'older' });
+  const modpackPath = await pack('Server.zip', {
+    'mods/a.jar': 'a',
+    'world/level.dat': 'of the pack',
+    'world/region/r.9.9.mca': 'of the pack',
+    'server.properties': 'motd=of the pack',
+    'config/a.toml': 'newer',
+    'run.sh': '',
+  });
+  const world = { isImportedWorld: true, worldPath, worldName: 'World' };
+  await prepare({ modpackPath, ...world, skipServerProperties: true });
+  expect(tree(worldPath)).toEqual({ 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
+  expect([read('server.properties'), read('config/a.toml')]).toEqual(['motd=mine', 'newer']);
+});
+
+describe('a server that is there', () => {
+  const MINE = {
+    'server.properties': 'server-port=0\nlevel-name=home\n',
+    'home/data/map.dat': 'mine',
+    'config/a.toml': 'mine',
+    'ops.json': '[]',
+  };
+  const THEIRS = [...Object.keys(MINE), 'home/region/r.0.0.mca', 'config/b.toml', 'mods/a.jar'];
+  let service: TestService;
+  const install = (type: string, zipPath?: string) => service.post('/modpack', { type, zipPath });
+  const caves = (...ids: readonly number[]) =>
+    pack('Caves.zip', {
+      ...Object.fromEntries(THEIRS.map((path) => [`Caves/${path}`, 'theirs'])),
+      'Caves/manifest.json': {
+        minecraft: { version: '1.20.1', modLoaders: [{ id: 'forge-47.2.0' }] },
+        files: ids.map((fileID) => ({ fileID })),
+      },
+    });
+
+  beforeEach(async () => {
+    put(stage.serverDir, { ...MINE, 'mods/a.jar': 'older' });
+    writeFileSync(join(stage.serverDir, 'server.jar'), await serverJar('any'));
+    service = await TestService.start(stage.serverDir);
+  });
+  afterEach(() => service.end());
+
+  test('is renewed by a pack, except for its worlds and settings', async () => {
+    const closed = await fetch(`${curseForge.url}/files/5100002/file`);
+    writeFileSync(
+      join(stage.serverDir, 'mods/guarded-gates-0.9.jar'),
+      Buffer.from(await closed.arrayBuffer()),
+    );
+    expect(await install('curseforge', await caves(5_100_001, 5_100_002))).toEqual({
+      status: 200,
+      body: { success: true, name: 'Caves', mcVersion: '1.20.1', loader: 'forge', totalMods: 2 },
+    });
+    const history = (await service.get('/console/history')).body.lines.map(
+      ({ line }: { line: string }) => line,
+    );
+    expect(history).toContain('[Modpack] Done — 1 mods downloaded, 1 already present from pack');
+    const files = tree(stage.serverDir);
+    expect(files).toMatchObject({ ...MINE, 'mods/a.jar': 'theirs', 'config/b.toml': 'theirs' });
+    expect(Object.keys(files)).toContain('mods/deep-caves-1.4.0.jar');
+    expect(Object.keys(files)).not.toContain('home/region/r.0.0.mca');
+
+    const index = { files: [await indexed('LanternB')] };
+    const more = await pack('more.mrpack', { 'modrinth.index.json': index });
+    expect(await install('modrinth', more)).toEqual({ status: 200, body: { success: true } });
+    expect(inFolder('mods')).toContain('lantern-lights-2.1.0.jar');
+  });
+
+  test('stays as it is when the pack fails, and while it runs', async () => {
+    const before = tree(stage.serverDir);
+    const refusal = (status: number, error: string) => ({ status, body: { error } });
+    expect(await install('curseforge')).toEqual(refusal(400, 'type and zipPath are required'));
+    expect(await install('zip', '/a.zip')).toEqual(refusal(400, 'type must be curseforge or modrinth'));
+    const unknown =
+      'CurseForge batch-files returned 1 rows for 2 manifest file ids — cannot map downloads safely';
+    expect(await install('curseforge', await caves(5_100_001, 7))).toEqual(refusal(500, unknown));
+    expect(tree(stage.serverDir)).toEqual(before);
+
+    const watch = await service.watch();
+    await service.post('/start', { ramMB: 300 });
+    await watch.until(/Done/);
+    const running = refusal(409, 'Cannot update while server is running');
+    expect(await install('curseforge', await caves(5_100_001))).toEqual(running);
   });
 });

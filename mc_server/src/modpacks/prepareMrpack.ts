@@ -77,7 +77,7 @@ async function removeLauncherScripts(serverDir: string): Promise<void> {
   }
 }
 
-const LOADERS = ['forge', 'neoforge', 'fabric', 'quilt'];
+const LOADERS = new Set(['forge', 'neoforge', 'fabric', 'quilt']);
 
 /** Many packs hold mods alone, and no server that runs them. */
 async function ensureLoader(
@@ -87,17 +87,16 @@ async function ensureLoader(
   signal: AbortSignal,
 ): Promise<void> {
   if (existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir))) return;
-  const { loaderType = '', loaderVersion, installerVersion, minecraftVersion = '' } = request;
-  if (!LOADERS.includes(loaderType)) {
-    throw new Error('The modpack brings no server, and no mod loader was chosen for it');
-  }
+  const { loaderType, serverType, loaderVersion, installerVersion, minecraftVersion = '' } = request;
+  const loader = [loaderType, serverType?.toLowerCase()].find((name) => name && LOADERS.has(name));
+  if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
   // Of no use without the game's jar beside them, but a start would prefer them to what is installed now.
   for (const name of ['fabric-server-launch.jar', 'quilt-server-launch.jar']) {
     await rm(join(serverDir, name), { force: true });
   }
-  onStage(`Installing ${loaderType}`);
+  onStage(`Installing ${loader}`);
   const installed = await installLoader({
-    loader: loaderType,
+    loader,
     minecraftVersion,
     loaderVersion,
     installerVersion,
@@ -106,7 +105,9 @@ async function ensureLoader(
     onProgress: onStage,
     signal,
   });
-  if (!installed.success) throw new Error(`${loaderType} installation failed: ${installed.message}`);
+  if (installed.success) return;
+  await removeLauncherScripts(serverDir); // an installer's own, which would pass for a server next time
+  throw new Error(`${loader} installation failed: ${installed.message}`);
 }
 
 /** Mods that many packs hold by mistake and with which no server starts. */

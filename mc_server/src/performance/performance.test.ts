@@ -98,7 +98,7 @@ test('below a start script the Java is measured, also when the script starts it 
     const java = Number((await runProgram('pgrep', ['-P', String(script)])).stdout);
     const heap = await heapOf(java);
     const difference = async () => Math.abs((await latest()).memoryUsage - heap);
-    process.stdout.write(`HEAP ${heap}\n`);expect(heap).toBeGreaterThan(0);
+    expect(heap).toBeGreaterThan(5); // more than the shell takes
     await expect.poll(difference, { timeout: 5000 }).toBeLessThan(1);
     await service.post('/command', { command: 'exit 1' });
   }

@@ -10,6 +10,8 @@ export interface ServiceAddresses {
   readonly backend: { readonly url: string; readonly anonymousKey: string };
   /** The game vendor's list of all versions, through which server jars are found. */
   readonly minecraftVersions: string;
+  /** Where the game vendor tells the id behind a player's name. */
+  readonly minecraftProfiles: string;
   /** The download service of Paper, version 3 of its interface. */
   readonly paper: string;
   /** The game vendor's list of links to the current Bedrock servers. */
@@ -31,6 +33,14 @@ export interface ServiceAddresses {
   readonly forgeMaven: string;
   readonly neoForgeMaven: string;
   readonly modrinth: string;
+  /** The download service of Geyser and Floodgate, version 2 of its interface. */
+  readonly geyser: string;
+  /** Through which Bedrock players find a server behind a NetherNet tunnel of the tunnel service. */
+  readonly netherNetSignalling: string;
+  /** The product's own mod with items and blocks, by its project on Modrinth. */
+  readonly contentModProject: string;
+  /** Where the same items and blocks are delivered for Bedrock players. */
+  readonly contentDelivery: string;
   /** The product's own web interface, through which CurseForge is asked. */
   readonly webApi: string;
   /** The product's own site as texts name it, such as the message of the day of a new server. */
@@ -46,6 +56,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   analytics: { endpoint: 'https://us.i.posthog.com', projectKey: '' },
   backend: { url: '', anonymousKey: '' },
   minecraftVersions: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
+  minecraftProfiles: 'https://api.mojang.com',
   paper: 'https://fill.papermc.io/v3',
   bedrockLinks: 'https://net-secondary.web.minecraft-services.net/api/v1.0/download/links',
   javaVendor: {
@@ -67,6 +78,10 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   forgeMaven: 'https://maven.minecraftforge.net',
   neoForgeMaven: 'https://maven.neoforged.net',
   modrinth: 'https://api.modrinth.com',
+  geyser: 'https://download.geysermc.org/v2',
+  netherNetSignalling: '',
+  contentModProject: '',
+  contentDelivery: '',
   webApi: '',
   webDomain: 'vezorivarive.com',
 };

@@ -1,5 +1,7 @@
 import { messageOf } from '#node/errors';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { EventChannel, EventContract } from '#shared/types/core/ipc-contract';
+import type { ServerRecord } from '#shared/types/server-record';
 import { sendToWindow } from '../../channels';
 import type { ShellWindow } from '../../shell';
 
@@ -23,4 +25,9 @@ export function sendToRenderer<Channel extends EventChannel>(
   } catch (error) {
     console.error(`[Broadcast] "${channel}" was not sent:`, messageOf(error));
   }
+}
+
+/** Tells the window which servers there are now. */
+export function broadcastServerListUpdated(servers: readonly ServerRecord[]): void {
+  sendToRenderer(IPC_CHANNELS.SERVER_LIST_UPDATED, servers.length > 0 ? servers : 'NONE');
 }

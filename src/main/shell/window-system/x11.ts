@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import x11 from 'x11';
+import x11, { type XEvent } from 'x11';
 import { abortableSleep } from '#node/cancellation';
 import { decodePng } from '../png';
 import type { NativeWindow, WindowSystem } from '../types';
@@ -10,13 +10,18 @@ import { XConnection } from './x11-connection';
 const PATIENCE_MS = 10_000;
 /** How long a window manager may take to show or hide a window before we go on without it. */
 const MANAGER_PATIENCE_MS = 1000;
+/** A window that nobody wants to see by then was started in the background. */
+const REST_AFTER_MS = 15_000;
 
 const VIEWABLE = 2;
-/** Bits of WM_NORMAL_HINTS, and where its numbers stand. */
-const USER_POSITION = 1;
-const MINIMUM_SIZE = 16;
+/** In WM_NORMAL_HINTS: the bit that a smallest size is given, where it stands, and how many numbers there are. */
+const HAS_MINIMUM = 16;
+const MINIMUM_AT = 5;
 const HINTS_LENGTH = 18;
-const FROM_A_TASKBAR = 2;
+/** What a request to change _NET_WM_STATE wants. */
+const REMOVE = 0;
+/** Says that the user asked for the window, not a program that pushes itself forward. */
+const FROM_USER = 2;
 
 /** Whether a process is the browser or one of those it started: they share the process group that it leads. */
 function isOfBrowser(pid: number | undefined, browserPid: number): boolean {
@@ -30,74 +35,71 @@ function isOfBrowser(pid: number | undefined, browserPid: number): boolean {
 }
 
 /**
- * Where the window is: `held` in a window of ours that is never shown, so that the window manager has not seen it
- * yet, `away` after it was hidden, or `managed`.
+ * `held`: inside a window of ours that is never shown, and unknown to the window manager. The browser takes it for
+ * shown and draws the page, so that it is complete when it appears.
+ * `away`: taken from the window manager, as programs do with their own windows.
  */
 type Place = 'held' | 'away' | 'managed';
 
 class X11Window implements NativeWindow {
   #place: Place = 'managed';
-  /** What the window manager forgets about a hidden window: maximised, always on top … */
+  /** Maximised, always on top …: what the window manager is told when it gets the window. */
   #states: readonly number[] = [];
   #icon: Buffer | undefined;
-  #minimum: readonly [number, number] | undefined;
+  #minimum: readonly [width: number, height: number] | undefined;
+  #rest: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly x: XConnection,
     private readonly id: number,
   ) {
-    // The browser sets both anew when the page changes or the window is resized.
-    x.onEvent(async ({ name, wid, atom }) => {
-      if (name !== 'PropertyNotify' || wid !== id) return;
-      if (atom === (await x.atom('_NET_WM_ICON'))) await this.#keepIcon();
-      if (atom === (await x.atom('WM_NORMAL_HINTS'))) await this.#keepMinimumSize();
+    x.onEvent((event) => {
+      if (event.wid === id) void this.#heard(event);
     });
   }
 
-  /** Takes a new window off the screen before the window manager puts it there. */
+  /** Takes a new window aside before the window manager can put it on the screen. */
   async hold(holder: number): Promise<void> {
     if (await this.#isViewable()) return this.hide();
-    const position = await this.#position();
-    this.x.client.ReparentWindow(this.id, holder, position.x, position.y);
     this.#place = 'held';
+    await this.#moveInto(holder);
+    this.#rest = setTimeout(() => void this.hide(), REST_AFTER_MS).unref();
   }
 
   async hide(): Promise<void> {
-    if (this.#place !== 'managed') return;
-    this.#place = 'away';
     const { x, id } = this;
-    const [states, position] = await Promise.all([x.numbers(id, '_NET_WM_STATE'), this.#position()]);
-    this.#states = states;
-    x.client.UnmapWindow(id);
-    // A minimised window is unmapped already: only this tells the window manager to let go of it.
-    x.client.SendEvent(x.root, 0, x11.eventMask.SubstructureRedirect | x11.eventMask.SubstructureNotify, {
-      name: 'UnmapNotify',
-      event: x.root,
-      wid: id,
-      fromConfigure: false,
-    });
-    await this.#until(false);
-    void position;
+    clearTimeout(this.#rest);
+    const hidden = await x.atom('_NET_WM_STATE_HIDDEN');
+    if (this.#place === 'managed') {
+      this.#place = 'away';
+      this.#states = (await x.numbers(id, '_NET_WM_STATE')).filter((state) => state !== hidden);
+      x.client.UnmapWindow(id);
+      // A minimised window is unmapped already: only this tells the window manager to let go of it.
+      const toManager = x11.eventMask.SubstructureRedirect | x11.eventMask.SubstructureNotify;
+      const unmapped = { name: 'UnmapNotify', event: x.root, wid: id, fromConfigure: false };
+      x.client.SendEvent(x.root, 0, toManager, unmapped);
+      await this.#until(async () => !(await x.numbers(id, 'WM_STATE'))[0]);
+    }
+    // The browser stops drawing a page that nobody sees.
+    if (this.#place !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', [...this.#states, hidden]);
   }
 
   async show(): Promise<void> {
     const { x, id } = this;
-    if (this.#place === 'held') {
-      const { x: left, y: top } = await this.#position();
-      x.client.ReparentWindow(id, x.root, left, top); // the server asks the window manager to show it
-    } else {
-      if (this.#place === 'away') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', this.#states);
-      x.client.MapWindow(id);
-    }
-    this.#place = 'managed';
+    clearTimeout(this.#rest);
     const activate = await x.atom('_NET_ACTIVE_WINDOW');
-    x.client.SendClientMessage(x.root, id, activate, 32, [FROM_A_TASKBAR, 0, 0]);
-    await this.#until(true);
+    const before = this.#place;
+    if (before !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', this.#states);
+    this.#place = 'managed';
+    if (before === 'held') await this.#moveInto(x.root);
+    else x.client.MapWindow(id);
+    x.client.SendClientMessage(x.root, id, activate, 32, [FROM_USER, 0, 0]);
+    await this.#until(() => this.#isViewable());
   }
 
   async setIcon(pngPath: string): Promise<void> {
     const { width, height, rgba } = decodePng(await readFile(pngPath));
-    const icon = Buffer.alloc((2 + width * height) * 4);
+    const icon = Buffer.alloc(8 + rgba.length);
     icon.writeUInt32LE(width, 0);
     icon.writeUInt32LE(height, 4);
     for (let at = 0; at < rgba.length; at += 4) {
@@ -112,35 +114,49 @@ class X11Window implements NativeWindow {
     await this.#keepMinimumSize();
   }
 
+  async #heard({ name, atom, message_type: type, data }: XEvent): Promise<void> {
+    const { x } = this;
+    if (name === 'ClientMessage' && type === (await x.atom('_NET_WM_STATE')) && this.#place !== 'managed') {
+      // The browser asks the window manager, which does not know the window now.
+      const [action, ...changed] = data.slice(0, 3);
+      const others = this.#states.filter((state) => !changed.includes(state));
+      this.#states = action === REMOVE ? others : [...others, ...changed.filter(Boolean)];
+    }
+    // The browser sets these anew when the page or the window's size changes.
+    if (name === 'PropertyNotify' && atom === (await x.atom('_NET_WM_ICON'))) await this.#keepIcon();
+    if (name === 'PropertyNotify' && atom === (await x.atom('WM_NORMAL_HINTS'))) await this.#keepMinimumSize();
+  }
+
   async #keepIcon(): Promise<void> {
     const { x, id } = this;
     const icon = this.#icon;
-    if (!icon) return;
     const atom = await x.atom('_NET_WM_ICON');
-    const now = await x.ask<{ readonly bytesAfter: number }>((answer) =>
+    const found = await x.ask<{ readonly bytesAfter: number }>((answer) =>
       x.client.GetProperty(0, id, atom, 0, 0, 0, answer),
     );
-    if (now && now.bytesAfter !== icon.length) await x.setNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon);
+    if (icon && found && found.bytesAfter !== icon.length) {
+      await x.setNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon);
+    }
   }
 
   async #keepMinimumSize(): Promise<void> {
     if (!this.#minimum) return;
-    const [width, height] = this.#minimum;
     const hints = [...(await this.x.numbers(this.id, 'WM_NORMAL_HINTS'))];
     const flags = hints[0] ?? 0;
-    if (flags & MINIMUM_SIZE && hints[5] === width && hints[6] === height) return;
+    if (flags & HAS_MINIMUM && this.#minimum.every((length, at) => hints[MINIMUM_AT + at] === length)) return;
     while (hints.length < HINTS_LENGTH) hints.push(0);
-    hints[0] = flags | MINIMUM_SIZE;
-    hints[5] = width;
-    hints[6] = height;
+    hints[0] = flags | HAS_MINIMUM;
+    hints.splice(MINIMUM_AT, 2, ...this.#minimum);
     await this.x.setNumbers(this.id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints);
   }
 
-  async #position(): Promise<{ readonly x: number; readonly y: number }> {
-    const geometry = await this.x.ask<{ readonly xPos: number; readonly yPos: number }>((answer) =>
-      this.x.client.GetGeometry(this.id, answer),
+  /** When the window is mapped, the server maps it again in its new place, the window manager's rules included. */
+  async #moveInto(parent: number): Promise<void> {
+    const { client } = this.x;
+    const at = await this.x.ask<{ readonly xPos: number; readonly yPos: number }>((answer) =>
+      client.GetGeometry(this.id, answer),
     );
-    return { x: geometry?.xPos ?? 0, y: geometry?.yPos ?? 0 };
+    client.ReparentWindow(this.id, parent, at?.xPos ?? 0, at?.yPos ?? 0);
   }
 
   async #isViewable(): Promise<boolean> {
@@ -150,14 +166,14 @@ class X11Window implements NativeWindow {
     return attributes?.mapState === VIEWABLE;
   }
 
-  async #until(viewable: boolean): Promise<void> {
+  async #until(isSo: () => Promise<boolean>): Promise<void> {
     const end = performance.now() + MANAGER_PATIENCE_MS;
-    while ((await this.#isViewable()) !== viewable && performance.now() < end) await abortableSleep(5);
+    while (!(await isSo()) && performance.now() < end) await abortableSleep(5);
   }
 }
 
-/** Watches for the browser's first real window, and answers it before it is on the screen. */
-async function findNewWindow(x: XConnection, browserPid: number): Promise<number | undefined> {
+/** Waits for the browser's window and answers it before it is on the screen. */
+async function findWindow(x: XConnection, browserPid: number): Promise<number | undefined> {
   const [pid, type, normal] = await Promise.all([
     x.atom('_NET_WM_PID'),
     x.atom('_NET_WM_WINDOW_TYPE'),
@@ -170,10 +186,10 @@ async function findNewWindow(x: XConnection, browserPid: number): Promise<number
       resolve(window);
     };
     const timer = setTimeout(() => finish(undefined), PATIENCE_MS);
-    /** A browser also has windows that it never shows; they have no type. */
     const consider = async (window: number) => {
       const [[owner], types] = await Promise.all([
         x.numbers(window, '_NET_WM_PID'),
+        // A browser also has windows that it never shows; those have no type.
         x.numbers(window, '_NET_WM_WINDOW_TYPE'),
       ]);
       if (types.includes(normal) && isOfBrowser(owner, browserPid)) finish(window);
@@ -182,13 +198,12 @@ async function findNewWindow(x: XConnection, browserPid: number): Promise<number
       x.client.ChangeWindowAttributes(window, { eventMask: x11.eventMask.PropertyChange });
       void consider(window);
     };
-    const stopListening = x.onEvent((event) => {
-      if (event.name === 'CreateNotify' && !event.overrideRedirect) watch(event.wid);
-      if (event.name === 'PropertyNotify' && (event.atom === pid || event.atom === type))
-        void consider(event.wid);
+    const stopListening = x.onEvent(({ name, wid, atom, overrideRedirect }) => {
+      if (name === 'CreateNotify' && !overrideRedirect) watch(wid);
+      if (name === 'PropertyNotify' && (atom === pid || atom === type)) void consider(wid);
     });
     x.client.ChangeWindowAttributes(x.root, { eventMask: x11.eventMask.SubstructureNotify });
-    // It may have been there before we were.
+    // The browser may have been faster.
     void x.numbers(x.root, '_NET_CLIENT_LIST').then((windows) => windows.forEach(watch));
   });
 }
@@ -200,7 +215,7 @@ export function createWindowSystem(): WindowSystem {
   return {
     async find(browserPid) {
       const x = await connection;
-      const id = await findNewWindow(x, browserPid);
+      const id = await findWindow(x, browserPid);
       if (id === undefined) return undefined;
       if (holder === undefined) {
         holder = x.client.AllocID();

@@ -1,0 +1,93 @@
+/** What differs between the configurations of new servers. */
+interface Differences {
+  readonly bedrockPort: number;
+  /** The last section: how Geyser reaches the Java server. Mods run inside it and need nothing. */
+  readonly remote: string;
+}
+
+/** Geyser's own configuration file, in its seventh form. The game's players see the product's name in their list. */
+const configText = (webDomain: string, { bedrockPort, remote }: Differences) => `# --------------------------------
+# Geyser Configuration File
+#
+# Geyser lets players of Minecraft: Bedrock Edition join this Java Edition server.
+# What each setting means: https://geysermc.org/wiki/geyser/understanding-the-config/
+# --------------------------------
+
+# Where Geyser listens for Bedrock players
+bedrock:
+  address: 0.0.0.0
+  port: ${bedrockPort}
+  # Takes the port of the Java server in place of the one above
+  clone-remote-port: false
+
+# How Bedrock players are known to the Java server
+java:
+  # "floodgate" lets them join without a Java account, "online" asks for one, "offline" asks nothing
+  auth-type: online
+
+# What Bedrock players see in their list of servers
+motd:
+  primary-motd: Created using VezorIvarive
+  secondary-motd: Self host your own server today at ${webDomain}
+  # Shows the message of the Java server in place of these two
+  passthrough-motd: true
+  max-players: 100
+  passthrough-player-counts: true
+
+# How the game feels to Bedrock players
+gameplay:
+  server-name: Geyser
+  # Shows the attack cooldown of the Java Edition: title, actionbar or disabled
+  show-cooldown: title
+  show-coordinates: true
+  command-suggestions: true
+  emotes-enabled: true
+  nether-roof-workaround: false
+  # Items and blocks of the files in "custom_mappings" and "packs"
+  enable-custom-content: true
+  # Players have to take the resource packs in "packs"
+  force-resource-packs: true
+  forward-player-ping: false
+  xbox-achievements-enabled: false
+  max-visible-custom-skulls: 128
+  custom-skull-render-distance: 32
+
+# The language for players whose own one is missing; "system" is that of this computer
+default-locale: system
+log-player-ip-addresses: true
+notify-on-new-bedrock-update: true
+pending-authentication-timeout: 120
+debug-mode: false
+
+# Settings that most servers never need
+advanced:
+  scoreboard-packet-threshold: 20
+  add-team-suggestions: true
+  floodgate-key-file: key.pem
+  java:
+    use-direct-connection: true
+    disable-compression: true
+  bedrock:
+    compression-level: 6
+    mtu: 1400
+    validate-bedrock-login: true
+
+# Geyser counts the forms of this file here. Do not change it.
+config-version: 7
+
+${remote}
+`;
+
+/** For Fabric and NeoForge. */
+export const moddedGeyserConfig = (webDomain: string): string =>
+  configText(webDomain, { bedrockPort: 25571, remote: 'remote: {}' });
+
+export const paperGeyserConfig = (webDomain: string): string =>
+  configText(webDomain, {
+    bedrockPort: 19132,
+    remote: `# The Java server
+remote:
+  address: auto
+  port: 25565
+  auth-type: online`,
+  });

@@ -1,0 +1,61 @@
+import { constants } from 'node:fs';
+import { cp, mkdir, mkdtemp, rename, rm, rmdir, stat } from 'node:fs/promises';
+import { dirname, join, resolve, sep } from 'node:path';
+import { codeOf } from '#node/errors';
+
+/** Another disk, or something in the folder that is in use: a copy may still succeed. */
+const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY']);
+
+/** Which folder a path names, however it is written. Nothing when there is none. */
+async function identityOf(path: string): Promise<string | undefined> {
+  const found = await stat(path, { bigint: true }).catch(() => undefined);
+  return found && `${found.dev}:${found.ino}`;
+}
+
+/** Makes way for a folder of that name. An empty one goes; anything else belongs to somebody. */
+export async function makeWay(folder: string): Promise<void> {
+  try {
+    await rmdir(folder);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return;
+    throw new Error(`There is something at ${folder} already`, { cause: error });
+  }
+}
+
+/** Copies beside the target first: whatever stops the copy, the target is never half a folder. */
+async function moveByCopy(source: string, target: string): Promise<void> {
+  const scratch = await mkdtemp(`${target}.moving-`);
+  try {
+    const whole = join(scratch, 'folder');
+    await cp(source, whole, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      mode: constants.COPYFILE_FICLONE,
+    });
+    await rename(whole, target);
+  } finally {
+    await rm(scratch, { recursive: true, force: true }).catch(() => {});
+  }
+  await rm(source, { recursive: true, force: true }).catch(() => {});
+}
+
+/** Moves a folder to a place where nothing is yet. When it fails, the source is whole and the target as it was. */
+export async function moveDirectorySafely(from: string, to: string): Promise<void> {
+  const source = resolve(from);
+  const target = resolve(to);
+  if (source === target) return;
+  if (target.startsWith(source + sep)) throw new Error('Cannot move a directory into a subdirectory of itself');
+  const identity = await identityOf(source);
+  if (!identity) throw new Error(`Source path does not exist: ${source}`);
+  // Many file systems do not tell letter cases apart: there, a new spelling names the folder itself.
+  if (identity === (await identityOf(target))) return rename(source, target);
+  await mkdir(dirname(target), { recursive: true });
+  await makeWay(target);
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if (!COPY_INSTEAD.has(codeOf(error) ?? '')) throw error;
+    await moveByCopy(source, target);
+  }
+}

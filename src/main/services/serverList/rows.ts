@@ -1,0 +1,165 @@
+import type { RequiredModRow, ServerTunnelLink, StoredServer } from '#shared/types/server-record';
+
+/** An entry of a list file as it was read: of this version, of an earlier one, or anything else. */
+type Row = Readonly<Record<string, unknown>>;
+
+const isRow = (value: unknown): value is Row =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== '';
+const lowerCase = (value: unknown): string => String(value ?? '').toLowerCase();
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+/** Some versions stored numbers as they were typed in. */
+function number(value: unknown): number | undefined {
+  const read = isFilled(value) ? Number(value) : value;
+  return typeof read === 'number' && Number.isFinite(read) ? read : undefined;
+}
+const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isFilled) : undefined);
+const rows = (value: unknown) => (Array.isArray(value) ? value.filter(isRow) : undefined);
+const links = (value: unknown) => rows(value)?.filter(({ tunnelId }) => isFilled(tunnelId));
+
+/** How each field is read. A value that cannot be meant counts as absent: nobody else has to expect it. */
+const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => unknown } = {
+  id: text,
+  name: text,
+  serverPath: text,
+  backupPath: text,
+  worldName: text,
+  isImportedWorld: flag,
+  createdAt: text,
+  serverType: text,
+  version: text,
+  loaderType: text,
+  loaderVersion: text,
+  installerVersion: text,
+  paperBuild: number,
+  javaPath: text,
+  ram: number,
+  jvmArgs: texts,
+  enableNogui: flag,
+  pid: number,
+  status: text,
+  lastActive: number,
+  lastStartedAt: number,
+  lastStoppedAt: number,
+  startOnAppLaunch: flag,
+  autoRestartOnCrash: flag,
+  port: number,
+  bedrockPort: number,
+  maxPlayers: number,
+  motd: text,
+  difficulty: text,
+  gamemode: text,
+  tunnels: links,
+  server_url: text,
+  visibility: text,
+  selectedPlugins: rows,
+  required_mods: rows,
+  additionalMods: rows,
+  curseForgeAdditionalMods: rows,
+  vezorivariveContentEnabled: flag,
+  vezorivariveContentVanillaIdentity: flag,
+  vezorivariveContentVanillaFabricShimActive: flag,
+  vezorivariveContentVanillaShimVersion: text,
+  manageGeyserConfig: flag,
+  geyserConfigPatchPromptDismissed: flag,
+  resourcePack: (value) => (isRow(value) ? value : undefined),
+  icon: text,
+  autoBackupEnabled: flag,
+  backupFrequency: text,
+  customBackupIntervalValue: number,
+  customBackupIntervalUnit: text,
+  maxBackupsToKeep: number,
+  nextAutoBackup: (value) => (value === null ? null : text(value)),
+  supabaseLocalServerId: text,
+  supabaseUserId: text,
+  lastUploaded: text,
+  multihostSetupPending: flag,
+  account_locked: flag,
+};
+
+/** What earlier versions stored and nobody reads any more, and what is found out anew at each reading. */
+const DROPPED = new Set([
+  'isModrinth',
+  'modpackProjectId',
+  'modpackVersionId',
+  'modpackVersionName',
+  'modpackClientFileId',
+  'modpackIconUrl',
+  'modpackZipUrl',
+  'modpackSlug',
+  'modpackPath',
+  'modpackName',
+  'importedModrinthMrpack',
+  'javaPlayitTunnelId',
+  'bedrockPlayitTunnelId',
+  'isModpack',
+  'hasCustomStartScript',
+]);
+
+const LOADERS = ['fabric', 'forge', 'neoforge', 'quilt'];
+
+/** "modpack" was a type of its own once; the loader stood beside it. */
+function withoutModpackType(row: Row): Row {
+  if (lowerCase(row.serverType).trim() !== 'modpack') return row;
+  const loader = lowerCase(row.loaderType).trim();
+  const serverType = LOADERS.includes(loader) ? loader : 'fabric';
+  return { ...row, serverType, loaderType: undefined, isModpack: true };
+}
+
+/** Adds the tunnel that a field of its own named; it is the main one of its kind. */
+function withTunnel(
+  tunnels: readonly ServerTunnelLink[],
+  tunnelId: unknown,
+  main: 'mainJava' | 'mainBedrock',
+): readonly ServerTunnelLink[] {
+  if (!isFilled(tunnelId) || tunnels.some((link) => link.tunnelId === tunnelId)) return tunnels;
+  return [
+    ...tunnels.map((link) => (link[main] ? { ...link, [main]: false } : link)),
+    { tunnelId, mainJava: main === 'mainJava', mainBedrock: main === 'mainBedrock' },
+  ];
+}
+
+function withTunnelList(row: Row): Row {
+  const { javaPlayitTunnelId: java, bedrockPlayitTunnelId: bedrock } = row;
+  if (!isFilled(java) && !isFilled(bedrock)) return row;
+  const listed = (links(row.tunnels) ?? []) as unknown as readonly ServerTunnelLink[];
+  return { ...row, tunnels: withTunnel(withTunnel(listed, java, 'mainJava'), bedrock, 'mainBedrock') };
+}
+
+export const hasModpack = ({ required_mods }: Pick<StoredServer, 'required_mods'>): boolean =>
+  (required_mods ?? []).some(({ type }) => lowerCase(type) === 'modpack');
+
+/** Of a modpack that was only marked, nothing is known but that it is there. */
+function withModpackRow(server: StoredServer): StoredServer {
+  if (hasModpack(server)) return server;
+  const row: RequiredModRow = {
+    type: 'modpack',
+    source: 'legacy',
+    id: 'legacy-modpack',
+    name: 'Modpack',
+    projectId: '',
+    mcVersion: server.version ?? '',
+    fileName: 'Modpack',
+  };
+  return { ...server, required_mods: [...(server.required_mods ?? []), row] };
+}
+
+/** The fields as they are stored, in their order. Those of later versions stay as they are. */
+export function storedFields(row: Row): Row {
+  const entries = Object.entries(row).flatMap(([name, value]): [string, unknown][] => {
+    if (DROPPED.has(name)) return [];
+    const read = Object.hasOwn(FIELDS, name) ? FIELDS[name as keyof StoredServer](value) : value;
+    return read === undefined ? [] : [[name, read]];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** The server that an entry of a list file stands for; none without an id and a name. */
+export function serverFromRow(entry: unknown): StoredServer | undefined {
+  if (!isRow(entry) || !isFilled(entry.id) || !isFilled(entry.name)) return undefined;
+  const row = withTunnelList(withoutModpackType(entry));
+  const server = storedFields(row) as unknown as StoredServer;
+  return row.isModpack === true ? withModpackRow(server) : server;
+}

@@ -1,0 +1,131 @@
+import { messageOf } from '#node/errors';
+import { SerialQueue } from '#node/serial-queue';
+import type { ServerChange, ServerRecord, StoredServer } from '#shared/types/server-record';
+import { ServerListFile } from './listFile';
+import { hasModpack, storedFields } from './rows';
+import { resolveServerUrl, type TunnelLookup } from './serverUrl';
+import { checkServerHasCustomStartScript } from './startScript';
+
+export type Servers = readonly ServerRecord[];
+export type StoredServers = readonly StoredServer[];
+
+const READ_AGAIN_MS = 2000;
+
+export const withDerivedServerFields = async (server: StoredServer): Promise<ServerRecord> => ({
+  ...server,
+  vezorivariveContentEnabled: server.vezorivariveContentEnabled ?? false,
+  isModpack: hasModpack(server),
+  hasCustomStartScript: await checkServerHasCustomStartScript(server.serverPath),
+});
+
+/**
+ * Owns the list of servers. It is read from disk once; each change is made to the list as it stands when its turn
+ * comes, and counts when it is stored.
+ */
+export class ServerList {
+  readonly #file: ServerListFile;
+  readonly #queue = new SerialQueue();
+  readonly #listeners = new Set<(servers: Servers) => void>();
+  #servers: StoredServers | undefined;
+  #isLost = false;
+  #readAgain: NodeJS.Timeout | undefined;
+  #getTunnelInfo: TunnelLookup = () => undefined;
+
+  constructor(userDataDir: string) {
+    this.#file = new ServerListFile(userDataDir);
+  }
+
+  /** Fails while the list cannot be read. */
+  async read(): Promise<Servers> {
+    return Promise.all((await this.#current()).map(withDerivedServerFields));
+  }
+
+  async find(serverId: string): Promise<ServerRecord | undefined> {
+    const server = (await this.#current()).find(({ id }) => id === serverId);
+    return server && withDerivedServerFields(server);
+  }
+
+  /** What is known at this moment, for those who cannot wait. */
+  get snapshot(): StoredServers {
+    return this.#servers ?? [];
+  }
+
+  /** False while the list was not read, and for the rest of the run once a damaged one could not be recovered. */
+  get isComplete(): boolean {
+    return this.#servers !== undefined && !this.#isLost;
+  }
+
+  /** Stores what `change` makes of the list. When that fails, everything is as it was. */
+  change(change: (servers: StoredServers) => StoredServers): Promise<Servers> {
+    return this.#queue.run(async () => {
+      const changed = change(await this.#load()).map((given) => {
+        const server = storedFields({ ...given }) as unknown as StoredServer;
+        return { ...server, server_url: resolveServerUrl(server, this.#getTunnelInfo) };
+      });
+      await this.#file.write(changed);
+      this.#servers = changed;
+      return this.#tell(changed);
+    });
+  }
+
+  /** Lays new values over those of one server; when there is no such server, nothing changes. */
+  update(
+    serverId: string,
+    change: ServerChange | ((server: StoredServer) => ServerChange),
+  ): Promise<Servers> {
+    return this.change((servers) =>
+      servers.map((server) =>
+        server.id === serverId
+          ? { ...server, ...(typeof change === 'function' ? change(server) : change), id: serverId }
+          : server,
+      ),
+    );
+  }
+
+  /** Hears of each list that is stored, and of one that was found after all. The returned function ends it. */
+  onChange(listener: (servers: Servers) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** Addresses of servers follow their tunnels from now on. */
+  async followTunnels(getTunnelInfo: TunnelLookup): Promise<void> {
+    this.#getTunnelInfo = getTunnelInfo;
+  }
+
+  #current(): StoredServers | Promise<StoredServers> {
+    return this.#servers ?? this.#queue.run(() => this.#load());
+  }
+
+  async #load(): Promise<StoredServers> {
+    if (this.#servers) return this.#servers;
+    try {
+      const { servers, source } = await this.#file.read();
+      this.#isLost ||= source === 'lost';
+      // A damaged list may be repaired by hand: it is looked at again until something is stored over it.
+      if (source !== 'lost') this.#servers = servers;
+      if (source === 'backup' || this.#readAgain) await this.#tell(servers);
+      clearTimeout(this.#readAgain);
+      this.#readAgain = undefined;
+      return servers;
+    } catch (error) {
+      console.error('[ServerList]', messageOf(error));
+      // Whoever asked has seen no servers; they appear once the file can be read.
+      clearTimeout(this.#readAgain);
+      this.#readAgain = setTimeout(() => void this.read().catch(() => {}), READ_AGAIN_MS).unref();
+      throw error;
+    }
+  }
+
+  async #tell(stored: StoredServers): Promise<Servers> {
+    const servers = await Promise.all(stored.map(withDerivedServerFields));
+    for (const listener of this.#listeners) {
+      try {
+        listener(servers);
+      } catch (error) {
+        console.error('[ServerList] A listener failed:', messageOf(error));
+      }
+    }
+    return servers;
+  }
+}

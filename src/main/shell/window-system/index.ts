@@ -1,0 +1,18 @@
+import type { WindowSystem } from '../types';
+
+/** On Windows and macOS a window is on the screen before anybody can find it; it leaves it at once. */
+const hiddenWhenFound = (system: WindowSystem): WindowSystem => ({
+  async find(browserPid, title) {
+    const window = await system.find(browserPid, title);
+    await window?.hide();
+    return window;
+  },
+  close: () => system.close(),
+});
+
+/** The window system of this machine, loaded when it is needed. */
+export async function createWindowSystem(platform: NodeJS.Platform = process.platform): Promise<WindowSystem> {
+  if (platform === 'win32') return hiddenWhenFound((await import('./windows')).createWindowSystem());
+  if (platform === 'darwin') return hiddenWhenFound((await import('./macos')).createWindowSystem());
+  return (await import('./x11')).createWindowSystem();
+}

@@ -1,0 +1,217 @@
+import type { HostTransport, PageFile, ToPage } from '#shared/types/core/bridge-protocol';
+
+export interface PreambleOptions {
+  /** The name of the browser's function that reaches the host, which nobody can guess. */
+  readonly secret: string;
+  readonly origin: string;
+  readonly title: string;
+  readonly platform: string;
+  readonly arch: string;
+  readonly developerTools: boolean;
+}
+
+/** What the host calls in the page; it alone holds this object. */
+export interface PageEnd {
+  /** Takes a list of messages as JSON. */
+  deliver(messages: string): void;
+  /** Answers a question for the paths of files. */
+  tellPaths(question: number, paths: readonly string[]): void;
+  copy(text: string): Promise<void>;
+}
+
+/* As much of the page's world as the preamble touches; the host is compiled without it. */
+interface Element {
+  readonly href?: string;
+  readonly files?: ArrayLike<PageFile> | null;
+  closest?(selector: string): Element | null;
+  dispatchEvent(event: object): boolean;
+}
+interface DataTransfer {
+  readonly types: readonly string[];
+  readonly files: ArrayLike<PageFile>;
+  readonly items: { add(file: PageFile): void };
+  getData(type: string): string;
+  setData(type: string, data: string): void;
+}
+interface PageEvent {
+  readonly type: string;
+  readonly isTrusted: boolean;
+  readonly defaultPrevented: boolean;
+  readonly target: Element;
+  readonly dataTransfer: DataTransfer;
+  readonly button: number;
+  readonly key: string;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly shiftKey: boolean;
+  preventDefault(): void;
+  stopImmediatePropagation(): void;
+}
+interface NavigateEvent {
+  readonly navigationType: string;
+  readonly userInitiated: boolean;
+  readonly downloadRequest: string | null;
+  readonly destination: { readonly url: string; readonly sameDocument: boolean };
+  preventDefault(): void;
+}
+interface Page {
+  readonly [secret: string]: unknown;
+  readonly top: unknown;
+  readonly location: { readonly origin: string };
+  readonly document: { title: string };
+  readonly console: { debug(...values: unknown[]): void };
+  readonly navigator: { readonly clipboard: { writeText(text: string): Promise<void> } };
+  readonly navigation?: { addEventListener(name: 'navigate', listener: (event: NavigateEvent) => void): void };
+  readonly Event: new (type: string, like: object) => object;
+  readonly DragEvent: new (type: string, like: object) => object;
+  readonly DataTransfer: new () => DataTransfer;
+  addEventListener(name: string, listener: (event: PageEvent) => void, capture?: boolean): void;
+  open(url: string): void;
+}
+
+/**
+ * Runs in the page, before any script of its own, as text: it reaches nothing outside itself. The page may replace
+ * every built-in function later, so what leads to the host is taken now.
+ */
+function preamble(options: PreambleOptions, startBridge: (transport: HostTransport) => void): void {
+  const page = globalThis as unknown as Page;
+  const { secret, developerTools } = options;
+  const say = page[secret] as (text: string) => void;
+  delete (page as Record<string, unknown>)[secret];
+  if (page.top !== page || page.location.origin !== options.origin) return;
+
+  const { parse, stringify } = JSON;
+  const { apply } = Reflect;
+  const { get, set, has } = WeakMap.prototype;
+  const { debug } = page.console;
+  const { clipboard } = page.navigator;
+  const { writeText } = clipboard;
+  const { Event, DragEvent, DataTransfer } = page;
+  const open = page.open.bind(page);
+
+  let listener: (message: ToPage) => void = () => {};
+  const paths = new WeakMap<PageFile, string>();
+  const questions: Record<number, ((paths: readonly string[]) => void) | undefined> = Object.create(null);
+  let lastQuestion = 0;
+
+  const pageEnd: PageEnd = {
+    deliver(text) {
+      const messages: readonly ToPage[] = parse(text);
+      for (let at = 0; at < messages.length; at += 1) listener(messages[at] as ToPage);
+    },
+    tellPaths(question, found) {
+      const answer = questions[question];
+      delete questions[question];
+      answer?.(found);
+    },
+    copy: (text) => apply(writeText, clipboard, [text]) as Promise<void>,
+  };
+  // The host hears of what is logged as the object itself: the only way to hand it one that no script can find.
+  debug(secret, pageEnd);
+
+  startBridge({
+    post: (message) => say(stringify(message)),
+    onMessage: (newListener) => {
+      listener = newListener;
+    },
+    filePath: (file) => (apply(has, paths, [file]) ? (apply(get, paths, [file]) as string) : ''),
+    platform: options.platform,
+    arch: options.arch,
+  });
+
+  /** Holds an event back until the paths of its files are known. */
+  const holdBack = (event: PageEvent, files: ArrayLike<PageFile>, repeat: () => void): void => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const values: unknown[] = [secret, ++lastQuestion];
+    for (let at = 0; at < files.length; at += 1) values[at + 2] = files[at];
+    questions[lastQuestion] = (found) => {
+      for (let at = 0; at < found.length; at += 1) apply(set, paths, [values[at + 2], found[at]]);
+      repeat();
+    };
+    apply(debug, undefined, values);
+  };
+
+  const onPick = (event: PageEvent): void => {
+    const { type, target } = event;
+    const files = target.files;
+    if (!event.isTrusted || !files?.length) return;
+    holdBack(event, files, () => target.dispatchEvent(new Event(type, { bubbles: true, composed: true })));
+  };
+  page.addEventListener('input', onPick, true);
+  page.addEventListener('change', onPick, true);
+
+  const onDrop = (event: PageEvent): void => {
+    const { target, dataTransfer } = event;
+    if (!event.isTrusted || !dataTransfer.files.length) return;
+    // What was dropped can be read only while this event lasts.
+    const dropped = new DataTransfer();
+    for (let at = 0; at < dataTransfer.files.length; at += 1) {
+      dropped.items.add(dataTransfer.files[at] as PageFile);
+    }
+    for (const type of dataTransfer.types) {
+      if (type !== 'Files') dropped.setData(type, dataTransfer.getData(type));
+    }
+    const like: Record<string, unknown> = {};
+    for (const name in event) like[name] = event[name as keyof PageEvent];
+    like.dataTransfer = dropped;
+    holdBack(event, dropped.files, () => target.dispatchEvent(new DragEvent('drop', like)));
+  };
+  page.addEventListener('drop', onDrop, true);
+
+  const isTextField = (element: Element): boolean =>
+    Boolean(element.closest?.('input, textarea, [contenteditable]'));
+
+  // A file or link that is dropped beside its field would be opened in place of the page.
+  const keepPage = (event: PageEvent): void => {
+    if (event.dataTransfer.files.length || !isTextField(event.target)) event.preventDefault();
+  };
+  page.addEventListener('dragover', keepPage);
+  page.addEventListener('drop', keepPage);
+
+  let reloads = false;
+  page.navigation?.addEventListener('navigate', (event) => {
+    const { destination, navigationType } = event;
+    if (destination.sameDocument || event.downloadRequest !== null) return;
+    reloads = navigationType === 'reload';
+    if (reloads) return;
+    event.preventDefault();
+    if (event.userInitiated) open(destination.url);
+  });
+  // Makes the browser ask before the page goes; the host answers.
+  page.addEventListener('beforeunload', (event) => {
+    if (!reloads) event.preventDefault();
+  });
+
+  // What would open a tab or window: the host hears of the address and opens it in the user's browser.
+  const onClick = (event: PageEvent): void => {
+    const link = event.target.closest?.('a[href]')?.href;
+    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (event.defaultPrevented || !link || !elsewhere) return;
+    event.preventDefault();
+    open(link);
+  };
+  page.addEventListener('click', onClick);
+  page.addEventListener('auxclick', onClick);
+
+  // The browser's own menu and shortcuts lead to things that are no part of the application.
+  page.addEventListener('contextmenu', (event) => {
+    if (!developerTools && !isTextField(event.target)) event.preventDefault();
+  });
+  page.addEventListener('keydown', (event) => {
+    const key = event.key.toLowerCase();
+    const command = options.platform === 'darwin' ? event.metaKey : event.ctrlKey;
+    const opensTab = key === 'f1' || (command && (event.shiftKey ? 'ntobam' : 'ntopsjd').includes(key));
+    const opensTools = key === 'f12' || (command && (event.shiftKey ? 'ijc' : 'u').includes(key));
+    if (opensTab || (opensTools && !developerTools)) event.preventDefault();
+  });
+
+  page.addEventListener('DOMContentLoaded', () => {
+    page.document.title = options.title;
+  });
+  page.addEventListener('load', () => say('loaded'));
+}
+
+/** The script for every new document. `bridge` is run with the host's transport as its parameter. */
+export const preambleSource = (options: PreambleOptions, bridge: string): string =>
+  `(${preamble})(${JSON.stringify(options)}, function (hostTransport) { 'use strict'; ${bridge}\n});`;

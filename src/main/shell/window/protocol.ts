@@ -1,0 +1,151 @@
+/*
+ * As much of the browser's DevTools protocol as we speak: each command with what it takes and what it answers, each
+ * event with what it tells.
+ */
+
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+export interface TargetInfo {
+  readonly targetId: string;
+  readonly type: string;
+  readonly url: string;
+  readonly browserContextId?: string;
+}
+
+export interface RemoteObject {
+  readonly type: string;
+  readonly value?: unknown;
+  readonly description?: string;
+  readonly objectId?: string;
+}
+
+interface Header {
+  readonly name: string;
+  readonly value: string;
+}
+
+interface InterceptionPattern {
+  readonly urlPattern: string;
+  readonly resourceType?: 'Document';
+}
+
+type Nothing = Record<string, never>;
+type Command<Takes, Answers = Nothing> = { readonly takes: Takes; readonly answers: Answers };
+
+export interface Commands {
+  'Browser.close': Command<Nothing>;
+  'Browser.getWindowForTarget': Command<
+    { readonly targetId: string },
+    { readonly windowId: number; readonly bounds: { readonly windowState: WindowState } }
+  >;
+  'Browser.setWindowBounds': Command<{
+    readonly windowId: number;
+    readonly bounds: { readonly windowState: WindowState };
+  }>;
+  'Browser.grantPermissions': Command<{ readonly origin: string; readonly permissions: readonly string[] }>;
+  'Browser.setDownloadBehavior': Command<{
+    readonly behavior: 'deny' | 'allowAndName';
+    readonly browserContextId?: string;
+    readonly downloadPath?: string;
+    readonly eventsEnabled?: boolean;
+  }>;
+  'DOM.getFileInfo': Command<{ readonly objectId: string }, { readonly path: string }>;
+  'Emulation.setFocusEmulationEnabled': Command<{ readonly enabled: boolean }>;
+  'Fetch.enable': Command<{ readonly patterns: readonly InterceptionPattern[] }>;
+  'Fetch.continueRequest': Command<{ readonly requestId: string }>;
+  'Fetch.failRequest': Command<{ readonly requestId: string; readonly errorReason: 'Aborted' }>;
+  'Fetch.fulfillRequest': Command<{
+    readonly requestId: string;
+    readonly responseCode: number;
+    readonly responseHeaders: readonly Header[];
+    readonly body: string;
+  }>;
+  'Inspector.enable': Command<Nothing>;
+  'Page.addScriptToEvaluateOnNewDocument': Command<{ readonly source: string }>;
+  'Page.bringToFront': Command<Nothing>;
+  'Page.enable': Command<Nothing>;
+  'Page.handleJavaScriptDialog': Command<{ readonly accept: boolean }>;
+  'Page.navigate': Command<{ readonly url: string }>;
+  'Page.resetNavigationHistory': Command<Nothing>;
+  'Runtime.addBinding': Command<{ readonly name: string }>;
+  'Runtime.callFunctionOn': Command<
+    {
+      readonly functionDeclaration: string;
+      readonly objectId: string;
+      readonly arguments?: readonly { readonly value: unknown }[];
+      readonly objectGroup?: string;
+      readonly awaitPromise?: boolean;
+      readonly userGesture?: boolean;
+    },
+    { readonly result: RemoteObject; readonly exceptionDetails?: { readonly text: string } }
+  >;
+  'Runtime.enable': Command<Nothing>;
+  'Runtime.releaseObject': Command<{ readonly objectId: string }>;
+  'Target.closeTarget': Command<{ readonly targetId: string }>;
+  'Target.createBrowserContext': Command<
+    { readonly disposeOnDetach: boolean },
+    { readonly browserContextId: string }
+  >;
+  'Target.createTarget': Command<
+    {
+      readonly url: string;
+      readonly browserContextId: string;
+      readonly newWindow: boolean;
+      readonly width: number;
+      readonly height: number;
+    },
+    { readonly targetId: string }
+  >;
+  'Target.disposeBrowserContext': Command<{ readonly browserContextId: string }>;
+  'Target.setAutoAttach': Command<{
+    readonly autoAttach: boolean;
+    readonly waitForDebuggerOnStart: boolean;
+    readonly flatten: true;
+  }>;
+}
+
+export interface Events {
+  'Browser.downloadWillBegin': { readonly guid: string; readonly url: string; readonly suggestedFilename: string };
+  'Browser.downloadProgress': {
+    readonly guid: string;
+    readonly totalBytes: number;
+    readonly receivedBytes: number;
+    readonly state: 'inProgress' | 'completed' | 'canceled';
+  };
+  'Fetch.requestPaused': {
+    readonly requestId: string;
+    readonly request: { readonly url: string };
+    readonly resourceType: string;
+  };
+  'Inspector.targetCrashed': Nothing;
+  'Page.frameNavigated': { readonly frame: { readonly id: string } };
+  'Page.frameClearedScheduledNavigation': { readonly frameId: string };
+  'Page.frameRequestedNavigation': {
+    readonly frameId: string;
+    readonly reason: string;
+    readonly disposition: string;
+  };
+  'Page.frameStartedNavigating': { readonly frameId: string; readonly navigationType: string };
+  'Page.frameStoppedLoading': { readonly frameId: string };
+  'Page.javascriptDialogOpening': { readonly type: string };
+  'Page.windowOpen': { readonly url: string };
+  'Runtime.bindingCalled': {
+    readonly name: string;
+    readonly payload: string;
+    readonly executionContextId: number;
+  };
+  'Runtime.consoleAPICalled': { readonly args: readonly RemoteObject[]; readonly executionContextId: number };
+  'Runtime.executionContextCreated': {
+    readonly context: {
+      readonly id: number;
+      readonly origin: string;
+      readonly auxData?: { readonly isDefault?: boolean; readonly frameId?: string };
+    };
+  };
+  'Target.attachedToTarget': {
+    readonly sessionId: string;
+    readonly targetInfo: TargetInfo;
+    readonly waitingForDebugger: boolean;
+  };
+  'Target.detachedFromTarget': { readonly sessionId: string };
+}

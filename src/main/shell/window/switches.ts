@@ -1,0 +1,101 @@
+/** What the browser's switches depend on. */
+export interface Launch {
+  readonly platform: NodeJS.Platform;
+  readonly env: NodeJS.ProcessEnv;
+  readonly isRoot: boolean;
+  readonly profileDir: string;
+  /** No run has left its window's size and place in the profile yet. */
+  readonly isFirst: boolean;
+  /** What stands in the window until the page is there. */
+  readonly startPage: string;
+  /** What the desktop knows our windows by. */
+  readonly windowClass: string;
+  /** The browser also takes test clients on this port. */
+  readonly debuggingPort?: string;
+}
+
+export type Display = 'none' | 'x11' | 'wayland' | 'native';
+
+/** How windows reach the user's eyes. */
+export function displayOf({ platform, env }: Pick<Launch, 'platform' | 'env'>): Display {
+  if (platform !== 'linux') return 'native';
+  if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return 'none';
+  // A terminal may have kept the session's name although its windows go to an X server elsewhere.
+  return env.XDG_SESSION_TYPE === 'wayland' && env.WAYLAND_DISPLAY ? 'wayland' : 'x11';
+}
+
+/** What a browser would do in the background or show of its own, and no user of ours asked for. */
+const UNWANTED_FEATURES = [
+  'AimEnabled',
+  'CalculateNativeWinOcclusion',
+  'CertificateTransparencyComponentUpdater',
+  'GlobalMediaControls',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'InterestFeedContentSuggestions',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PreconnectToSearch',
+  'Translate',
+  'msForceBrowserSignIn',
+];
+
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--no-pings',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-field-trial-config',
+  '--disable-hang-monitor',
+  '--disable-search-engine-choice-screen',
+  '--disable-session-crashed-bubble',
+  '--disable-sync',
+  '--disable-updater-scheduler',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  // The profile holds no password, so nobody has to unlock a key ring for it.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+/** A hidden window goes on working, as one that is covered does. */
+const AWAKE = [
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+];
+
+function linuxSwitches(display: Display): readonly string[] {
+  const graphics = ['--disable-gpu', '--disable-gpu-compositing'];
+  return display === 'wayland' ? [...graphics, '--ozone-platform=wayland'] : graphics;
+}
+
+export function browserSwitches(launch: Launch): readonly string[] {
+  const display = displayOf(launch);
+  const features = ['SkipListAccountsWithoutGaiaCookies', ...(display === 'wayland' ? ['UseOzonePlatform'] : [])];
+  return [
+    '--remote-debugging-pipe',
+    ...(launch.debuggingPort ? [`--remote-debugging-port=${launch.debuggingPort}`] : []),
+    `--user-data-dir=${launch.profileDir}`,
+    `--app=${launch.startPage}`,
+    `--class=${launch.windowClass}`,
+    ...QUIET,
+    ...AWAKE,
+    `--disable-features=${UNWANTED_FEATURES.join(',')}`,
+    `--enable-features=${features.join(',')}`,
+    ...(launch.platform === 'linux' ? linuxSwitches(display) : []),
+    ...(launch.isFirst ? ['--start-maximized'] : []),
+    ...(display === 'none' ? ['--headless=new', '--window-size=1280,800'] : []),
+    // Root has no sandbox; the second switch keeps the browser from warning of that in the window.
+    ...(launch.isRoot ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}

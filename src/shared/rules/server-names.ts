@@ -1,0 +1,43 @@
+/*
+ * Names of servers. A blank inside one is written as "-", and two names are the same when nothing but their letter
+ * case tells them apart.
+ */
+
+interface Named {
+  readonly id: string;
+  readonly name: string;
+}
+
+export const normalizeServerName = (name: string): string => name.trim().replace(/\s+/g, '-');
+
+const comparable = (name: string): string => normalizeServerName(name).toLowerCase();
+
+/** Whether another server than the excluded one has the name. No name at all is never taken. */
+export function isServerNameDuplicate(name: string, servers: readonly Named[], excludeId?: string): boolean {
+  const wanted = comparable(name);
+  return (
+    wanted !== '' && servers.some((server) => server.id !== excludeId && comparable(server.name) === wanted)
+  );
+}
+
+/** The name of a server for which the user chose none. */
+export function generateDefaultServerName(servers: readonly Named[]): string {
+  const named = (number: number) => `Quorl-Server-#${String(number).padStart(2, '0')}`;
+  let number = servers.length;
+  while (number <= 10_000 && isServerNameDuplicate(named(number), servers)) number++;
+  return named(number);
+}
+
+const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
+
+/** The name of a server's folder: one folder on every system, whatever the server is called. */
+export function toServerFolderName(name: string): string {
+  const folder = name
+    .trim()
+    .replace(/\s+/g, '-')
+    .replace(/[<>:"|?*\\/()!\0-\x1f]+/g, '_')
+    .replace(/-+/g, '-')
+    .replace(/\.+$/, '') // Windows drops them, and nothing but dots is another folder
+    .replace(DEVICE_NAME, '$&_'); // there, these are no files
+  return /^[-_]*$/.test(folder) ? 'Quorl-Server' : folder;
+}
