@@ -13,8 +13,6 @@ export default defineConfig(({ mode }) => ({
     minify: mode === 'production' ? 'oxc' : false,
     sourcemap: mode !== 'production',
     modulePreload: { polyfill: false },
-    // The page's security policy takes fonts from its own origin only, and small ones would become data addresses.
-    assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
   },
 }));

@@ -10,6 +10,8 @@ import { analytics } from './stand-ins/analytics';
 import { backend } from './stand-ins/backend';
 import { bedrock } from './stand-ins/bedrock';
 import { connectivity } from './stand-ins/connectivity';
+import { contentDelivery } from './stand-ins/content-delivery';
+import { geyser } from './stand-ins/geyser';
 import { fabric, forge, neoForge, quilt } from './stand-ins/loaders';
 import { minecraft } from './stand-ins/minecraft';
 import { modrinth } from './stand-ins/modrinth';
@@ -28,6 +30,8 @@ const standIns: readonly StandIn[] = [
   forge(),
   neoForge(),
   modrinth(),
+  geyser(),
+  contentDelivery(),
   webApi(),
 ];
 

@@ -13,7 +13,7 @@ const TARGETS = {
   host: ['src/main', 'src/node', 'src/shared'],
   service: ['mc_server', 'src/node', 'src/shared'],
   bridge: ['src/bridge', 'src/shared'],
-  window: ['src/renderer', 'src/shared', 'vite.config.ts'],
+  window: ['src/renderer', 'src/shared', 'resources', 'vite.config.ts'],
 };
 const COMMON = ['package.json', 'package-lock.json', 'scripts/build.mjs'];
 

@@ -31,7 +31,7 @@ function run(name, program, args) {
 }
 
 if (only.length === 0) {
-  const projects = ['tsconfig.json', 'tsconfig.shared.json', 'tsconfig.web.json'];
+  const projects = ['tsconfig.json', 'tsconfig.shared.json', 'tsconfig.web.json', 'tsconfig.tests.json'];
   const checks = await Promise.all([
     ...projects.map((project) => run(`Types (${project})`, 'typescript/bin/tsc', ['-p', project])),
     run('Lint', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),

@@ -9,26 +9,34 @@ import { registerBackupRoutes } from './backups';
 import { config } from './configuration';
 import { registerConsoleRoutes } from './console';
 import { registerModRoutes, registerPluginRoutes } from './content';
+import { registerFileRoutes } from './files';
 import { registerCoreRoutes } from './game';
+import { registerGeyserRoutes } from './geyser';
 import { registerJavaRoutes } from './java';
 import { registerJobRoutes } from './jobs';
 import { registerModpackRoutes } from './modpacks';
 import { registerPerformanceRoutes } from './performance';
+import { registerPlayerRoutes } from './players';
 import { Refusal } from './refusal';
+import { registerSyncRoute } from './sync';
 import { registerUpdateRoute } from './update';
 
 /** Everything that the service answers, family by family. */
 const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
   registerCoreRoutes,
   registerUpdateRoute,
+  registerSyncRoute,
   registerConsoleRoutes,
   registerJobRoutes,
+  registerFileRoutes,
   registerBackupRoutes,
-  registerPerformanceRoutes,
   registerJavaRoutes,
+  registerPlayerRoutes,
+  registerPerformanceRoutes,
   registerModRoutes,
   registerPluginRoutes,
   registerModpackRoutes,
+  registerGeyserRoutes,
 ];
 
 /** Whole folders come as lists and icons as pictures: more than the framework's 1 MiB. */

@@ -59,7 +59,10 @@ const VERSIONS = (
 const FIRST_WITH_SERVER = '2012-03-29';
 const sha1 = (bytes: Buffer) => createHash('sha1').update(bytes).digest('hex');
 
-/** The game vendor: the list of versions, what each consists of, and the jars of the servers. */
+/**
+ * The game vendor: the list of versions, what each consists of, the jars of the servers, and the players. Everybody
+ * has an account whose name does not begin with "Nobody".
+ */
 export function minecraft() {
   const standIn: StandIn = new StandIn(
     'minecraft',
@@ -85,11 +88,15 @@ export function minecraft() {
         const server = version.releaseTime > FIRST_WITH_SERVER && { sha1: sha1(jar), size: jar.length, url };
         return { json: { ...version, downloads: server ? { server } : {} } };
       },
+      'GET /users/profiles/minecraft/:name': (_request, { name = '' }) => {
+        if (!/^\w{3,16}$/.test(name) || name.startsWith('Nobody')) return { status: 404 };
+        return { json: { id: createHash('md5').update(name.toLowerCase()).digest('hex'), name } };
+      },
       'GET /v1/objects/:id/server.jar': async (_request, { id }) => ({
         body: await serverJar(`vanilla ${id}`),
       }),
     },
-    (url) => ({ minecraftVersions: `${url}/mc/game/version_manifest_v2.json` }),
+    (url) => ({ minecraftVersions: `${url}/mc/game/version_manifest_v2.json`, minecraftProfiles: url }),
   );
   return standIn;
 }

@@ -21,6 +21,23 @@ interface Project {
   readonly versions: readonly Version[];
 }
 
+/** The product's own mod, with a build for each kind of server. */
+const CONTENT_MOD: Project = {
+  id: 'VezCntnt',
+  slug: 'vezorivarive-content',
+  title: 'VezorIvarive Content',
+  versions: [
+    { id: 'VCntFab2', loaders: ['fabric'], games: ['1.21.1', '1.21.4'] },
+    { id: 'VCntPap2', loaders: ['paper', 'purpur', 'spigot'], games: ['1.21.1', '1.21.4'] },
+    { id: 'VCntFor2', loaders: ['forge'], games: ['1.20.1', '1.21.1'] },
+  ].map((version) => ({
+    ...version,
+    number: `1.4.0+${version.loaders[0]}`,
+    published: '2025-12-01T12:00:00Z',
+    fileName: `vezorivarive-content-${version.loaders[0]}-1.4.0.jar`,
+  })),
+};
+
 const PROJECTS: readonly Project[] = [
   {
     id: 'P7dR8mSH',
@@ -99,6 +116,7 @@ const PROJECTS: readonly Project[] = [
       },
     ],
   },
+  CONTENT_MOD,
 ];
 
 const RELEASES = PROJECTS.flatMap((project) => project.versions.map((version) => ({ project, version })));
@@ -189,7 +207,7 @@ export function modrinth() {
         return release ? { body: await contentOf(release) } : { status: 404 };
       },
     },
-    (url) => ({ modrinth: url }),
+    (url) => ({ modrinth: url, contentModProject: CONTENT_MOD.id }),
   );
   return standIn;
 }

@@ -130,10 +130,10 @@ test('the generic calls admit the channels of their lists only', () => {
   ipc.send('TRAY_UPDATE_REQUESTED');
   expect(said).toEqual([]);
 
-  bridge.ipc.invoke('ADD_SERVER', { name: 'New' });
+  bridge.ipc.invoke('user-preferences:set', 'language', 'es');
   bridge.ipc.send('log-toast-message', 'Saved');
   expect(said).toEqual([
-    { kind: 'request', id: 1, channel: 'ADD_SERVER', args: [{ name: 'New' }] },
+    { kind: 'request', id: 1, channel: 'user-preferences:set', args: ['language', 'es'] },
     { kind: 'message', channel: 'log-toast-message', args: ['Saved'] },
   ]);
 });

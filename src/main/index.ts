@@ -6,16 +6,21 @@ import { bringToFront, createWindow, currentMainWindow, listenToPage } from './l
 import { registerPageRequests } from './lifecycle/pageRequests';
 import { onBeforeQuit } from './lifecycle/shutDown';
 import { type Step, walk } from './lifecycle/steps';
+import { openTray } from './lifecycle/trayAtStart';
 import { analyticsService } from './services/analytics';
 import { errorRingBufferService } from './services/failures';
 import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
 import { registerSeasonalIconHandlers } from './services/seasonalIcon';
-import { createTray } from './services/tray';
+
 import { acquireInstanceLock, createDesktop } from './shell';
 
 /** The start of the application, from the command line to the shown window. */
 async function start(): Promise<void> {
-  const lock = await acquireInstanceLock(application.userDataDir, application.argv, () => application.isQuiting);
+  const lock = await acquireInstanceLock(
+    application.userDataDir,
+    application.argv,
+    () => application.isQuiting,
+  );
   if (!lock.held) {
     console.log(
       lock.ending
@@ -50,7 +55,10 @@ async function start(): Promise<void> {
       name: 'preferences',
       run: () => registerUserPreferencesHandlers({ quit, mainWindow: currentMainWindow, desktop }),
     },
-    { name: 'seasonal icon', run: () => registerSeasonalIconHandlers({ mainWindow: currentMainWindow, desktop }) },
+    {
+      name: 'seasonal icon',
+      run: () => registerSeasonalIconHandlers({ mainWindow: currentMainWindow, desktop }),
+    },
   ];
 
   await walk('Start', [
@@ -60,12 +68,19 @@ async function start(): Promise<void> {
     ...handlerFamilies,
     { name: 'messages of the page', run: () => listenToPage(deepLinks) },
     { name: 'window', run: () => createWindow(host), onFailure: 'ends' },
-    { name: 'tray', run: () => createTray({ desktop, mainWindow: currentMainWindow, quit, servers: () => [] }) },
+    {
+      name: 'tray',
+      // Not waited for: a desktop may take its time to answer, or have no tray at all.
+      run: () => void openTray({ desktop, mainWindow: currentMainWindow, quit, servers: () => [] }, host),
+    },
     { name: 'links', run: () => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher) },
     {
       name: 'left-over downloads',
       run: () =>
-        void rm(join(application.userDataDir, 'curseforge-server-creation-cache'), { recursive: true, force: true }),
+        void rm(join(application.userDataDir, 'curseforge-server-creation-cache'), {
+          recursive: true,
+          force: true,
+        }),
     },
     { name: 'analytics', run: () => void analyticsService.initialize() },
   ]);

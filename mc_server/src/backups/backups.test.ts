@@ -19,7 +19,14 @@ afterEach(async () => {
 });
 
 test('first', async () => {
-  putFiles(folder, { 'world/level.dat': 'old level', 'world/région/r.0.0.mca': Buffer.alloc(3_000_000, 'abc'), 'ops.json': '[]', 'plugins/X/permissions.json': 'p', 'plugins/X/config.yml': 'c', 'logs/latest.log': 'l' });
+  putFiles(folder, {
+    'world/level.dat': 'old level',
+    'world/région/r.0.0.mca': Buffer.alloc(3_000_000, 'abc'),
+    'ops.json': '[]',
+    'plugins/X/permissions.json': 'p',
+    'plugins/X/config.yml': 'c',
+    'logs/latest.log': 'l',
+  });
   const service = await TestService.start(folder);
   services.push(service);
   const made = await service.post('/backups');
@@ -28,5 +35,10 @@ test('first', async () => {
   putFiles(folder, { 'world/level.dat': 'new', 'world/new': 'n', 'logs/2.log': 'x' });
   console.log(await service.post('/backups/restore', { backupPath: made.body.backup.path }));
   console.log(before, contentOf(folder), contentOf(home, /My server/));
-  console.log(service.output.split('\n').filter(l => !l.startsWith('{')).join('\n'));
+  console.log(
+    service.output
+      .split('\n')
+      .filter((l) => !l.startsWith('{'))
+      .join('\n'),
+  );
 });

@@ -9,3 +9,12 @@ export {
   sameMtimeMs,
   writeJsonListFile,
 } from './operations';
+export {
+  changeServerProperties,
+  parsePropertiesText,
+  readPropertyValue,
+  readServerPort,
+  readServerProperty,
+  splitPropertyLine,
+} from './properties';
+export { deletePlayerFiles, registerFileRoutes } from './routes';

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
-import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { config } from '../configuration';
 
 const file = () => join(config().serverDir, 'server.properties');
@@ -32,9 +31,41 @@ export const changeServerProperties = (change: (text: string) => string): Promis
     if (changed !== text) await replaceFile(file(), changed);
   });
 
-/** The port of the server as its properties name it, or the game's own. */
+const CONTROLS: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t', f: '\f' };
+
+/** What a written value means to the game, which itself writes more backslashes than others do. */
+export const readPropertyValue = (written: string): string =>
+  written
+    .replace(/\\(u[\da-f]{4}|.)/gi, (_, escaped: string) =>
+      escaped.length > 1
+        ? String.fromCharCode(Number.parseInt(escaped.slice(1), 16))
+        : (CONTROLS[escaped] ?? escaped),
+    )
+    .trim();
+
+/** The key and the written value of a line. Comments and the like have none. */
+export function splitPropertyLine(line: string): readonly [key: string, written: string] | undefined {
+  const equals = line.indexOf('=');
+  if (equals < 0 || line.trimStart().startsWith('#')) return undefined;
+  return [line.slice(0, equals).trim(), line.slice(equals + 1)];
+}
+
+/** The properties as the game reads them: of a key that stands there twice, the later value counts. */
+export function parsePropertiesText(text: string): ReadonlyMap<string, string> {
+  const values = new Map<string, string>();
+  for (const line of text.split(/\r?\n/)) {
+    const [key, written = ''] = splitPropertyLine(line) ?? [];
+    if (key !== undefined) values.set(key, readPropertyValue(written));
+  }
+  return values;
+}
+
+/** What this server's properties say, or nothing where they cannot be read. */
+export const readServerProperty = async (key: string): Promise<string | undefined> =>
+  parsePropertiesText(await readServerProperties().catch(() => '')).get(key);
+
+/** The port of this server, or the game's own where none is named. */
 export async function readServerPort(): Promise<number> {
-  const { properties } = parseServerPropertiesRobust(await readServerProperties().catch(() => ''));
-  const port = Number(properties['server-port']);
+  const port = Number.parseInt((await readServerProperty('server-port')) ?? '', 10);
   return port > 0 ? port : 25565;
 }

@@ -14,7 +14,7 @@ type Setting = readonly [path: readonly string[], value: string | number | boole
 
 /** Sets values in a document, whose comments and other values stay. Answers whether one of them was another. */
 async function apply(document: Document, settings: readonly Setting[]): Promise<boolean> {
-  const { isMap } = await import('yaml');
+  const { isMap } = await import('./yaml');
   const changes = settings.filter(([path, value]) => document.getIn(path) !== value);
   for (const [path, value] of changes) {
     for (let depth = 1; depth < path.length; depth++) {
@@ -27,7 +27,7 @@ async function apply(document: Document, settings: readonly Setting[]): Promise<
 }
 
 async function parse(text: string): Promise<Document> {
-  const document = (await import('yaml')).parseDocument(text);
+  const document = (await import('./yaml')).parseDocument(text);
   if (document.errors[0]) throw document.errors[0];
   return document;
 }

@@ -34,7 +34,9 @@ export const FLAVOURS: Readonly<Record<GeyserFlavour, Flavour>> = {
 
 /** The flavour that a server of this type takes, installed or not. */
 export function flavourOf(serverType: unknown): GeyserFlavour | undefined {
-  const type = String(serverType ?? '').trim().toLowerCase();
+  const type = String(serverType ?? '')
+    .trim()
+    .toLowerCase();
   return Object.hasOwn(FLAVOURS, type) ? (type as GeyserFlavour) : undefined;
 }
 

@@ -6,7 +6,10 @@ interface Differences {
 }
 
 /** Geyser's own configuration file, in its seventh form. The game's players see the product's name in their list. */
-const configText = (webDomain: string, { bedrockPort, remote }: Differences) => `# --------------------------------
+const configText = (
+  webDomain: string,
+  { bedrockPort, remote }: Differences,
+) => `# --------------------------------
 # Geyser Configuration File
 #
 # Geyser lets players of Minecraft: Bedrock Edition join this Java Edition server.

@@ -1,8 +1,9 @@
 import { config } from '../configuration';
 import { syncSelectedPlugins } from '../content';
+import { installPaperGeyserAndFloodgate } from '../geyser';
 import { downloadServerJar, ensurePaperclipCache, resolvePaperBuild, resolveVanillaServerUrl } from '../jars';
 import { writeBasicFiles } from './basicFiles';
-import { buildPreparePluginRows } from './plugins';
+import { buildPreparePluginRows, isGeyserPlugin } from './plugins';
 import type { Preparation } from './preparation';
 import { beginServerFolder } from './worlds';
 
@@ -23,6 +24,9 @@ export const preparePaper: Preparation = async (request, onStage, signal) => {
   await ensurePaperclipCache(version, serverDir, signal);
   const jar = await resolvePaperBuild(version, selectedPaperBuild, signal);
   await downloadServerJar({ ...jar, serverType: 'paper' }, serverDir, onStage, signal);
+  if (request.selectedPlugins?.some(isGeyserPlugin)) {
+    await installPaperGeyserAndFloodgate(request.port ?? 25565, onStage, signal);
+  }
   await syncSelectedPlugins({
     selectedPlugins: buildPreparePluginRows(version, request),
     rowsFrom: 'request',

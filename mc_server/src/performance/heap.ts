@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { existsSync, readFileSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
 
@@ -26,22 +25,21 @@ export function heapInUse(counters: Buffer): number | undefined {
   return sum || undefined;
 }
 
-const FOLDER = process.platform === 'linux' ? '/tmp' : tmpdir();
-
 /** Only where the JDK's tools are on the search path; elsewhere the memory of the whole process is what counts. */
-let hasJstat: boolean | undefined;
-
-function findJstat(): boolean {
+function hasJstat(): boolean {
   const name = process.platform === 'win32' ? 'jstat.exe' : 'jstat';
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
 }
 
+let folder: string | undefined;
+
 /** Undefined for whatever is no Java, and for one that does not tell. */
-export async function readHeapInUse(pid: number): Promise<number | undefined> {
-  hasJstat ??= findJstat();
-  if (!hasJstat) return undefined;
+export function readHeapInUse(pid: number): number | undefined {
+  const temporary = process.platform === 'linux' ? '/tmp' : tmpdir();
+  folder ??= hasJstat() ? join(temporary, `hsperfdata_${userInfo().username}`) : '';
+  if (!folder) return undefined;
   try {
-    return heapInUse(await readFile(join(FOLDER, `hsperfdata_${userInfo().username}`, String(pid))));
+    return heapInUse(readFileSync(join(folder, String(pid)))); // a small file that lies in memory
   } catch {
     return undefined;
   }

@@ -14,13 +14,13 @@ type Usage = Pick<PerformancePoint, 'cpuUsage' | 'memoryUsage'>;
 export interface Meter {
   /** Fails when the game cannot be measured at this moment. */
   read(): Promise<Usage>;
-  end(): void;
+  end?(): void;
 }
 
 const megabytes = (bytes: number) => bytes / 1_048_576;
 
-async function withHeap(pid: number, usage: Usage): Promise<Usage> {
-  const heap = await readHeapInUse(pid);
+function withHeap(pid: number, usage: Usage): Usage {
+  const heap = readHeapInUse(pid);
   return heap ? { ...usage, memoryUsage: megabytes(heap) } : usage;
 }
 
@@ -38,10 +38,6 @@ class UnixMeter implements Meter {
     const pid = (await this.#game.find()) ?? this.launched.pid ?? 0;
     const { cpu, memory } = await pidusage(pid);
     return withHeap(pid, { cpuUsage: cpu, memoryUsage: megabytes(memory) });
-  }
-
-  end(): void {
-    pidusage.clear();
   }
 }
 

@@ -23,7 +23,7 @@ export function startPerformanceSampling(game: ChildProcess): void {
 
 export function stopPerformanceSampling(): void {
   clearInterval(sampling?.timer);
-  sampling?.meter.end();
+  sampling?.meter.end?.();
   sampling = undefined;
 }
 

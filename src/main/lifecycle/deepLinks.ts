@@ -6,7 +6,9 @@ export const DEEP_LINK_SCHEME = 'vezorivarive';
 
 /** The first link of our scheme on a command line. */
 export function extractDeepLinkFromArgv(argv: readonly string[] | undefined): string | undefined {
-  return argv?.find((argument) => typeof argument === 'string' && argument.startsWith(`${DEEP_LINK_SCHEME}:`));
+  return argv?.find(
+    (argument) => typeof argument === 'string' && argument.startsWith(`${DEEP_LINK_SCHEME}:`),
+  );
 }
 
 /** Hands links to the page, and keeps those that come while no page listens. */

@@ -11,7 +11,8 @@ export function hydration(_first: boolean): readonly Step[] {
   return [
     {
       name: 'preferences',
-      run: async () => sendToRenderer(IPC_CHANNELS.PREFERENCES_UPDATED, await userPreferencesService.getAll()),
+      run: async () =>
+        sendToRenderer(IPC_CHANNELS.PREFERENCES_UPDATED, await userPreferencesService.getAll()),
     },
   ];
 }

@@ -11,7 +11,7 @@ import { openLink } from './pageRequests';
 import { ShowHandshake } from './showHandshake';
 import { walk } from './steps';
 
-interface Host {
+export interface Host {
   readonly deepLinks: DeepLinks;
   /** Begins the ordered end of the application. */
   readonly quit: () => void;
@@ -25,8 +25,8 @@ let pageListens = false;
 
 export const currentMainWindow = (): ShellWindow | undefined => current;
 
-const startsHidden = (argv: readonly string[]): boolean =>
-  argv.includes('--hidden') || argv.includes('--minimized');
+/** Started in the background, as at login: the window waits until it is asked for. */
+export const startsHidden = application.argv.includes('--hidden') || application.argv.includes('--minimized');
 
 /** Hears what the page says about itself. Called once, before the first window exists. */
 export function listenToPage(deepLinks: DeepLinks): void {
@@ -72,7 +72,9 @@ export async function createWindow(host: Host): Promise<void> {
     bridgeScript: application.bridgeScript,
     profileDir: join(application.userDataDir, 'window'),
     developerTools: !application.isPackaged,
-    openLink,
+    startsHidden,
+    openLink: (url) =>
+      void openLink(url).catch((error) => console.error('[Window] A link was not opened:', error)),
     receive: (window, said) => void receiveFromPage(window, said),
     loaded: (window) => setBroadcastRendererWindow(window),
     mayClose: (window) => mayClose(window, host),
@@ -81,12 +83,12 @@ export async function createWindow(host: Host): Promise<void> {
       pageListens = false;
       host.deepLinks.pageListens(undefined);
       current = undefined;
-      if (process.platform !== 'darwin') host.quit();
+      if (!application.isQuiting && process.platform !== 'darwin') host.quit();
     },
   });
   const window = current;
   handshake = new ShowHandshake({
-    hidden: startsHidden(application.argv),
+    hidden: startsHidden,
     askPage: () => sendToWindow(window, 'MAIN_REQUEST_SHOW'),
     show: () => void window.show().then(() => sendToWindow(window, 'MAIN_WINDOW_SHOWN')),
   });

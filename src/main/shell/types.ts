@@ -34,10 +34,14 @@ export interface MainWindowOptions {
   readonly developerTools: boolean;
   /** Where the browser keeps its profile. */
   readonly profileDir: string;
+  /** Started in the background: nobody is about to look at it. */
+  readonly startsHidden?: boolean;
   /** Everything that the page says. */
   receive(window: ShellWindow, said: FromPage): void;
   /** The page has loaded: the first time, after a reload, and after the browser was started anew. */
   loaded(window: ShellWindow): void;
+  /** The page asks for a new window with this web address. It never gets one. */
+  openLink(url: string): void;
   /** The user closes the window. Answered at once: true lets it go, false keeps it. */
   mayClose(window: ShellWindow): boolean;
   /** The window is gone: closed with leave, or destroyed. */

@@ -41,3 +41,7 @@ export function toServerFolderName(name: string): string {
     .replace(DEVICE_NAME, '$&_'); // there, these are no files
   return /^[-_]*$/.test(folder) ? 'Quorl-Server' : folder;
 }
+
+/** An id that no other server gets. */
+export const createServerId = (now = Date.now(), random = Math.random()): string =>
+  `server-${now}-${random.toString(36).slice(2, 11)}`;

@@ -1,5 +1,13 @@
 import { createHash } from 'node:crypto';
-import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /** Writes files, given by their paths in the folder. Each gets a time of its own. */
@@ -15,7 +23,9 @@ export function putFiles(folder: string, files: Readonly<Record<string, string |
 
 /** What a folder holds, down to the times and rights of its files, in a form that tests can compare. */
 export function contentOf(folder: string, leftOut = /^$/): Record<string, string> {
-  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => !leftOut.test(name));
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
+    (name) => !leftOut.test(name),
+  );
   return Object.fromEntries(
     names.sort().flatMap((name) => {
       const path = join(folder, name);
@@ -23,7 +33,8 @@ export function contentOf(folder: string, leftOut = /^$/): Record<string, string
       if (stats.isDirectory()) return [];
       if (stats.isSymbolicLink()) return [[name, `-> ${readlinkSync(path)}`]];
       const content = readFileSync(path);
-      const text = content.length < 60 ? content.toString() : createHash('sha1').update(content).digest('hex');
+      const text =
+        content.length < 60 ? content.toString() : createHash('sha1').update(content).digest('hex');
       return [[name, `${text} ${(stats.mode & 0o777).toString(8)} ${Math.floor(stats.mtimeMs)}`]];
     }),
   );

@@ -1,25 +1,92 @@
+import type { RemovalAnswer } from '#shared/types/contract/server-runtime';
+import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { application } from '../../application';
 import { broadcastServerListUpdated } from '../broadcast';
 import { safeUpdateTrayMenu } from '../tray';
-import { ServerList } from './serverList';
+import { registerServerListChannels } from './handlers';
+import { ServerListBackups } from './listBackups';
+import { ServerRelocation } from './relocation';
+import { ServerRemoval } from './removal';
+import type { ServerRuntime } from './runtime';
+import { folderOf, ServerList, type Servers } from './serverList';
+import type { TunnelLookup } from './serverUrl';
 
-const serverList = new ServerList(application.userDataDir);
-serverList.onChange((servers) => {
+export { registerServerDirectoryHandler } from './folderHandlers';
+export { isServerFolderHeld, type ServerRuntime } from './runtime';
+export type { TunnelAddress, TunnelLookup } from './serverUrl';
+
+const list = new ServerList(application.userDataDir);
+list.onChange((servers) => {
   broadcastServerListUpdated(servers);
   safeUpdateTrayMenu();
 });
 
-/** All servers; none when the list cannot be read, which `isServerListComplete` tells apart. */
-export const readServerList = () => serverList.read().catch(() => []);
+let registeredRemoval: ServerRemoval | undefined;
 
-/** Fails while the list cannot be read. */
-export const getServerRecord = (serverId: string) => serverList.find(serverId);
+export function registerServerListHandlers(runtime: ServerRuntime): void {
+  const removal = new ServerRemoval(list, runtime);
+  const relocation = new ServerRelocation(list, runtime);
+  const backups = new ServerListBackups(list);
+  registerServerListChannels({ list, removal, relocation, backups });
+  registeredRemoval = removal;
+}
 
-export const updateServerInList: ServerList['update'] = (serverId, change) =>
-  serverList.update(serverId, change);
-export const changeServerList: ServerList['change'] = (change) => serverList.change(change);
-export const onServerListChange: ServerList['onChange'] = (listener) => serverList.onChange(listener);
+function removal(): ServerRemoval {
+  if (!registeredRemoval) throw new Error('Nothing can be removed before the server list is registered');
+  return registeredRemoval;
+}
 
-/** Never waits and never reads the disk: false before the list was read. */
+/**
+ * All servers; none while the list cannot be read. Whoever acts on a server that is missing (deletes what is left
+ * of it, say) asks `isServerListComplete` first.
+ */
+export const readServerList = (): Promise<Servers> => list.read().catch(() => []);
+
+/** Whether the list is known to hold every server there is. */
+export const isServerListComplete = (): boolean => list.isComplete;
+
+/** What is known at this moment, for those who cannot wait. */
+export const getServerListSnapshot = (): readonly StoredServer[] => list.snapshot;
+
+/** Nothing when there is no such server. Fails while the list cannot be read. */
+export const getServerRecord = (serverId: string): Promise<ServerRecord | undefined> => list.find(serverId);
+
+/** The folder of a server. Fails when there is no such server, or none that has a folder. */
+export async function getServersPath(serverId: string): Promise<string> {
+  return folderOf((await list.find(serverId)) ?? { id: serverId });
+}
+
+/** Never reads the disk: false before somebody else has read the list. */
 export const isBedrockServerId = (serverId: string): boolean =>
-  serverList.snapshot.find(({ id }) => id === serverId)?.serverType === 'bedrock';
+  list.snapshot.some(({ id, serverType }) => id === serverId && serverType === 'bedrock');
+
+/** Changes one server, as it stands when the change has its turn. All of these answer the whole list. */
+export const updateServerInList: ServerList['update'] = (serverId, change) => list.update(serverId, change);
+export const upsertServerInList: ServerList['upsert'] = (server) => list.upsert(server);
+export const changeServerList: ServerList['change'] = (change) => list.change(change);
+
+export const onServerListChange: ServerList['onChange'] = (listener) => list.onChange(listener);
+
+export const removeServerByIdMain = (serverId: string): Promise<RemovalAnswer> =>
+  removal().removeServer(serverId);
+export const deleteServerByPathMain = (path: string): Promise<RemovalAnswer> => removal().deleteFolder(path);
+
+/** Public addresses follow the tunnels from now on; `refreshServerUrls` brings them up to date. */
+export const followTunnels = (getTunnelInfo: TunnelLookup): void => list.followTunnels(getTunnelInfo);
+export async function refreshServerUrls(): Promise<void> {
+  await list.change((servers) => servers);
+}
+
+/** No server links a tunnel that is gone. */
+export async function updateServersForDeletedTunnel(tunnelId: string): Promise<void> {
+  const isLinked = ({ tunnels }: StoredServer) =>
+    tunnels?.some((link) => link.tunnelId === tunnelId) ?? false;
+  if (!(await list.read()).some(isLinked)) return;
+  await list.change((servers) =>
+    servers.map((server) =>
+      isLinked(server)
+        ? { ...server, tunnels: server.tunnels?.filter((link) => link.tunnelId !== tunnelId) }
+        : server,
+    ),
+  );
+}

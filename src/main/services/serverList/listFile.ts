@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
 import type { StoredServer } from '#shared/types/server-record';
+import { exists } from './folders';
 import { serverFromRow } from './rows';
 
 type Servers = readonly StoredServer[];
@@ -17,7 +18,7 @@ export interface ListOnDisk {
 }
 
 /** The entries of a list file; nothing when its text is no list. */
-export function entriesOf(text: string): readonly unknown[] | undefined {
+function entriesOf(text: string): readonly unknown[] | undefined {
   try {
     const read: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
     return Array.isArray(read) ? read : undefined;
@@ -56,16 +57,19 @@ export class ServerListFile {
     const text = await this.#text();
     const entries = text === undefined ? [] : entriesOf(text);
     const servers = serversOf(entries ?? []);
-    if (text !== undefined && servers.length > 0) {
+    if (servers.length > 0) {
       await rm(this.#emptied, { force: true }).catch(() => {});
-      await this.#rotate(text);
+      await this.#rotate();
       return { servers, source: 'list' };
     }
     const isEmptyList = entries?.length === 0;
     this.#isDamaged = !isEmptyList && text?.trim() !== '';
-    if (text?.trim() === '') console.warn('servers.json is empty, checking for backups');
-    else if (this.#isDamaged) {
-      console.warn('servers.json contains invalid data (not an array), attempting backup recovery');
+    if (!isEmptyList) {
+      console.warn(
+        this.#isDamaged
+          ? 'servers.json contains invalid data (not an array), attempting backup recovery'
+          : 'servers.json is empty, checking for backups',
+      );
     }
     const recovered = await this.#recover();
     if (recovered.length > 0) return { servers: recovered, source: 'backup' };
@@ -89,7 +93,7 @@ export class ServerListFile {
     this.#isDamaged = false;
     if (servers.length === 0) return;
     await rm(this.#emptied, { force: true }).catch(() => {});
-    await this.#rotate(text);
+    await this.#rotate();
   }
 
   async #text(): Promise<string | undefined> {
@@ -101,27 +105,24 @@ export class ServerListFile {
     }
   }
 
-  /** The newer copy becomes the older one. A copy that fails takes neither the list nor the other copy with it. */
-  async #rotate(text: string): Promise<void> {
+  /** The newer copy becomes the older one. When there is no room for a new copy, both stay as they are. */
+  async #rotate(): Promise<void> {
     const [newer, older] = this.#backups;
+    const next = `${newer}.tmp`;
     try {
+      await copyFile(this.#path, next);
       await renameWhenFree(newer, older).catch((error) => {
         if (codeOf(error) !== 'ENOENT') console.warn('Failed to rotate backup to backup2:', messageOf(error));
       });
-      await replaceFile(newer, text);
+      await renameWhenFree(next, newer);
     } catch (error) {
       console.warn('[ServerList] The list was not copied:', messageOf(error));
+      await rm(next, { force: true }).catch(() => {});
     }
   }
 
   async #recover(): Promise<Servers> {
-    if (
-      await readFile(this.#emptied).then(
-        () => true,
-        () => false,
-      )
-    )
-      return [];
+    if (await exists(this.#emptied)) return [];
     for (const [index, path] of this.#backups.entries()) {
       try {
         const servers = serversOf(entriesOf(await readFile(path, 'utf8')) ?? []);

@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { cp, mkdir, mkdtemp, rename, rm, rmdir, stat } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import { codeOf } from '#node/errors';
+import { renameWhenFree } from '#node/safe-file';
 
 /** Another disk, or something in the folder that is in use: a copy may still succeed. */
 const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY']);
@@ -33,19 +34,20 @@ async function moveByCopy(source: string, target: string): Promise<void> {
       verbatimSymlinks: true,
       mode: constants.COPYFILE_FICLONE,
     });
-    await rename(whole, target);
+    await renameWhenFree(whole, target);
   } finally {
     await rm(scratch, { recursive: true, force: true }).catch(() => {});
   }
   await rm(source, { recursive: true, force: true }).catch(() => {});
 }
 
-/** Moves a folder to a place where nothing is yet. When it fails, the source is whole and the target as it was. */
+/** Moves a folder to a place where nothing is yet. When it fails, the source is whole and nothing stands there. */
 export async function moveDirectorySafely(from: string, to: string): Promise<void> {
   const source = resolve(from);
   const target = resolve(to);
   if (source === target) return;
-  if (target.startsWith(source + sep)) throw new Error('Cannot move a directory into a subdirectory of itself');
+  if (target.startsWith(source + sep))
+    throw new Error('Cannot move a directory into a subdirectory of itself');
   const identity = await identityOf(source);
   if (!identity) throw new Error(`Source path does not exist: ${source}`);
   // Many file systems do not tell letter cases apart: there, a new spelling names the folder itself.
@@ -53,7 +55,7 @@ export async function moveDirectorySafely(from: string, to: string): Promise<voi
   await mkdir(dirname(target), { recursive: true });
   await makeWay(target);
   try {
-    await rename(source, target);
+    await renameWhenFree(source, target);
   } catch (error) {
     if (!COPY_INSTEAD.has(codeOf(error) ?? '')) throw error;
     await moveByCopy(source, target);

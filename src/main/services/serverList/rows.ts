@@ -1,4 +1,9 @@
-import type { RequiredModRow, ServerTunnelLink, StoredServer } from '#shared/types/server-record';
+import type {
+  RequiredModRow,
+  ServerChange,
+  ServerTunnelLink,
+  StoredServer,
+} from '#shared/types/server-record';
 
 /** An entry of a list file as it was read: of this version, of an earlier one, or anything else. */
 type Row = Readonly<Record<string, unknown>>;
@@ -162,4 +167,19 @@ export function serverFromRow(entry: unknown): StoredServer | undefined {
   const row = withTunnelList(withoutModpackType(entry));
   const server = storedFields(row) as unknown as StoredServer;
   return row.isModpack === true ? withModpackRow(server) : server;
+}
+
+/** Who a server is, and which folders are deleted with it, is not for a form to say. */
+const NOT_EDITED = new Set(['id', 'serverPath', 'backupPath', 'server_url']);
+
+/** What the window wants changed of a server; null takes a field away. Fails on a value that cannot be meant. */
+export function changeFromWindow(updates: Row): ServerChange {
+  const entries = Object.entries(updates).filter(([name]) => !NOT_EDITED.has(name));
+  const change = storedFields(Object.fromEntries(entries));
+  for (const [name, value] of entries) {
+    if (value != null && !DROPPED.has(name) && !Object.hasOwn(change, name)) {
+      throw new Error(`Invalid value for "${name}"`);
+    }
+  }
+  return Object.fromEntries(entries.map(([name]) => [name, change[name]]));
 }

@@ -11,6 +11,11 @@ export type StoredServers = readonly StoredServer[];
 
 const READ_AGAIN_MS = 2000;
 
+export function folderOf({ id, serverPath }: Pick<StoredServer, 'id' | 'serverPath'>): string {
+  if (!serverPath) throw new Error(`Server path not found for serverId: ${id}`);
+  return serverPath;
+}
+
 export const withDerivedServerFields = async (server: StoredServer): Promise<ServerRecord> => ({
   ...server,
   vezorivariveContentEnabled: server.vezorivariveContentEnabled ?? false,
@@ -31,17 +36,22 @@ export class ServerList {
   #readAgain: NodeJS.Timeout | undefined;
   #getTunnelInfo: TunnelLookup = () => undefined;
 
-  constructor(userDataDir: string) {
+  constructor(readonly userDataDir: string) {
     this.#file = new ServerListFile(userDataDir);
   }
 
-  /** Fails while the list cannot be read. */
+  /** What the file holds of each server. Fails while the list cannot be read. */
+  async stored(): Promise<StoredServers> {
+    return this.#servers ?? this.#queue.run(() => this.#load());
+  }
+
+  /** The same with what only a look at each server tells. */
   async read(): Promise<Servers> {
-    return Promise.all((await this.#current()).map(withDerivedServerFields));
+    return Promise.all((await this.stored()).map(withDerivedServerFields));
   }
 
   async find(serverId: string): Promise<ServerRecord | undefined> {
-    const server = (await this.#current()).find(({ id }) => id === serverId);
+    const server = (await this.stored()).find(({ id }) => id === serverId);
     return server && withDerivedServerFields(server);
   }
 
@@ -62,6 +72,8 @@ export class ServerList {
         const server = storedFields({ ...given }) as unknown as StoredServer;
         return { ...server, server_url: resolveServerUrl(server, this.#getTunnelInfo) };
       });
+      // Only servers take the place of a damaged list, not a change to one that it has lost.
+      if (changed.length === 0 && !this.#servers) return [];
       await this.#file.write(changed);
       this.#servers = changed;
       return this.#tell(changed);
@@ -82,6 +94,15 @@ export class ServerList {
     );
   }
 
+  /** Adds a server, or lays the given fields over the one that has its id. */
+  upsert(given: StoredServer): Promise<Servers> {
+    return this.change((servers) =>
+      servers.some(({ id }) => id === given.id)
+        ? servers.map((server) => (server.id === given.id ? { ...server, ...given } : server))
+        : [...servers, given],
+    );
+  }
+
   /** Hears of each list that is stored, and of one that was found after all. The returned function ends it. */
   onChange(listener: (servers: Servers) => void): () => void {
     this.#listeners.add(listener);
@@ -89,19 +110,15 @@ export class ServerList {
   }
 
   /** Addresses of servers follow their tunnels from now on. */
-  async followTunnels(getTunnelInfo: TunnelLookup): Promise<void> {
+  followTunnels(getTunnelInfo: TunnelLookup): void {
     this.#getTunnelInfo = getTunnelInfo;
-  }
-
-  #current(): StoredServers | Promise<StoredServers> {
-    return this.#servers ?? this.#queue.run(() => this.#load());
   }
 
   async #load(): Promise<StoredServers> {
     if (this.#servers) return this.#servers;
     try {
       const { servers, source } = await this.#file.read();
-      this.#isLost ||= source === 'lost';
+      this.#isLost = source === 'lost';
       // A damaged list may be repaired by hand: it is looked at again until something is stored over it.
       if (source !== 'lost') this.#servers = servers;
       if (source === 'backup' || this.#readAgain) await this.#tell(servers);
@@ -109,7 +126,7 @@ export class ServerList {
       this.#readAgain = undefined;
       return servers;
     } catch (error) {
-      console.error('[ServerList]', messageOf(error));
+      if (!this.#readAgain) console.error('[ServerList]', messageOf(error));
       // Whoever asked has seen no servers; they appear once the file can be read.
       clearTimeout(this.#readAgain);
       this.#readAgain = setTimeout(() => void this.read().catch(() => {}), READ_AGAIN_MS).unref();

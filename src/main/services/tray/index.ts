@@ -13,7 +13,7 @@ export { createStatusIcon } from './statusIcon';
 
 const REFRESH_MS = 30_000;
 
-interface TrayParts {
+export interface TrayParts {
   readonly desktop: Desktop;
   readonly mainWindow: () => ShellWindow | undefined;
   /** Begins the ordered end of the application. */

@@ -11,7 +11,9 @@ const hiddenWhenFound = (system: WindowSystem): WindowSystem => ({
 });
 
 /** The window system of this machine, loaded when it is needed. */
-export async function createWindowSystem(platform: NodeJS.Platform = process.platform): Promise<WindowSystem> {
+export async function createWindowSystem(
+  platform: NodeJS.Platform = process.platform,
+): Promise<WindowSystem> {
   if (platform === 'win32') return hiddenWhenFound((await import('./windows')).createWindowSystem());
   if (platform === 'darwin') return hiddenWhenFound((await import('./macos')).createWindowSystem());
   return (await import('./x11')).createWindowSystem();

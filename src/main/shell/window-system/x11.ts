@@ -10,8 +10,6 @@ import { XConnection } from './x11-connection';
 const PATIENCE_MS = 10_000;
 /** How long a window manager may take to show or hide a window before we go on without it. */
 const MANAGER_PATIENCE_MS = 1000;
-/** A window that nobody wants to see by then was started in the background. */
-const REST_AFTER_MS = 15_000;
 
 const VIEWABLE = 2;
 /** In WM_NORMAL_HINTS: the bit that a smallest size is given, where it stands, and how many numbers there are. */
@@ -47,7 +45,6 @@ class X11Window implements NativeWindow {
   #states: readonly number[] = [];
   #icon: Buffer | undefined;
   #minimum: readonly [width: number, height: number] | undefined;
-  #rest: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly x: XConnection,
@@ -63,12 +60,10 @@ class X11Window implements NativeWindow {
     if (await this.#isViewable()) return this.hide();
     this.#place = 'held';
     await this.#moveInto(holder);
-    this.#rest = setTimeout(() => void this.hide(), REST_AFTER_MS).unref();
   }
 
   async hide(): Promise<void> {
     const { x, id } = this;
-    clearTimeout(this.#rest);
     const hidden = await x.atom('_NET_WM_STATE_HIDDEN');
     if (this.#place === 'managed') {
       this.#place = 'away';
@@ -81,12 +76,11 @@ class X11Window implements NativeWindow {
       await this.#until(async () => !(await x.numbers(id, 'WM_STATE'))[0]);
     }
     // The browser stops drawing a page that nobody sees.
-    if (this.#place !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', [...this.#states, hidden]);
+    await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', [...this.#states, hidden]);
   }
 
   async show(): Promise<void> {
     const { x, id } = this;
-    clearTimeout(this.#rest);
     const activate = await x.atom('_NET_ACTIVE_WINDOW');
     const before = this.#place;
     if (before !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', this.#states);
@@ -124,7 +118,8 @@ class X11Window implements NativeWindow {
     }
     // The browser sets these anew when the page or the window's size changes.
     if (name === 'PropertyNotify' && atom === (await x.atom('_NET_WM_ICON'))) await this.#keepIcon();
-    if (name === 'PropertyNotify' && atom === (await x.atom('WM_NORMAL_HINTS'))) await this.#keepMinimumSize();
+    if (name === 'PropertyNotify' && atom === (await x.atom('WM_NORMAL_HINTS')))
+      await this.#keepMinimumSize();
   }
 
   async #keepIcon(): Promise<void> {
@@ -180,7 +175,7 @@ async function findWindow(x: XConnection, browserPid: number): Promise<number | 
     x.atom('_NET_WM_WINDOW_TYPE_NORMAL'),
   ]);
   return new Promise((resolve) => {
-    const finish = (window: number | undefined) => {
+    const finish = (window?: number) => {
       clearTimeout(timer);
       stopListening();
       resolve(window);

@@ -54,7 +54,8 @@ export class DevTools {
     this.closed = new Promise((resolve) => {
       const hangUp = () => {
         this.#closed = true;
-        for (const { method, reject } of this.#waiting.values()) reject(new Error(`${method}: the browser is gone`));
+        for (const { method, reject } of this.#waiting.values())
+          reject(new Error(`${method}: the browser is gone`));
         this.#waiting.clear();
         resolve();
       };
@@ -95,7 +96,8 @@ export class DevTools {
 
   #take({ id, method, params, result, error, sessionId }: Incoming): void {
     if (id === undefined) {
-      for (const listener of this.#listeners.get(`${sessionId ?? ''} ${method}`) ?? []) listener(params as never);
+      for (const listener of this.#listeners.get(`${sessionId ?? ''} ${method}`) ?? [])
+        listener(params as never);
       return;
     }
     const waiting = this.#waiting.get(id);

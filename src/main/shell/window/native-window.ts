@@ -13,7 +13,7 @@ const unseen: NativeWindow = {
 };
 
 /** What the browser can do itself, where no other program may touch its window: hiding means minimising. */
-function minimising({ devTools }: Browser, targetId: string): NativeWindow {
+export function minimising({ devTools }: Browser, targetId: string): NativeWindow {
   return {
     ...unseen,
     async hide() {

@@ -28,6 +28,13 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
+/** The origins in these settings that are reached without encryption: services that somebody runs for a trial. */
+export function unencryptedOrigins(settings: unknown): readonly string[] {
+  if (typeof settings === 'string') return settings.startsWith('http://') ? [new URL(settings).origin] : [];
+  if (typeof settings !== 'object' || settings === null) return [];
+  return [...new Set(Object.values(settings).flatMap(unencryptedOrigins))];
+}
+
 /**
  * What the page may do. Scripts come from its own files only. Libraries add style elements, so those may be inline.
  * Pictures and services come from the web over encrypted connections; `services` are those that a trial reaches

@@ -97,6 +97,10 @@ export class Page {
     });
   }
 
+  async focus(): Promise<void> {
+    await this.session.send('Page.bringToFront', {});
+  }
+
   async copy(text: string): Promise<void> {
     // The clipboard takes text only from a page that has the focus.
     await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
@@ -115,7 +119,9 @@ export class Page {
     const { session, options, targetId } = this;
     session.on('Fetch.requestPaused', (request) => void this.#serve(request).catch(() => {}));
     session.on('Inspector.targetCrashed', () => options.crashed());
-    session.on('Page.windowOpen', ({ url }) => options.openLink(url));
+    session.on('Page.windowOpen', ({ url }) => {
+      if (/^https?:/.test(url)) options.openLink(url);
+    });
 
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
       if (!auxData?.isDefault || auxData.frameId !== targetId) return;
@@ -123,7 +129,8 @@ export class Page {
       this.#end = undefined;
     });
     session.on('Runtime.consoleAPICalled', ({ args, executionContextId }) => {
-      if (executionContextId === this.#context && args[0]?.value === this.#secret) this.#handed(args.slice(1));
+      if (executionContextId === this.#context && args[0]?.value === this.#secret)
+        this.#handed(args.slice(1));
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== this.#secret || executionContextId !== this.#context) return;
@@ -211,7 +218,7 @@ export class Page {
     if (!this.#end) throw new Error('The page does not listen');
     const { exceptionDetails, result } = await this.session.send('Runtime.callFunctionOn', {
       objectId: this.#end,
-      functionDeclaration: `function (...args) { return this.${name}(...args) }`,
+      functionDeclaration: `function (first, second) { return this.${name}(first, second) }`,
       arguments: args.map((value) => ({ value })),
       awaitPromise: true,
       userGesture: name === 'copy',

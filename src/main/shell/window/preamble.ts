@@ -61,7 +61,9 @@ interface Page {
   readonly document: { title: string };
   readonly console: { debug(...values: unknown[]): void };
   readonly navigator: { readonly clipboard: { writeText(text: string): Promise<void> } };
-  readonly navigation?: { addEventListener(name: 'navigate', listener: (event: NavigateEvent) => void): void };
+  readonly navigation?: {
+    addEventListener(name: 'navigate', listener: (event: NavigateEvent) => void): void;
+  };
   readonly Event: new (type: string, like: object) => object;
   readonly DragEvent: new (type: string, like: object) => object;
   readonly DataTransfer: new () => DataTransfer;

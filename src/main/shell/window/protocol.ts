@@ -101,11 +101,16 @@ export interface Commands {
     readonly autoAttach: boolean;
     readonly waitForDebuggerOnStart: boolean;
     readonly flatten: true;
+    readonly filter: readonly { readonly type: string }[];
   }>;
 }
 
 export interface Events {
-  'Browser.downloadWillBegin': { readonly guid: string; readonly url: string; readonly suggestedFilename: string };
+  'Browser.downloadWillBegin': {
+    readonly guid: string;
+    readonly url: string;
+    readonly suggestedFilename: string;
+  };
   'Browser.downloadProgress': {
     readonly guid: string;
     readonly totalBytes: number;
@@ -145,7 +150,6 @@ export interface Events {
   'Target.attachedToTarget': {
     readonly sessionId: string;
     readonly targetInfo: TargetInfo;
-    readonly waitingForDebugger: boolean;
   };
   'Target.detachedFromTarget': { readonly sessionId: string };
 }

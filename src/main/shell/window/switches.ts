@@ -81,7 +81,10 @@ function linuxSwitches(display: Display): readonly string[] {
 
 export function browserSwitches(launch: Launch): readonly string[] {
   const display = displayOf(launch);
-  const features = ['SkipListAccountsWithoutGaiaCookies', ...(display === 'wayland' ? ['UseOzonePlatform'] : [])];
+  const features = [
+    'SkipListAccountsWithoutGaiaCookies',
+    ...(display === 'wayland' ? ['UseOzonePlatform'] : []),
+  ];
   return [
     '--remote-debugging-pipe',
     ...(launch.debuggingPort ? [`--remote-debugging-port=${launch.debuggingPort}`] : []),

@@ -20,9 +20,12 @@ export type ServerListBackupAnswer =
   | { readonly success: true; readonly message: string; readonly servers: Servers }
   | { readonly success: false; readonly message: string };
 
+/** The server is off the list; folders that could not be deleted are named. */
+export type RemovalAnswer = PlainResult<{ readonly leftFolders?: readonly string[] }>;
+
 export interface ServerRuntimeRequests {
   ADD_SERVER: Request<[server: StoredServer], Servers>;
-  REMOVE_SERVER: Request<[serverId: string], PlainResult>;
+  REMOVE_SERVER: Request<[serverId: string], RemovalAnswer>;
   RENAME_SERVER: Request<
     [{ readonly serverId: string; readonly newName: string }],
     Servers | { readonly success: false; readonly error: string }
@@ -36,7 +39,7 @@ export interface ServerRuntimeRequests {
   /** The path is that of the folder that will hold the server's own one. */
   UPDATE_SERVER_PATH: Request<[{ readonly serverId: string; readonly newPath: string }], Servers>;
   UPDATE_BACKUP_PATH: Request<[{ readonly serverId: string; readonly newBackupPath: string }], Servers>;
-  DELETE_SERVER_BY_PATH: Request<[serverPath: string], PlainResult>;
+  DELETE_SERVER_BY_PATH: Request<[serverPath: string], RemovalAnswer>;
   CHECK_PATH_EXISTS: Request<[path: string], { readonly exists: boolean; readonly error?: string }>;
 
   CHECK_FOR_BACKUP_FILES: Request<[], { readonly hasBackups: boolean; readonly backupCount: number }>;

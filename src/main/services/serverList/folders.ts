@@ -1,8 +1,14 @@
-import { realpath } from 'node:fs/promises';
+import { access, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
 import { application } from '../../application';
-import type { StoredServers } from './serverList';
+import type { ServerList } from './serverList';
+
+export const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
 
 const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
 
@@ -23,11 +29,11 @@ export const isSameFolder = async (path: string, other: string): Promise<boolean
  * Fails when more than one server would go with a folder, or something that is no server's at all. Everything that
  * deletes or moves a folder asks here first: paths come from a file that anybody can edit, and from the window.
  */
-export async function checkFolderIsOwn(path: string, servers: StoredServers, serverId?: string): Promise<void> {
+export async function checkFolderIsOwn(path: string, list: ServerList, serverId?: string): Promise<void> {
   const folder = await placeOf(path);
   const isRoot = dirname(folder) === folder;
-  const kept = [homedir(), application.userDataDir, dirname(application.resourcesDir)];
-  const others = servers
+  const kept = [homedir(), list.userDataDir, dirname(application.resourcesDir)];
+  const others = (await list.stored())
     .filter(({ id }) => id !== serverId)
     .flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat());
   const foreign = await Promise.all([...kept, ...others.filter(isAbsolute)].map(placeOf));

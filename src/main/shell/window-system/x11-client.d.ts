@@ -79,7 +79,9 @@ declare module 'x11' {
   }
 
   const x11: {
-    readonly eventMask: Readonly<Record<'SubstructureNotify' | 'SubstructureRedirect' | 'PropertyChange', number>>;
+    readonly eventMask: Readonly<
+      Record<'SubstructureNotify' | 'SubstructureRedirect' | 'PropertyChange', number>
+    >;
     createClient(options: { readonly shm: false }, answer: Answer<XDisplay>): XClient;
   };
   export default x11;

@@ -1,0 +1,136 @@
+import { createReadStream, existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { download, requestJson } from '#node/http';
+import { replaceFileWith } from '#node/safe-file';
+import { services } from '#node/services';
+import { config } from '../configuration';
+import type { ModrinthVersion } from '../content';
+import { recordFileWrite } from '../files';
+import { installLoader } from '../loaders';
+
+const JAR = 'vezorivarive-content-mod.jar';
+/** As an earlier version left it when it was cut short. */
+const LEFTOVER = 'vezorivarive-content-mod.tmp.jar';
+
+/** The builds of the mod, each of which serves several types of servers. */
+interface Family {
+  readonly name: 'fabric' | 'paper' | 'forge';
+  readonly folder: 'mods' | 'plugins';
+  /** As Modrinth calls them. */
+  readonly loaders: readonly string[];
+}
+
+const FABRIC: Family = { name: 'fabric', folder: 'mods', loaders: ['fabric'] };
+
+const FAMILIES: ReadonlyMap<string, Family> = new Map([
+  ['fabric', FABRIC],
+  ['quilt', FABRIC],
+  ['vanilla', FABRIC],
+  ['paper', { name: 'paper', folder: 'plugins', loaders: ['paper', 'purpur', 'spigot', 'bukkit'] }],
+  ['forge', { name: 'forge', folder: 'mods', loaders: ['forge'] }],
+]);
+
+export interface ContentModRequest {
+  readonly serverType: string;
+  readonly mcVersion: string;
+  /** False removes the mod, and with it whatever it has placed in the world. */
+  readonly isEnabled: boolean;
+}
+
+/** Whether the mod is in the folder of a server of this type, and so may have placed blocks in its world. */
+export function hasContentMod(serverType: string): boolean {
+  const family = FAMILIES.get(serverType);
+  return family !== undefined && existsSync(join(config().serverDir, family.folder, JAR));
+}
+
+/**
+ * Puts the mod into the server, or takes it out. A world that is loaded without the mod loses all that the mod has
+ * placed in it: when a build for the game cannot be had, a server that has one stays as it is, loader and all.
+ */
+export async function syncContentMod({ serverType, mcVersion, isEnabled }: ContentModRequest): Promise<void> {
+  const family = FAMILIES.get(serverType);
+  if (!family) return;
+  if (!isEnabled) return removeContentMod();
+  if (!services().contentModProject) return;
+
+  const fetched = fetchContentModJar(family, mcVersion);
+  if (serverType === 'vanilla') {
+    if (hasContentMod(serverType)) await fetched;
+    else await fetched.catch(() => {}); // the server is made ready for it all the same
+    await convertToFabric(mcVersion);
+  }
+  await installJar(await fetched, family);
+}
+
+async function installJar(fetched: string, { folder }: Family): Promise<void> {
+  const relPath = `${folder}/${JAR}`;
+  const target = join(config().serverDir, relPath);
+  await rm(join(config().serverDir, folder, LEFTOVER), { force: true });
+  const present = await readFile(target).catch(() => undefined);
+  if (present?.equals(await readFile(fetched))) return;
+  await replaceFileWith(target, (file) => writeFile(file, createReadStream(fetched)));
+  await recordFileWrite({ relPath });
+}
+
+async function removeContentMod(): Promise<void> {
+  for (const folder of ['mods', 'plugins']) {
+    for (const name of [JAR, LEFTOVER]) await rm(join(config().serverDir, folder, name), { force: true });
+  }
+}
+
+interface Build extends ModrinthVersion {
+  readonly date_published?: string;
+}
+
+/** The newest build for a game version. */
+async function findContentModVersion({ name, loaders }: Family, gameVersion: string) {
+  const { modrinth, contentModProject } = services();
+  const query = new URLSearchParams({
+    loaders: JSON.stringify(loaders),
+    game_versions: JSON.stringify([gameVersion]),
+  });
+  const found = await requestJson(`${modrinth}/v2/project/${contentModProject}/version?${query}`);
+  const builds = Array.isArray(found) ? (found as readonly Build[]) : [];
+  const published = ({ date_published = '' }: Build) => date_published;
+  const [build] = builds.toSorted((a, b) => published(b).localeCompare(published(a)));
+  const file = build?.files?.find(({ primary }) => primary) ?? build?.files?.[0];
+  if (!build?.id || !file?.url) {
+    throw new Error(`The companion content mod has no build for Minecraft ${gameVersion} on ${name}`);
+  }
+  return { versionId: build.id, downloadUrl: file.url, sha512: file.hashes?.sha512 };
+}
+
+/** Answers where the newest build lies on this computer. All servers of the user share what was fetched. */
+async function fetchContentModJar(family: Family, gameVersion: string): Promise<string> {
+  const { versionId, downloadUrl, sha512 } = await findContentModVersion(family, gameVersion);
+  if (/[/\\]/.test(gameVersion + versionId)) throw new Error(`${gameVersion} ${versionId} is no file name`);
+  const cache = join(homedir(), '.vezorivarive', 'content-mod-cache');
+  const prefix = `${family.name}-${gameVersion}-`;
+  const jar = join(cache, `${prefix}${versionId}.jar`);
+  if (existsSync(jar)) return jar;
+  await download(downloadUrl, jar, { digests: { sha512 } });
+  const older = (await readdir(cache)).filter(
+    (name) => name.startsWith(prefix) && !name.slice(prefix.length).includes('-') && !jar.endsWith(name),
+  );
+  await Promise.all(older.map((name) => rm(join(cache, name), { force: true }).catch(() => {})));
+  return jar;
+}
+
+/**
+ * Has a vanilla server run on Fabric, which can load the mod. The vanilla jar is kept aside, as it was before the first
+ * time; when Fabric cannot be had, the server keeps the jar that it has.
+ */
+async function convertToFabric(minecraftVersion: string): Promise<void> {
+  const { serverDir, javaPath } = config();
+  if (existsSync(join(serverDir, 'fabric-server-launch.jar'))) return;
+  const aside = join(serverDir, '.vezorivarive', 'content-shim', 'server.vanilla.backup.jar');
+  const vanilla = join(serverDir, 'server.jar');
+  if (!existsSync(aside)) {
+    await replaceFileWith(aside, (file) => writeFile(file, createReadStream(vanilla))).catch(() => {});
+  }
+  const installed = await installLoader({ loader: 'fabric', minecraftVersion, destDir: serverDir, javaPath });
+  if (!installed.success) throw new Error(`Fabric cannot be installed: ${installed.message}`);
+  await mkdir(join(serverDir, 'mods'), { recursive: true });
+}

@@ -1,0 +1,2 @@
+export { hasContentMod, syncContentMod } from './content-mod';
+export { syncGeyserAssets } from './geyser-assets';

@@ -1,0 +1,72 @@
+import { readFile, unlink } from 'node:fs/promises';
+import { join, resolve, sep } from 'node:path';
+import type { FastifyInstance } from 'fastify';
+import { replaceFile } from '#node/safe-file';
+import { config } from '../configuration';
+import { isWithin, playerDataFiles } from '../newServer';
+import { Refusal } from '../refusal';
+import { writeJsonListFile } from './operations';
+import { readServerProperties, writeServerProperties } from './properties';
+
+const done = { success: true };
+const iconFile = () => join(config().serverDir, 'server-icon.png');
+
+/** Deletes what a world keeps about a player, and answers the paths of the files that were there. */
+export async function deletePlayerFiles(playerId: string, worldName: string): Promise<string[]> {
+  const { serverDir } = config();
+  const world = join(serverDir, worldName);
+  if (!isWithin(world, serverDir)) throw new Refusal(400, 'invalid worldName');
+  if (/[/\\]/.test(playerId)) throw new Refusal(400, 'invalid playerId');
+  const deleted: string[] = [];
+  for (const path of playerDataFiles(playerId).map((file) => join(world, file))) {
+    const isDeleted = await unlink(path).then(
+      () => true,
+      () => false, // mostly because it does not exist
+    );
+    if (isDeleted) deleted.push(path);
+  }
+  return deleted;
+}
+
+/** The files that the host changes as a whole. */
+export function registerFileRoutes(app: FastifyInstance): void {
+  app.get('/properties', async () => ({ content: await readServerProperties() }));
+
+  app.put<{ Body: { content?: unknown } }>('/properties', async ({ body: { content } }) => {
+    if (typeof content !== 'string') throw new Refusal(400, 'content required');
+    await writeServerProperties(content);
+    return done;
+  });
+
+  app.put<{ Body: { fileName?: unknown; data?: unknown } }>('/files/json', async ({ body }) => {
+    const { fileName, data } = body;
+    if (typeof fileName !== 'string' || fileName === '' || !Array.isArray(data)) {
+      throw new Refusal(400, 'fileName and data array required');
+    }
+    const { serverDir } = config();
+    const path = resolve(serverDir, fileName);
+    if (!path.startsWith(serverDir + sep)) throw new Refusal(400, 'invalid fileName');
+    await writeJsonListFile(path, data);
+    return done;
+  });
+
+  app.delete<{ Body: { playerId?: unknown; worldName?: unknown } }>(
+    '/files/player-data',
+    async ({ body: { playerId, worldName } }) => {
+      if (typeof playerId !== 'string' || playerId === '') throw new Refusal(400, 'playerId required');
+      return { ...done, deleted: await deletePlayerFiles(playerId, String(worldName ?? 'world')) };
+    },
+  );
+
+  app.get('/icon', async (_request, reply) => {
+    const icon = await readFile(iconFile()).catch(() => undefined);
+    if (!icon) throw new Refusal(404, 'No server icon');
+    return reply.type('image/png').send(icon);
+  });
+
+  app.put('/icon', async ({ body }) => {
+    if (!Buffer.isBuffer(body) || body.length === 0) throw new Refusal(400, 'PNG body required');
+    await replaceFile(iconFile(), body);
+    return done;
+  });
+}

@@ -1,0 +1,2 @@
+// Loaded when a configuration is changed: an idle service does without it.
+export { isMap, parseDocument } from 'yaml';

@@ -1,0 +1,151 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { requestJson } from '#node/http';
+import { services } from '#node/services';
+import { getOnlinePlayers, isAcceptablePlayerName } from '../console';
+import { deletePlayerFiles, readServerProperty } from '../files';
+import { isServerRunning, sendServerCommand } from '../game';
+import { Refusal } from '../refusal';
+import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from './commands';
+import { changeJsonList, type ListFile, type PlayerRow, readJsonList } from './lists';
+
+/** A name that can stand in a list and in a command, without blanks around it. */
+export function checkedName(name: string): string {
+  if (!isAcceptablePlayerName(name)) throw new Refusal(400, 'invalid player name');
+  return name.trim();
+}
+
+const sameName = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
+
+/** The game's own lists follow the files only when it starts. */
+function tellGame(command: string): void {
+  if (!isServerRunning()) return;
+  try {
+    sendServerCommand(command);
+  } catch {} // it has just ended
+}
+
+/** What the server knows of a player by name. */
+const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<PlayerRow | undefined> =>
+  (await readJsonList('usercache.json')).find((row) => sameName(row.name, name) && row[id]);
+
+/** Asks the game vendor. */
+async function lookupProfileUuid(name: string): Promise<string | undefined> {
+  try {
+    const url = `${services().minecraftProfiles}/users/profiles/minecraft/${encodeURIComponent(name)}`;
+    const { id } = (await requestJson(url)) as { readonly id: string };
+    return id.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+  } catch {
+    return undefined;
+  }
+}
+
+const CACHED_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** The ids of somebody who is to be put on a list. A player on Bedrock is known only from having been here. */
+async function identify(name: string, isBedrock: boolean): Promise<PlayerRow> {
+  const cached = await findCached(name, isBedrock ? 'xuid' : 'uuid');
+  if (cached) return cached;
+  if (isBedrock) {
+    throw new Error(`Player "${name}" must have joined the server at least once before they can be added.`);
+  }
+  const uuid = await lookupProfileUuid(name);
+  if (!uuid) throw new Error(`Player "${name}" was not found. Please check the username and try again.`);
+  const expires = new Date(Date.now() + CACHED_MS).toISOString();
+  const row = { uuid, name, expiresOn: `${expires.slice(0, 10)} ${expires.slice(11, 19)} +0000` };
+  await changeJsonList('usercache.json', (rows) => [...rows, row]);
+  return row;
+}
+
+interface List {
+  readonly java: ListFile;
+  readonly bedrock: ListFile;
+  /** The row of a player beside the name and the id. */
+  readonly rowOf: (player: PlayerRow, isBedrock: boolean) => PlayerRow;
+}
+
+const LISTS = {
+  whitelist: {
+    java: 'whitelist.json',
+    bedrock: 'allowlist.json',
+    rowOf: ({ uuid, xuid, name }, isBedrock) => (isBedrock ? { name, xuid } : { uuid, name }),
+  },
+  operators: {
+    java: 'ops.json',
+    bedrock: 'permissions.json',
+    rowOf: ({ uuid, xuid, name }, isBedrock) =>
+      isBedrock
+        ? { name, permission: 'operator', xuid }
+        : { uuid, name, level: 4, bypassesPlayerLimit: false },
+  },
+  bans: {
+    java: 'banned-players.json',
+    bedrock: 'banned-players.json',
+    rowOf: ({ uuid, xuid, name }, isBedrock) =>
+      isBedrock
+        ? { name, xuid }
+        : {
+            uuid,
+            name,
+            created: new Date().toISOString(),
+            source: 'Server',
+            expires: 'forever',
+            reason: '',
+          },
+  },
+} satisfies Record<string, List>;
+
+const CHANGES: ReadonlyMap<string, { readonly list: List; readonly adds: boolean }> = new Map([
+  ['op', { list: LISTS.operators, adds: true }],
+  ['deop', { list: LISTS.operators, adds: false }],
+  ['whitelist add', { list: LISTS.whitelist, adds: true }],
+  ['whitelist remove', { list: LISTS.whitelist, adds: false }],
+  ['ban', { list: LISTS.bans, adds: true }],
+  ['pardon', { list: LISTS.bans, adds: false }],
+]);
+
+/** Changes a list as a console command says, and has a running game do the same. */
+export async function modifyPlayerList(text: string, isBedrock: boolean): Promise<void> {
+  const command = parsePlayerCommand(text);
+  if (!command?.playerName) throw new Error('Missing player name');
+  const { cmd, subcmd } = command;
+  const name = checkedName(command.playerName);
+  const change = CHANGES.get([cmd, ...(subcmd ? [subcmd] : [])].join(' '));
+  if (!change) throw new Error(`Unsupported command: ${cmd}`);
+  const { list, adds } = change;
+  const known = adds ? await identify(name, isBedrock) : await findCached(name, isBedrock ? 'xuid' : 'uuid');
+  tellGame(buildPlayerConsoleCommand({ cmd, subcmd, playerName: name }));
+  const isThem = (row: PlayerRow) =>
+    row.name === name ||
+    (cmd === 'deop' && [known?.uuid, known?.xuid].some((id) => id && [row.uuid, row.xuid].includes(id)));
+  await changeJsonList(isBedrock ? list.bedrock : list.java, (rows) => {
+    if (!adds) return rows.filter((row) => !isThem(row));
+    return rows.some(isThem) ? rows : [...rows, list.rowOf({ ...known, name }, isBedrock)];
+  });
+}
+
+const LONGEST_LEAVE_MS = 5000;
+const STEP_MS = 100;
+
+/** The game saves a player once more who leaves: whatever is deleted before comes back. */
+async function kick(name: string): Promise<void> {
+  tellGame(`kick ${nameInCommand(name)} Player data has been deleted.`);
+  const isOnline = () => isServerRunning() && getOnlinePlayers().some((player) => sameName(player, name));
+  if (!isOnline()) return;
+  for (let waited = 0; isOnline() && waited < LONGEST_LEAVE_MS; waited += STEP_MS) await sleep(STEP_MS);
+  await sleep(3 * STEP_MS); // it tells that somebody has left just before it saves them
+}
+
+/** Removes everything that the folder keeps about a player. */
+export async function deletePlayerData(name: string, playerId: string, isBedrock: boolean): Promise<void> {
+  if (/[/\\]/.test(playerId)) throw new Refusal(400, 'invalid playerId');
+  await kick(name);
+  const files: readonly ListFile[] = isBedrock
+    ? ['allowlist.json', 'permissions.json', 'usercache.json']
+    : ['whitelist.json', 'ops.json', 'banned-players.json', 'usercache.json'];
+  const isThem = (row: PlayerRow) =>
+    isBedrock ? row.xuid === playerId || row.name === name : row.uuid === playerId;
+  for (const file of files) await changeJsonList(file, (rows) => rows.filter((row) => !isThem(row)));
+  if (isBedrock) return;
+  const world = (await readServerProperty('level-name')) || 'world';
+  await deletePlayerFiles(playerId, world).catch(() => {}); // a world elsewhere is not ours to change
+}

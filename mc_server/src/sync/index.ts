@@ -1,0 +1,2 @@
+export { registerSyncRoute } from './routes';
+export type { SyncConfigRequest, SyncConfigResult, SyncFailure } from './sync-config';

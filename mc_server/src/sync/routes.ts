@@ -1,0 +1,13 @@
+import type { FastifyInstance } from 'fastify';
+import { serializeLifecycle } from '../game';
+import { type SyncConfigRequest, syncConfig, touchesPrograms } from './sync-config';
+
+/** A start waits until the folder is as its record says, and the other way round. */
+export function registerSyncRoute(app: FastifyInstance): void {
+  app.post<{ Body: SyncConfigRequest }>('/sync-config', async ({ body }, reply) => {
+    const sync = () => syncConfig(body);
+    const result = await (touchesPrograms(body) ? serializeLifecycle(sync) : sync());
+    const grave = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');
+    return grave ? reply.code(500).send({ error: grave.message, ...result }) : result;
+  });
+}

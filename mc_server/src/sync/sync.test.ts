@@ -1,0 +1,249 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import fastify from 'fastify';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { installGame } from '../../../sandbox/game';
+import { bedrock } from '../../../sandbox/stand-ins/bedrock';
+import { contentDelivery } from '../../../sandbox/stand-ins/content-delivery';
+import { geyser } from '../../../sandbox/stand-ins/geyser';
+import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { serverJar } from '../../../sandbox/stand-ins/server-jar';
+import { addLine, connectGameInput } from '../console';
+import { put, setStage, tree } from '../jars/testing/stage';
+import { create } from '../loaders/testing/creation';
+import { TestService } from '../testing/service';
+import { registerSyncRoute, type SyncConfigRequest } from '.';
+
+const standIns = {
+  geyser: geyser(),
+  fabric: fabric(),
+  modrinth: modrinth(),
+};
+const stage = setStage(
+  ...Object.values(standIns),
+  bedrock(),
+  contentDelivery(),
+  forge(),
+  neoForge(),
+  quilt(),
+);
+const services: TestService[] = [];
+
+beforeEach(() => {
+  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.stubEnv('HOME', join(stage.folder, 'home'));
+});
+afterEach(async () => {
+  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+});
+
+async function open(folder: string): Promise<TestService> {
+  const service = await TestService.start(folder);
+  services.push(service);
+  return service;
+}
+
+async function play(service: TestService): Promise<void> {
+  const watch = await service.watch();
+  expect(await service.post('/start', { ramMB: 300 })).toMatchObject({ status: 200 });
+  await watch.until(/Done \(|Server started\./);
+  watch.close();
+  expect(await service.post('/stop')).toMatchObject({ status: 200 });
+}
+
+/** Asks the route itself, without a service around it. */
+async function sync(request: SyncConfigRequest) {
+  const app = fastify();
+  registerSyncRoute(app);
+  const answer = await app.inject({ method: 'POST', path: '/sync-config', payload: request });
+  return { status: answer.statusCode, ...answer.json() };
+}
+
+const MOD = 'mods/vezorivarive-content-mod.jar';
+const record = {
+  version: '1.21.1',
+  port: 0,
+  selectedPlugins: [],
+  required_mods: [],
+  vezorivariveContentEnabled: true,
+  manageGeyser: true,
+};
+
+test('servers of each kind are played, changed and played again, and keep what is the user’s', async () => {
+  const kinds = {
+    vanilla: [MOD],
+    paper: [MOD.replace('mods', 'plugins')],
+    fabric: [MOD],
+    quilt: [MOD],
+    forge: [MOD],
+    neoforge: [],
+    bedrock: [],
+  };
+  const playAll = Object.entries(kinds).map(async ([serverType, contentMods]) => {
+    const folder = join(stage.folder, serverType);
+    const service = await open(folder);
+    const stages = await create(service, { serverType, minecraftVersion: '1.21.1', port: 0 });
+    expect(stages.at(-1), serverType).toBe('done');
+    const mine = { 'mods/mine.jar': 'mine', 'plugins/mine.jar': 'mine', 'config/mine.toml': 'a = 1' };
+    const given = readFileSync(join(folder, 'server.properties'), 'utf8');
+    put(folder, { ...mine, 'server.properties': `# mine\n${given}\ncustom : 1\nlevel-seed=  \\u00e4\n` });
+
+    const sync = (changes = {}) => service.post('/sync-config', { serverType, ...record, ...changes });
+    expect((await sync()).body, serverType).toMatchObject({ propertiesChanged: [], failures: [] });
+    await play(service);
+    expect((await sync({ difficulty: 'hard', motd: 'a\nb=c' })).body, serverType).toMatchObject({
+      propertiesChanged: ['motd', 'difficulty'],
+      failures: [],
+    });
+    await play(service);
+
+    const files = tree(folder);
+    expect(files, serverType).toMatchObject(mine);
+    const changed = given
+      .replace(/^motd=.*$/m, 'motd=a\\nb=c')
+      .replace(/^difficulty=.*$/m, 'difficulty=hard');
+    expect(files['server.properties']).toBe(`# mine\n${changed}\ncustom : 1\nlevel-seed=  \\u00e4\n`);
+    expect(Object.keys(files).filter((name) => name.includes('content-mod'))).toEqual(contentMods);
+  });
+  await Promise.all(playAll);
+}, 90_000);
+
+test('below a running game only its settings change', async () => {
+  const config = 'plugins/Geyser-Spigot/config.yml';
+  await installGame(stage.serverDir);
+  put(stage.serverDir, {
+    'plugins/Geyser-Spigot.jar': 'old',
+    [config]: 'java:\n  auth-type: online # mine\n',
+  });
+  const service = await open(stage.serverDir);
+  const watch = await service.watch();
+  await service.post('/start', { ramMB: 300 });
+  await watch.until(/Done \(/);
+  const jars = () => Object.entries(tree(stage.serverDir)).filter(([name]) => name.endsWith('.jar'));
+  const before = jars();
+  const request = { ...record, serverType: 'paper', maxPlayers: 5, selectedPlugins: [{ slug: 'floodgate' }] };
+  expect(await service.post('/sync-config', request)).toEqual({
+    status: 200,
+    body: {
+      jarUpdated: false,
+      geyserUpdated: false,
+      requiredJarModsSynced: false,
+      selectedJarPluginsSynced: false,
+      propertiesChanged: ['max-players'],
+      failures: [],
+    },
+  });
+  expect(jars()).toEqual(before);
+  expect(tree(stage.serverDir)[config]).toMatch(/^java:\n {2}auth-type: floodgate # mine\n/);
+});
+
+describe('the properties', () => {
+  const text = () => tree(stage.serverDir)['server.properties'];
+
+  test.each<[string, SyncConfigRequest, string[], string | undefined]>([
+    ['', { port: 25565 }, ['server-port'], 'server-port=25565\n'],
+    ['', {}, [], undefined],
+    ['a=1', { skipServerProperties: true, port: 1 }, [], 'a=1'],
+    [
+      'pvp = true\r\nmotd=\\u00A7aHi\\: you\\n2\r\n',
+      { pvp: true, motd: '§aHi: you\n2' },
+      [],
+      'pvp = true\r\nmotd=\\u00A7aHi\\: you\\n2\r\n',
+    ],
+    [
+      '#pvp=1\n pvp =x\na\n',
+      { pvp: false, whitelist: true },
+      ['white-list', 'pvp'],
+      '#pvp=1\npvp=false\na\n\nwhite-list=true',
+    ],
+    [
+      'motd=  centred\npvp=1\npvp=2',
+      { motd: 'centred', pvp: true },
+      ['pvp'],
+      'motd=  centred\npvp=true\npvp=true',
+    ],
+    ['motd=a\n', { motd: 'b\r\nenable-rcon=true\\' }, ['motd'], 'motd=b\\nenable-rcon=true\\\\\n'],
+  ])('%j with %j change %j', async (before, request, changed, after) => {
+    if (before) put(stage.serverDir, { 'server.properties': before });
+    expect(await sync({ ...request, propsOnly: true })).toMatchObject({
+      status: 200,
+      propertiesChanged: changed,
+    });
+    expect(text()).toBe(after);
+  });
+
+  test('that cannot be read are not written anew', async () => {
+    mkdirSync(join(stage.serverDir, 'server.properties'));
+    expect(await sync({ port: 1, propsOnly: true })).toMatchObject({
+      status: 500,
+      error: expect.stringContaining('EISDIR'),
+    });
+  });
+});
+
+describe('a vanilla server with the content mod', () => {
+  const request = { ...record, serverType: 'vanilla' };
+  const jar = () => readFileSync(join(stage.serverDir, 'server.jar'));
+  const steps = async (changes: SyncConfigRequest = {}) =>
+    (await sync({ ...request, ...changes })).failures.map(({ step }: { step: string }) => step);
+
+  beforeEach(async () => {
+    put(stage.serverDir, { 'server.jar': 'older' });
+    expect(await steps()).toEqual([]);
+    expect(jar()).toEqual(await serverJar('fabric 1.21.1 0.18.4'));
+    const backup = join(stage.serverDir, '.vezorivarive/content-shim/server.vanilla.backup.jar');
+    expect(readFileSync(backup)).toEqual(await serverJar('vanilla 1.21.1'));
+  });
+
+  test.each(['fabric', 'modrinth'] as const)('never loses it because %s is away', async (name) => {
+    const before = tree(stage.serverDir);
+    standIns[name].behave({ refuse: 503 });
+    expect(await steps({ version: '1.21.4' })).toEqual(['contentMod']);
+    expect(tree(stage.serverDir)).toEqual(before);
+    vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', '1');
+    expect(await steps()).toEqual([]);
+    expect(tree(stage.serverDir)).toEqual(before);
+  });
+
+  test('gives it up when the user says so, and is vanilla again', async () => {
+    expect(await steps({ propsOnly: true })).toEqual([]);
+    expect(await steps({ vezorivariveContentEnabled: false })).toEqual([]);
+    expect(Object.keys(tree(stage.serverDir))).not.toContain(MOD);
+    expect(jar()).toEqual(await serverJar('vanilla 1.21.1'));
+  });
+});
+
+test('a failed step is told, and holds up no other', async () => {
+  standIns.geyser.behave({ refuse: 503 });
+  const answer = await sync({
+    ...record,
+    serverType: 'paper',
+    version: '9.9',
+    difficulty: 'hard',
+    selectedPlugins: [{ slug: 'geyser', pluginSource: 'modrinth', projectId: 'geyser' }],
+    required_mods: [{ type: 'mod', source: 'modrinth', versionId: 'LanternB', fileName: 'lantern.jar' }],
+  });
+  expect(answer).toMatchObject({
+    status: 500,
+    error: 'HTTP 503',
+    propertiesChanged: ['server-port', 'difficulty'],
+    requiredJarModsSynced: true,
+    failures: [{ step: 'serverJar' }, { step: 'geyser' }, { step: 'contentMod' }],
+  });
+});
+
+test('blocks of mods that could not be fetched are not given up without asking', async () => {
+  const sent: string[] = [];
+  connectGameInput((command) => sent.push(command));
+  const question = 'Run the command /fml confirm or or /fml cancel to proceed.';
+  const mod = { type: 'mod', source: 'modrinth', versionId: 'LanternB', fileName: 'lantern.jar' };
+  standIns.modrinth.behave({ refuse: 503 });
+  expect((await sync({ serverType: 'forge', required_mods: [mod] })).status).toBe(200);
+  addLine(question);
+  expect(sent).toEqual([]);
+  standIns.modrinth.behave();
+  await sync({ serverType: 'forge', required_mods: [mod], vezorivariveContentEnabled: false });
+  addLine(question);
+  expect(sent).toEqual(['fml confirm']);
+});

@@ -1,0 +1,30 @@
+export {
+  authHeaders,
+  type ConsoleRelayOptions,
+  type GameOutput,
+  McServerHttpError,
+  mcDelete,
+  mcGet,
+  mcPost,
+  mcPut,
+  type PerformancePoint,
+  type RequestLimits,
+  relayConsoleWs,
+  relayPerformanceWs,
+} from './mcServerClient';
+export {
+  getMcConnectionForDir,
+  getMcConnectionForServerId,
+  getMcServerProcessDebugState,
+  getOrSpawnMcConnectionForDir,
+  getOrSpawnMcConnectionForServerId,
+  type McServerConnection,
+  type McServerConnectionOfServer,
+  type McServerExit,
+  type McServerProcessState,
+  onMcServerExit,
+  spawnMcServerForDir,
+  stopAllMcServers,
+  stopMcServerForDir,
+} from './mcServerManager';
+export { killJavaProcessesForDir, killOrphanedPlayitProcesses, killProcessTree } from './procUtils';

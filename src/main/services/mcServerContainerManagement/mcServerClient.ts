@@ -1,0 +1,186 @@
+import type { RawData, WebSocket } from 'ws';
+import { request } from '#node/http';
+
+export type GameOutput = 'stdout' | 'stderr';
+
+/** One measurement of a running game, as its control service made it. */
+export interface PerformancePoint {
+  /** Milliseconds since the epoch. */
+  readonly timestamp: number;
+  readonly cpuUsage: number;
+  /** Megabytes. */
+  readonly memoryUsage: number;
+  /** Seconds. */
+  readonly uptime: number;
+  readonly players: number;
+}
+
+export interface RequestLimits {
+  readonly signal?: AbortSignal;
+}
+
+/** A control service refused a POST. */
+export class McServerHttpError extends Error {
+  override readonly name = 'McServerHttpError';
+
+  constructor(
+    readonly status: number,
+    readonly responseBody: string,
+    path: string,
+  ) {
+    super(`mc_server ${path} returned ${status}: ${responseBody}`);
+  }
+}
+
+/** What every request to a control service carries. */
+export const authHeaders = (token: string | undefined): Readonly<Record<string, string>> =>
+  token ? { authorization: `Bearer ${token}` } : {};
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * An answer takes as long as the work behind it: a stop lasts until the world is saved. Whoever waits is not left
+ * hanging, because a service that no longer answers at all is ended, and its connections with it.
+ */
+async function ask(
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
+  url: string,
+  token: string,
+  path: string,
+  body: unknown,
+  { signal }: RequestLimits = {},
+): Promise<unknown> {
+  const answer = await request(url + path, {
+    method,
+    headers: { ...authHeaders(token), ...(method !== 'GET' && { 'content-type': 'application/json' }) },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal,
+    headersTimeout: 0,
+    bodyTimeout: 0,
+  });
+  if (answer.statusCode >= 200 && answer.statusCode < 300) return parsed(await answer.body.text());
+  const text = await answer.body.text().catch(() => '');
+  if (method === 'POST') throw new McServerHttpError(answer.statusCode, text, path);
+  throw new Error(`mc_server ${method} ${path} returned ${answer.statusCode}: ${text}`);
+}
+
+/** All four answer what the service said, or null when that was nothing or no JSON. */
+export const mcGet = (url: string, token: string, path: string, limits?: RequestLimits): Promise<unknown> =>
+  ask('GET', url, token, path, undefined, limits);
+
+/** Fails with a `McServerHttpError` when the service refuses. */
+export const mcPost = (
+  url: string,
+  token: string,
+  path: string,
+  body?: unknown,
+  limits?: RequestLimits,
+): Promise<unknown> => ask('POST', url, token, path, body, limits);
+
+export const mcPut = (
+  url: string,
+  token: string,
+  path: string,
+  body?: unknown,
+  limits?: RequestLimits,
+): Promise<unknown> => ask('PUT', url, token, path, body, limits);
+
+export const mcDelete = (
+  url: string,
+  token: string,
+  path: string,
+  body?: unknown,
+  limits?: RequestLimits,
+): Promise<unknown> => ask('DELETE', url, token, path, body, limits);
+
+type Message = Readonly<Record<string, unknown>>;
+
+interface StreamOptions {
+  readonly onMessage: (message: Message) => void;
+  /** Hears of the end, whoever brought it about. */
+  readonly onClose?: () => void;
+  readonly onError?: (error: Error) => void;
+  readonly onOpen?: (socket: WebSocket) => void;
+}
+
+/** Follows one of the service's streams. It is not opened again once it has closed. */
+export function openStream(url: string, token: string, path: string, options: StreamOptions): () => void {
+  let socket: WebSocket | undefined;
+  let isClosed = false;
+  const ended = () => {
+    isClosed = true;
+    options.onClose?.();
+  };
+  const open = async () => {
+    const { WebSocket } = await import('ws');
+    if (isClosed) return;
+    socket = new WebSocket(url.replace(/^http/, 'ws') + path, { headers: authHeaders(token) });
+    socket.on('open', () => socket && options.onOpen?.(socket));
+    socket.on('error', (error) => options.onError?.(error));
+    socket.on('close', ended);
+    socket.on('message', (data: RawData) => {
+      const message = parsed(String(data));
+      if (typeof message === 'object' && message !== null) options.onMessage(message as Message);
+    });
+  };
+  void open();
+  return () => {
+    if (socket) socket.close();
+    else if (!isClosed) ended();
+  };
+}
+
+export interface ConsoleRelayOptions {
+  readonly serverId: string;
+  readonly onLine: (line: string, stream: GameOutput) => void;
+  readonly onStatus?: (status: string) => void;
+  readonly onClose?: () => void;
+}
+
+/**
+ * Hands on the console of a service: first the lines that it kept of this run, then every new one. The returned
+ * function ends the relay.
+ */
+export function relayConsoleWs(url: string, token: string, options: ConsoleRelayOptions): () => void {
+  const { serverId, onLine, onStatus, onClose } = options;
+  const guarded = (tell: () => void) => {
+    try {
+      tell();
+    } catch (error) {
+      console.error(`[mcServerClient] A console line of ${serverId} was not taken in:`, error);
+    }
+  };
+  return openStream(url, token, '/console/stream', {
+    onMessage: ({ type, line, stream, status }) => {
+      if (type === 'console' && typeof line === 'string') {
+        guarded(() => onLine(line, stream === 'stderr' ? 'stderr' : 'stdout'));
+      } else if (type === 'server_status' && typeof status === 'string') {
+        guarded(() => onStatus?.(status));
+      }
+    },
+    onError: (error) => console.error('[mcServerClient] console WS error:', error.message),
+    onClose,
+  });
+}
+
+/** Hands on what was measured of the run so far, then a new point each second. */
+export function relayPerformanceWs(
+  url: string,
+  token: string,
+  _serverId: string,
+  onPoint: (point: PerformancePoint) => void,
+): () => void {
+  return openStream(url, token, '/performance/stream', {
+    onMessage: ({ type, point, history }) => {
+      if (type === 'update' && point) onPoint(point as PerformancePoint);
+      if (type === 'history' && Array.isArray(history)) for (const each of history) onPoint(each);
+    },
+    onError: (error) => console.error('[mcServerClient] performance WS error:', error.message),
+  });
+}

@@ -1,0 +1,171 @@
+import { dirname, join, resolve } from 'node:path';
+import { SingleFlight } from '#node/single-flight';
+import { application } from '../../application';
+import { getServerRecord, readServerList } from '../serverList';
+import { type ServiceExit, type ServiceLimits, ServiceProcess } from './serviceProcess';
+
+/** Where a running service answers, and what it wants to see. Never for the window. */
+export interface McServerConnection {
+  readonly url: string;
+  readonly token: string;
+}
+
+export interface McServerConnectionOfServer extends McServerConnection {
+  readonly serverPath: string;
+}
+
+export interface McServerProcessState {
+  readonly alive: boolean;
+  readonly pid?: number;
+  readonly exitCode: number | null;
+  readonly signal: string | null;
+  /** Milliseconds since the epoch. */
+  readonly exitedAt: number | null;
+}
+
+/** A service that ended though nobody here had asked it to: idle, crashed, killed or hung. */
+export interface McServerExit extends ServiceExit {
+  readonly serverDir: string;
+}
+
+const connectionOf = ({ url, token }: ServiceProcess): McServerConnection => ({ url, token });
+
+/** The control services of this host: at most one for each folder. */
+export class ServiceRegistry {
+  readonly #services = new Map<string, ServiceProcess>();
+  readonly #spawns = new SingleFlight<string, ServiceProcess>();
+  readonly #ends = new Map<string, Promise<void>>();
+  readonly #lastExits = new Map<string, ServiceExit & { readonly at: number }>();
+  readonly #listeners = new Set<(exit: McServerExit) => void>();
+
+  constructor(
+    private readonly program: {
+      readonly script: string;
+      readonly dataDir: string;
+      readonly limits?: Partial<ServiceLimits>;
+    },
+  ) {}
+
+  /** Answers the folder's service, started if there is none. Who asks meanwhile shares the start. */
+  async spawn(folder: string, javaPath: string): Promise<McServerConnection> {
+    const serverDir = resolve(folder);
+    const running = this.connection(serverDir);
+    return running ?? connectionOf(await this.#spawns.run(serverDir, () => this.#start(serverDir, javaPath)));
+  }
+
+  connection(folder: string): McServerConnection | null {
+    const service = this.#services.get(resolve(folder));
+    return service?.isAlive ? connectionOf(service) : null;
+  }
+
+  /** The folder has no service from now on. Answers when the one it had, and its game, have ended. */
+  async stop(folder: string): Promise<void> {
+    const serverDir = resolve(folder);
+    if (this.#spawns.has(serverDir)) await this.spawn(serverDir, '').catch(() => {});
+    const service = this.#services.get(serverDir);
+    if (service) {
+      this.#services.delete(serverDir);
+      const end = service.end().finally(() => this.#ends.delete(serverDir));
+      this.#ends.set(serverDir, end);
+    }
+    await this.#ends.get(serverDir);
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#services.keys(), ...this.#ends.keys()].map((folder) => this.stop(folder)));
+  }
+
+  state(folder: string): McServerProcessState | null {
+    const serverDir = resolve(folder);
+    const service = this.#services.get(serverDir);
+    if (service?.isAlive) {
+      return { alive: true, pid: service.pid, exitCode: null, signal: null, exitedAt: null };
+    }
+    const last = this.#lastExits.get(serverDir);
+    return last ? { alive: false, exitCode: last.code, signal: last.signal, exitedAt: last.at } : null;
+  }
+
+  onExit(listener: (exit: McServerExit) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  async #start(serverDir: string, javaPath: string): Promise<ServiceProcess> {
+    await this.#ends.get(serverDir); // two services in one folder would get into each other's way
+    const service = await ServiceProcess.start({ ...this.program, serverDir, javaPath });
+    this.#services.set(serverDir, service);
+    void service.exited.then((exit) => this.#noteExit(serverDir, service, exit));
+    return service;
+  }
+
+  #noteExit(serverDir: string, service: ServiceProcess, exit: ServiceExit): void {
+    this.#lastExits.set(serverDir, { ...exit, at: Date.now() });
+    if (this.#services.get(serverDir) !== service) return; // it was stopped on purpose
+    this.#services.delete(serverDir);
+    for (const listener of this.#listeners) {
+      try {
+        listener({ serverDir, ...exit });
+      } catch (error) {
+        console.error('[mcServerManager] A listener failed:', error);
+      }
+    }
+  }
+}
+
+const registry = new ServiceRegistry({
+  script: join(dirname(application.bridgeScript), 'mc_server.js'),
+  dataDir: application.userDataDir,
+});
+
+/** Answers the folder's service, started if there is none. */
+export const spawnMcServerForDir = (serverDir: string, javaPath: string): Promise<McServerConnection> =>
+  registry.spawn(serverDir, javaPath);
+
+/** Never starts one. */
+export const getMcConnectionForDir = (serverDir: string): McServerConnection | null =>
+  registry.connection(serverDir);
+
+/** Never starts one, and never fails. */
+export async function getMcConnectionForServerId(
+  serverId: string,
+): Promise<McServerConnectionOfServer | null> {
+  const serverPath = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
+  const connection = serverPath && registry.connection(serverPath);
+  return connection ? { ...connection, serverPath: resolve(serverPath) } : null;
+}
+
+export async function getOrSpawnMcConnectionForDir(serverDir: string): Promise<McServerConnection> {
+  const running = registry.connection(serverDir);
+  if (running) return running;
+  const folder = resolve(serverDir);
+  const record = (await readServerList()).find(
+    ({ serverPath }) => serverPath && resolve(serverPath) === folder,
+  );
+  return registry.spawn(folder, record?.javaPath || 'java');
+}
+
+export async function getOrSpawnMcConnectionForServerId(
+  serverId: string,
+): Promise<McServerConnectionOfServer> {
+  const record = await getServerRecord(serverId);
+  if (!record?.serverPath) throw new Error(`Server ${serverId} not found in servers.json`);
+  const connection = await registry.spawn(record.serverPath, record.javaPath || 'java');
+  return { ...connection, serverPath: resolve(record.serverPath) };
+}
+
+/**
+ * The folder has no service as soon as this returns. The promise is kept when the service has ended, and its game
+ * with it, which may take as long as the world takes to save.
+ */
+export const stopMcServerForDir = (serverDir: string): Promise<void> => registry.stop(serverDir);
+
+/** For the end of the application; kept like that of `stopMcServerForDir`. */
+export const stopAllMcServers = (): Promise<void> => registry.stopAll();
+
+/** Null for a folder that never had a service. */
+export const getMcServerProcessDebugState = (serverDir: string): McServerProcessState | null =>
+  registry.state(serverDir);
+
+/** Hears of every service that ends though nobody here stopped it. The returned function ends the subscription. */
+export const onMcServerExit = (listener: (exit: McServerExit) => void): (() => void) =>
+  registry.onExit(listener);

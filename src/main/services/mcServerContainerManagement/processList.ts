@@ -1,0 +1,58 @@
+import { resolve } from 'node:path';
+
+/** A process as the system's tools list it. */
+export interface ListedProcess {
+  readonly pid: number;
+  /** The program's file name; Linux and macOS may cut it after 15 characters. */
+  readonly name: string;
+  readonly commandLine: string;
+}
+
+/** Reads what `LISTING` prints on Windows. */
+export function parseWindowsListing(text: string): ListedProcess[] {
+  const found: unknown = JSON.parse(text || '[]');
+  return (Array.isArray(found) ? found : [found]).flatMap(({ ProcessId, Name, CommandLine }) =>
+    typeof CommandLine === 'string' ? [{ pid: ProcessId, name: Name, commandLine: CommandLine }] : [],
+  );
+}
+
+/** Reads what `ps -eo pid=,ucomm=,args=` prints. */
+export function parseListing(text: string): ListedProcess[] {
+  return text.split('\n').flatMap((line) => {
+    const [, pid, name = '', commandLine = ''] = /^\s*(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? [];
+    return pid ? [{ pid: Number(pid), name, commandLine }] : [];
+  });
+}
+
+/** Whether a command line names this very folder or something in it, and not a neighbour whose name goes on. */
+function names(commandLine: string, folder: string): boolean {
+  const text = commandLine.toLowerCase();
+  const path = folder.toLowerCase();
+  for (let at = text.indexOf(path); at >= 0; at = text.indexOf(path, at + 1)) {
+    if (/^(?:[\\/"'\s]|$)/.test(text.slice(at + path.length))) return true;
+  }
+  return false;
+}
+
+/** The Java processes that run for a server folder. */
+export const javaProcessesFor = (
+  processes: readonly ListedProcess[],
+  serverDir: string,
+): readonly ListedProcess[] =>
+  processes.filter(
+    ({ name, commandLine }) => /^javaw?(?:\.exe)?$/i.test(name) && names(commandLine, serverDir),
+  );
+
+/** The name that an agent of ours has for its control pipe on Windows. */
+const CONTROL_PIPE = 'playitd-vezorivarive';
+
+/** The tunnel agents that were started for this user-data folder. */
+export const tunnelAgentsOf = (
+  processes: readonly ListedProcess[],
+  userDataDir: string,
+): readonly ListedProcess[] =>
+  processes.filter(
+    ({ name, commandLine }) =>
+      /^playitd?(?:\.exe)?$/i.test(name) &&
+      (commandLine.includes(CONTROL_PIPE) || names(commandLine, resolve(userDataDir))),
+  );

@@ -1,0 +1,103 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { symlink } from 'node:fs/promises';
+import { sep } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { StoredServer } from '#shared/types/server-record';
+import { checkFolderIsOwn } from './folders';
+import { ask, makeFiles, server, stageChannels } from './testing/stage';
+
+type Stage = Awaited<ReturnType<typeof stageChannels>>;
+let stage: Stage;
+let place: Stage['place'];
+
+beforeEach(async () => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }).setTimerTickMode('nextTimerAsync');
+  stage = await stageChannels();
+  place = stage.place;
+  await stage.addServer('a');
+  await stage.addServer('b');
+});
+afterEach(() => void vi.useRealTimers());
+
+const left = () => readdirSync(place('servers')).sort();
+const listed = async () => (await stage.stored()).map(({ id }) => id);
+const remove = (id: string) => ask('REMOVE_SERVER', id);
+const deletePath = (path: unknown) => ask('delete-server-by-path', path);
+
+it('removes a server with its folder and its backups', async () => {
+  expect(await remove('a')).toEqual({ success: true });
+  expect(await listed()).toEqual(['b']);
+  expect(left()).toEqual(['b', 'b-backups']);
+  expect(await remove('a')).toEqual({ success: false, error: 'Server with ID a not found.' });
+});
+
+it.each([
+  ['stop', ['stop a'], true],
+  ['end of its service', ['stop a', 'stop a', 'end the service of a'], true],
+  ['nothing', ['stop a', 'stop a', 'end the service of a'], false],
+] as const)('deletes nothing under a running game: %s ends it', async (by, asked, success) => {
+  stage.running.set('a', by);
+  expect(await remove('a')).toMatchObject({ success });
+  expect(stage.asked).toEqual(asked);
+  expect(await listed()).toEqual(success ? ['b'] : ['a', 'b']);
+  expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(!success);
+});
+
+it.each<[string, () => Partial<StoredServer>]>([
+  ['the folder of another server', () => ({ serverPath: place('servers', 'b') })],
+  ['a folder that holds other servers', () => ({ serverPath: place('servers') })],
+  ['the home folder, by another name', () => ({ serverPath: place('me') })],
+  ['a folder without a place', () => ({ serverPath: 'servers' })],
+  ['backups among those of others', () => ({ backupPath: place('servers', 'b-backups') })],
+])('leaves %s alone, and says so', async (_case, fields) => {
+  await symlink(place('home'), place('me'));
+  await stage.list.upsert(server('c', fields()));
+  const before = left();
+  const { serverPath, backupPath } = fields();
+  const answer = await remove('c');
+  const isThere = serverPath !== 'servers';
+  expect(answer).toEqual(
+    isThere ? { success: true, leftFolders: [serverPath ?? backupPath] } : { success: true },
+  );
+  expect(await listed()).toEqual(['a', 'b']);
+  expect(left()).toEqual(before);
+  expect(existsSync(stage.userData)).toBe(true);
+});
+
+it('takes no whole disk for the folder of a server', async () => {
+  await stage.list.change(() => [server('c', { serverPath: sep })]);
+  await expect(checkFolderIsOwn(sep, stage.list, 'c')).rejects.toThrow('not the folder of this server alone');
+});
+
+it('removes a server by its folder, however that is written, and keeps the backups', async () => {
+  stage.running.set('a', 'stop');
+  expect(await deletePath(`${place('servers', 'a')}${sep}`)).toEqual({ success: true });
+  expect(stage.asked).toEqual(['stop a', 'end the service of a']);
+  expect(await listed()).toEqual(['b']);
+  expect(left()).toEqual(['a-backups', 'b', 'b-backups']);
+});
+
+it('deletes a folder that never came onto the list', async () => {
+  await makeFiles(place('servers', 'unfinished', 'server.jar'));
+  expect(await deletePath(place('servers', 'unfinished'))).toEqual({ success: true });
+  expect(stage.asked).toEqual(['end the service of unfinished']);
+  expect(left()).toEqual(['a', 'a-backups', 'b', 'b-backups']);
+  expect(await deletePath(place('missing'))).toEqual({ success: true });
+});
+
+it.each<[string, () => unknown]>([
+  ['no path', () => undefined],
+  ['a relative path', () => 'servers'],
+  ['the home folder', () => place('home')],
+  ['a folder around the home folder', () => place()],
+  ['the folder of all settings', () => stage.userData],
+  ['the folder of several servers', () => place('servers')],
+  ['a folder within a server', () => place('servers', 'a', 'world')],
+  ['the backups of a server', () => place('servers', 'a-backups')],
+])('refuses to delete %s', async (_case, path) => {
+  expect(await deletePath(path())).toMatchObject({ success: false });
+  expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
+  expect(await listed()).toEqual(['a', 'b']);
+  expect(stage.asked).toEqual([]);
+});

@@ -1,0 +1,45 @@
+import type { PlainResult } from '#shared/types/result';
+import type { StoredServer } from '#shared/types/server-record';
+
+/** What the list needs of those who run the servers. */
+export interface ServerRuntime {
+  /** Whether a server's game runs, or is on its way up or down. */
+  readonly isServerActive: (serverId: string) => boolean;
+  /** Also ends a start that is under way. */
+  readonly stopExistingServer: (
+    serverId: string,
+    options: { readonly waitForFullState: boolean },
+  ) => Promise<PlainResult>;
+  /** Ends the control service of a folder, and whatever game runs there. */
+  readonly endServiceOfFolder: (serverPath: string) => Promise<void>;
+}
+
+const held = new Set<string>();
+
+/** Whether the folder of a server is being moved, copied or removed. Nobody may start the server meanwhile. */
+export const isServerFolderHeld = (serverId: string): boolean => held.has(serverId);
+
+/** Does something to the folder of a server that nothing else may come between. */
+export async function holdingFolder<Value>(
+  { id, name }: StoredServer,
+  work: () => Promise<Value>,
+): Promise<Value> {
+  if (held.has(id)) throw new Error(`${name} is being moved, copied or removed`);
+  held.add(id);
+  try {
+    return await work();
+  } finally {
+    held.delete(id);
+  }
+}
+
+/** The same for a server that must not run, because its world would be torn. */
+export const holdingIdleFolder = <Value>(
+  server: StoredServer,
+  runtime: ServerRuntime,
+  work: () => Promise<Value>,
+): Promise<Value> =>
+  holdingFolder(server, () => {
+    if (runtime.isServerActive(server.id)) throw new Error(`${server.name} is running. Stop it first.`);
+    return work();
+  });

@@ -1,0 +1,18 @@
+import type { MainWindowOptions, ShellWindow } from '../types';
+import { MainWindow } from './main-window';
+
+let main: MainWindow | undefined;
+
+/** Opens the window with the user interface, unseen until it is shown. Answers as soon as its browser runs. */
+export async function openMainWindow(options: MainWindowOptions): Promise<ShellWindow> {
+  const window = new MainWindow(options);
+  await window.open();
+  main = window;
+  return window;
+}
+
+/** Puts text on the clipboard, whether or not the window has the focus. */
+export async function writeClipboard(text: string): Promise<void> {
+  if (!main) throw new Error('There is no window to reach the clipboard through');
+  await main.copy(text);
+}

@@ -1,0 +1,36 @@
+import type { DevTools } from './devtools';
+
+export interface OpenedPage {
+  readonly id: string;
+  readonly sessionId: string;
+}
+
+const isDeveloperTool = (url: string): boolean => url.startsWith('devtools:');
+
+/**
+ * The page that the browser opens at its start. It stays the only one: the application has one window, and what the
+ * browser's own menus and shortcuts open beside it is closed. Pages of other contexts are somebody else's.
+ */
+export function onlyPage(devTools: DevTools): Promise<OpenedPage> {
+  return new Promise((resolve, reject) => {
+    let context: string | undefined;
+    devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const { targetId, browserContextId, type, url } = targetInfo;
+      if (type !== 'page') return;
+      if (context === undefined) {
+        context = browserContextId;
+        resolve({ id: targetId, sessionId });
+      } else if (browserContextId === context && !isDeveloperTool(url)) {
+        devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+      }
+    });
+    devTools
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .catch(reject);
+  });
+}

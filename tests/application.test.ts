@@ -1,0 +1,106 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { TestUser } from './application';
+
+let user: TestUser;
+beforeEach(() => {
+  user = new TestUser();
+});
+afterEach(() => user.leave());
+
+const preferencesOf = ({ userData }: TestUser): Record<string, unknown> =>
+  JSON.parse(readFileSync(join(userData, 'user-preferences.json'), 'utf8'));
+
+it('opens, keeps what is chosen, asks before it closes for the first time, and ends in order', async () => {
+  const first = await user.open();
+  await first.page.getByRole('heading', { name: /ocean/i }).waitFor();
+  await first.page.getByRole('switch', { name: /start/i }).click();
+  await expect.poll(() => preferencesOf(user).openOnStartup).toBe(true);
+  const autostart = join(user.home, '.config', 'autostart', 'vezorivarive.desktop');
+  expect(readFileSync(autostart, 'utf8')).toContain('--hidden');
+
+  await first.page.close({ runBeforeUnload: true });
+  const question = first.page.getByRole('dialog');
+  await question.getByRole('radio', { name: /quit/i }).click();
+  await question.getByRole('button', { name: 'Continue' }).click();
+  expect(await first.application.exited).toBe(0);
+  expect(preferencesOf(user).closeBehavior).toBe('quit');
+
+  const second = await user.open();
+  await expect(second.page.getByRole('switch', { name: /start/i }).isChecked()).resolves.toBe(true);
+  await second.page.close({ runBeforeUnload: true });
+  expect(await second.application.exited).toBe(0);
+});
+
+it('hands a second start to the running one', async () => {
+  const { application, page } = await user.open();
+  await page.getByRole('heading', { name: /ocean/i }).waitFor();
+  const links = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const bridge = (
+          globalThis as unknown as { hostBridge: { ipc: { on: (...args: unknown[]) => void } } }
+        ).hostBridge;
+        bridge.ipc.on('supabase-auth-callback', resolve);
+      }),
+  );
+  const second = user.start({ args: ['vezorivarive://auth-callback#code=1'] });
+  expect(await second.exited).toBe(0);
+  expect(await links).toBe('vezorivarive://auth-callback#code=1');
+
+  application.process.kill('SIGTERM');
+  application.process.kill('SIGTERM');
+  expect(await application.exited).toBe(0);
+});
+
+it('sets damaged preferences aside and starts with defaults', async () => {
+  const { application } = await user.open();
+  await expect.poll(() => existsSync(join(user.userData, 'user-preferences.json'))).toBe(true);
+  application.process.kill('SIGTERM');
+  await application.exited;
+  writeFileSync(join(user.userData, 'user-preferences.json'), '{"closeBehavior": "qu');
+
+  const { page } = await user.open();
+  await page.getByRole('heading', { name: /ocean/i }).waitFor();
+  expect(readdirSync(user.userData).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
+  expect(preferencesOf(user).closeBehavior).toBeUndefined();
+});
+
+it('gives the page nothing of the host but the bridge, and refuses unknown channels', async () => {
+  const { page } = await user.open();
+  await page.getByRole('heading', { name: /ocean/i }).waitFor();
+  const seen = await page.evaluate(async () => {
+    const bridge = (
+      globalThis as unknown as { hostBridge: { ipc: { invoke: (channel: string) => unknown } } }
+    ).hostBridge;
+    const refusal = (channel: string) => {
+      try {
+        bridge.ipc.invoke(channel);
+        return 'let through';
+      } catch (error) {
+        return (error as Error).message;
+      }
+    };
+    globalThis.location.href = 'https://example.com/';
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return {
+      refused: refusal('rm -rf'),
+      at: globalThis.location.origin,
+      node: 'process' in globalThis || 'require' in globalThis,
+    };
+  });
+  expect(seen).toEqual({
+    refused: 'Unauthorized IPC invoke channel: rm -rf',
+    at: 'http://vezorivarive.localhost',
+    node: false,
+  });
+});
+
+it('says in one line when there is no browser', async () => {
+  const application = user.start({ env: { VEZORIVARIVE_BROWSER: '/nowhere/browser' } });
+  expect(await application.exited).toBe(1);
+  expect(application.output.trim()).toBe(
+    'VEZORIVARIVE_BROWSER names /nowhere/browser, which does not exist.',
+  );
+});

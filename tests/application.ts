@@ -1,0 +1,125 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+const ROOT = join(import.meta.dirname, '..');
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const address = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  if (address === null || typeof address === 'string') throw new Error('The system gave no port');
+  return address.port;
+}
+
+export interface LaunchOptions {
+  readonly args?: readonly string[];
+  readonly env?: NodeJS.ProcessEnv;
+}
+
+/**
+ * The real application, as `npm start` runs it, for one user of its own. Its home lies below `dist`: servers may
+ * not be kept in the system's temporary folder.
+ */
+export class TestUser {
+  readonly home: string;
+  readonly userData: string;
+  readonly #applications: RunningApplication[] = [];
+
+  constructor() {
+    const homes = join(ROOT, 'dist', 'test-users');
+    mkdirSync(homes, { recursive: true });
+    this.home = mkdtempSync(join(homes, 'user-'));
+    this.userData = join(this.home, 'user-data');
+  }
+
+  /** Starts the application and returns at once. */
+  start({ args = [], env = {} }: LaunchOptions = {}): RunningApplication {
+    const child = spawn(
+      process.execPath,
+      [join(ROOT, 'dist', 'main.js'), `--user-data=${this.userData}`, ...args],
+      {
+        stdio: ['ignore', 'pipe', 'pipe'],
+        env: {
+          PATH: process.env.PATH,
+          HOME: this.home,
+          // No desktop: neither a display nor a session bus of the machine the test runs on.
+          DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',
+          ...env,
+        },
+      },
+    );
+    const application = new RunningApplication(child);
+    this.#applications.push(application);
+    return application;
+  }
+
+  /** Starts the application and attaches to its window. */
+  async open({
+    args = [],
+    env,
+  }: LaunchOptions = {}): Promise<{ application: RunningApplication; page: Page }> {
+    const port = await freePort();
+    const application = this.start({ args: [`--remote-debugging-port=${port}`, ...args], env });
+    return { application, page: await application.attach(port) };
+  }
+
+  async leave(): Promise<void> {
+    await Promise.all(this.#applications.map((application) => application.kill()));
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+export class RunningApplication {
+  output = '';
+  readonly exited: Promise<number | null>;
+  #browser: Browser | undefined;
+
+  constructor(readonly process: ChildProcess) {
+    this.exited = new Promise((resolve) => process.once('exit', resolve));
+    const take = (chunk: Buffer) => {
+      this.output += chunk.toString();
+    };
+    process.stdout?.on('data', take);
+    process.stderr?.on('data', take);
+  }
+
+  /** Waits for the window and answers its page. */
+  async attach(port: number): Promise<Page> {
+    await this.until(async () => {
+      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    });
+    return this.until(async () => {
+      const page = this.#browser
+        ?.contexts()
+        .flatMap((context) => context.pages())
+        .find((candidate) => candidate.url().startsWith('http://vezorivarive.localhost/'));
+      if (!page) throw new Error('The window shows no page yet');
+      return page;
+    });
+  }
+
+  /** Tries again until it works; a process that has ended will not get there. */
+  async until<Value>(attempt: () => Value | Promise<Value>, timeoutMs = 20_000): Promise<Value> {
+    const end = Date.now() + timeoutMs;
+    for (;;) {
+      try {
+        return await attempt();
+      } catch (error) {
+        if (Date.now() > end || this.process.exitCode !== null) {
+          throw new Error(`${String(error)}\nThe application said:\n${this.output}`);
+        }
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+    }
+  }
+
+  async kill(): Promise<void> {
+    await this.#browser?.close().catch(() => {});
+    if (this.process.exitCode === null && this.process.signalCode === null) this.process.kill('SIGKILL');
+    await this.exited;
+  }
+}
