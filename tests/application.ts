@@ -69,7 +69,7 @@ export class TestUser {
 
   async leave(): Promise<void> {
     await Promise.all(this.#applications.map((application) => application.kill()));
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
   }
 }
 
@@ -98,6 +98,8 @@ export class RunningApplication {
         .flatMap((context) => context.pages())
         .find((candidate) => candidate.url().startsWith('http://vezorivarive.localhost/'));
       if (!page) throw new Error('The window shows no page yet');
+      // Without a listener, the test client would answer the browser's question about closing in the host's place.
+      page.on('dialog', () => {});
       return page;
     });
   }

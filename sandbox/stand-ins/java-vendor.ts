@@ -11,7 +11,7 @@ import { StandIn } from '../frame';
 /** The application asks this vendor over https alone. Such an address leads here only with `environment`. */
 const HTTPS = 'https://java-vendor.sandbox';
 
-const text = (version: string) => `#!/bin/bash
+const script = (version: string) => `#!/bin/bash
 # The machine's own Java, which gives itself out for another version.
 if [[ " $* " == *" -version "* && " $* " != *PrintFlagsFinal* ]]; then
   echo 'openjdk version "${version.replace(/[+-].*/, '')}"'
@@ -31,7 +31,7 @@ export async function writeJdk(folder: string, version: string, os = 'linux'): P
     os === 'windows' ? 'java.exe' : 'java',
   );
   await mkdir(dirname(java), { recursive: true });
-  await writeFile(java, text(version), { mode: 0o755 });
+  await writeFile(java, script(version), { mode: 0o755 });
 }
 
 async function pack(version: string, os: string): Promise<Buffer> {

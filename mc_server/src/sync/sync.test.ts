@@ -33,6 +33,7 @@ const services: TestService[] = [];
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
   vi.stubEnv('HOME', join(stage.folder, 'home'));
+  vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', undefined);
 });
 afterEach(async () => {
   await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));

@@ -1,8 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withUpdateLock } from './update-lock';
 
 const other = spawn('sleep', ['60']);
@@ -70,4 +70,17 @@ test('nobody waits for a process that has fallen silent', async () => {
   leaveLock(`{"pid":${other.pid}}`, 2 * MINUTE);
   await expect(enter()).rejects.toThrow('Another server is still updating this Java major');
   expect(existsSync(lock)).toBe(true);
+});
+
+test('whoever works long shows it', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  try {
+    await withUpdateLock(root, 21, async () => {
+      utimesSync(lock, 0, 0);
+      vi.advanceTimersByTime(30_000);
+      await expect.poll(() => Date.now() - statSync(lock).mtimeMs).toBeLessThan(MINUTE);
+    });
+  } finally {
+    vi.useRealTimers();
+  }
 });

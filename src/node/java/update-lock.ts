@@ -92,14 +92,14 @@ async function removeAbandoned(lock: string): Promise<boolean> {
   } catch (error) {
     return codeOf(error) === 'ENOENT';
   }
-  if (
-    (await stateOf(aside)) !== 'abandoned' &&
-    (await rename(aside, lock).then(
-      () => true,
-      () => false,
-    ))
-  )
-    return false;
+  if ((await stateOf(aside)) !== 'abandoned') {
+    try {
+      await rename(aside, lock);
+      return false;
+    } catch {
+      // A newer one is there already, and two at work do no harm.
+    }
+  }
   await rm(aside, { recursive: true, force: true }).catch(() => {});
   return true;
 }

@@ -153,11 +153,11 @@ export async function installTemurinRelease(
   const [folder, ...others] = entries.filter((entry) => entry.isDirectory());
   if (!folder || others.length > 0) throw new Error('Unexpected Java archive layout');
   await rename(join(extracted, folder.name), destination);
-  return findRelease(destination, release);
+  return checkedJavaIn(destination, release);
 }
 
-/** Answers the executable of an unpacked runtime that is what its release says. */
-async function findRelease(folder: string, { version, architecture }: TemurinRelease): Promise<string> {
+/** The executable of an unpacked runtime, which has to be what its release says. */
+async function checkedJavaIn(folder: string, { version, architecture }: TemurinRelease): Promise<string> {
   const javaPath = javaBinaryIn(folder);
   const found = javaPath && (await inspectJavaRuntime(javaPath));
   if (!found || found.architecture !== architecture || compareJavaVersions(found.version, version) !== 0) {

@@ -7,7 +7,6 @@ export {
   mcGet,
   mcPost,
   mcPut,
-  type PerformancePoint,
   type RequestLimits,
   relayConsoleWs,
   relayPerformanceWs,

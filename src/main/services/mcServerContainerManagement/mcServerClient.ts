@@ -1,19 +1,8 @@
 import type { RawData, WebSocket } from 'ws';
 import { request } from '#node/http';
+import type { PerformancePoint } from '#shared/types/contract/server-live';
 
 export type GameOutput = 'stdout' | 'stderr';
-
-/** One measurement of a running game, as its control service made it. */
-export interface PerformancePoint {
-  /** Milliseconds since the epoch. */
-  readonly timestamp: number;
-  readonly cpuUsage: number;
-  /** Megabytes. */
-  readonly memoryUsage: number;
-  /** Seconds. */
-  readonly uptime: number;
-  readonly players: number;
-}
 
 export interface RequestLimits {
   readonly signal?: AbortSignal;

@@ -33,10 +33,12 @@ it('serves the rest of the host, and tells the window of every change', async ()
   await servers.updateServersForDeletedTunnel('t');
   await servers.updateServersForDeletedTunnel('unknown');
   await servers.changeServerList(() => []);
+  await servers.sendServerList();
   expect(heard).toMatchObject([
     { id: 'a', server_url: undefined, isModpack: false },
     { server_url: 'a.example' },
     { server_url: undefined, tunnels: [{ tunnelId: 'u' }] },
+    'NONE',
     'NONE',
   ]);
 });

@@ -42,6 +42,9 @@ function removal(): ServerRemoval {
  */
 export const readServerList = (): Promise<Servers> => list.read().catch(() => []);
 
+/** Fills a new window. Fails while the list cannot be read: once it can, the window hears of it by itself. */
+export const sendServerList = async (): Promise<void> => broadcastServerListUpdated(await list.read());
+
 /** Whether the list is known to hold every server there is. */
 export const isServerListComplete = (): boolean => list.isComplete;
 

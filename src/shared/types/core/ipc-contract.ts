@@ -6,6 +6,7 @@ import type {
   HostCorePlainRequests,
   HostCoreRequests,
 } from '../contract/host-core';
+import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-live';
 import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/server-runtime';
 import type { IPC_CHANNELS } from './ipc-channels';
 
@@ -15,8 +16,8 @@ import type { IPC_CHANNELS } from './ipc-channels';
  * outside it. `handle`, `listen` and `sendToWindow` in the host and `hostBridge` in the window are checked
  * against it.
  */
-interface RequestsByKey extends HostCoreRequests, ServerRuntimeRequests {}
-interface EventsByKey extends HostCoreEvents, ServerRuntimeEvents {}
+interface RequestsByKey extends HostCoreRequests, ServerLiveRequests, ServerRuntimeRequests {}
+interface EventsByKey extends HostCoreEvents, ServerLiveEvents, ServerRuntimeEvents {}
 interface MessagesByKey extends HostCoreMessages {}
 
 type Named<ByKey> = {

@@ -1,0 +1,215 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { parse } from 'yaml';
+import { installGame } from '../../../sandbox/game';
+import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
+import { zipOf } from '../../../sandbox/zip';
+import { put, setStage, tree } from '../jars/testing/stage';
+import { preparePaper } from '../newServer';
+import { TestService } from '../testing/service';
+import {
+  detectInstalledGeyser,
+  ensureModdedGeyserConfig,
+  installPaperGeyserAndFloodgate,
+  patchGeyserAuthType,
+  updateInstalledGeyser,
+} from '.';
+import { judgeJar } from './updates';
+
+const vendor = geyser();
+const stage = setStage(vendor);
+const services: TestService[] = [];
+const NEWEST = structuredClone(vendor.newest);
+
+beforeEach(() => {
+  Object.assign(vendor.newest, structuredClone(NEWEST));
+  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+});
+afterEach(async () => {
+  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+});
+
+const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+const downloads = () => vendor.requests.filter(({ path }) => path.includes('/downloads/')).length;
+const CONFIG = 'plugins/Geyser-Spigot/config.yml';
+
+async function putJar(path: string, content: Buffer | Promise<Buffer>): Promise<void> {
+  put(stage.serverDir, { [path]: '' });
+  writeFileSync(join(stage.serverDir, path), await content);
+}
+
+test.each([
+  ['the published one', { sha256: 'new', version: '1.0' }, undefined, 'keep'],
+  ['older', { sha256: 'a', version: '2.4.8-SNAPSHOT' }, undefined, 'replace'],
+  ['newer', { sha256: 'a', version: '2.5' }, undefined, 'keep'],
+  [
+    'an older build that we installed',
+    { sha256: 'a', version: '2.4.9' },
+    { sha256: 'a', build: 599 },
+    'replace',
+  ],
+  ['the build that we installed', { sha256: 'a', version: '2.4.9' }, { sha256: 'a', build: 600 }, 'keep'],
+  ['the same build by its name', { sha256: 'a', version: '2.4.9-b600' }, undefined, 'keep'],
+  ['an older build by its name', { sha256: 'a', version: '2.4.9-b599' }, undefined, 'accept'],
+  ['put there by the user', { sha256: 'b', version: '2.4.9' }, { sha256: 'a', build: 1 }, 'keep'],
+  ['accepted before', { sha256: 'a', version: '2.4.9' }, { sha256: 'a' }, 'accept'],
+  ['without a version', { sha256: 'a' }, undefined, 'replace'],
+])('an installed jar that is %s', (_, local, known, verdict) => {
+  const newest = { version: '2.4.9', build: 600, sha256: 'NEW' };
+  expect(judgeJar(local, newest, known && { version: '2.4.9', updatedAt: 0, ...known })).toBe(verdict);
+});
+
+describe('installed jars', () => {
+  test.each([
+    ['paper', 'spigot', { geyser: 'plugins/Geyser-Spigot.jar', floodgate: 'plugins/floodgate-bukkit-2.jar' }],
+    ['fabric', 'fabric', { geyser: 'mods/geyser-fabric-Geyser-Fabric-2.4.0.jar' }],
+    ['neoforge', 'neoforge', { geyser: 'mods/Geyser-NeoForge.jar' }],
+  ])('on %s are brought to the newest build, once', async (serverType, platform, jars) => {
+    for (const [project, path] of Object.entries(jars)) {
+      await putJar(path, geyserJar(project, platform, { version: '2.0.0', build: 1 }));
+    }
+    expect(await updateInstalledGeyser(serverType)).toBe(true);
+    for (const [project, path] of Object.entries(jars)) {
+      const newest = vendor.newest[project];
+      if (!newest) throw new Error(project);
+      const jar = readFileSync(join(stage.serverDir, path));
+      expect(jar).toEqual(await geyserJar(project, platform, newest));
+      expect(JSON.parse(read('vezorivarive/geyser-state.json'))[project]).toMatchObject(newest);
+    }
+    expect(await updateInstalledGeyser(serverType)).toBe(false);
+    expect(downloads()).toBe(Object.keys(jars).length);
+  });
+
+  test('stay as they are when they are newer, something else, or cannot be replaced whole', async () => {
+    await putJar('plugins/Geyser-Spigot.jar', geyserJar('geyser', 'spigot', { version: '3.0', build: 1 }));
+    await putJar(
+      'plugins/FloodgateSkins-Spigot.jar',
+      zipOf({ 'plugin.yml': 'name: FloodgateSkins\nversion: 1' }),
+    );
+    expect(await updateInstalledGeyser('paper')).toBe(false);
+    expect(downloads()).toBe(0);
+
+    const old = await geyserJar('geyser', 'spigot', { version: '1.0', build: 1 });
+    await putJar('plugins/Geyser-Spigot.jar', old);
+    vendor.behave({
+      cutAfter: 10,
+      route: 'GET /v2/projects/:project/versions/latest/builds/latest/downloads/:platform',
+    });
+    await expect(updateInstalledGeyser('paper')).rejects.toThrow('The connection broke off');
+    expect(readFileSync(join(stage.serverDir, 'plugins/Geyser-Spigot.jar'))).toEqual(old);
+    vendor.behave({ refuse: 503 });
+    expect(await updateInstalledGeyser('paper')).toBe(false);
+  });
+
+  test.each([
+    ['paper', 'plugins/Geyser-Spigot.jar', 'paper'],
+    [' Paper', 'plugins/my-geyser-paper.JAR', 'paper'],
+    ['paper', 'plugins/floodgate-spigot.jar', undefined],
+    ['quilt', 'mods/Geyser-Fabric.jar', undefined],
+    ['neoforge', 'mods/Geyser-Fabric.jar', undefined],
+    ['__proto__', 'mods/Geyser-Fabric.jar', undefined],
+  ])('on %s are known by the name %s', async (serverType, path, flavour) => {
+    put(stage.serverDir, { [path]: '' });
+    expect(await detectInstalledGeyser(serverType)).toBe(flavour);
+  });
+});
+
+describe('a Paper server', () => {
+  test('is set up for Bedrock players on its port, and not while it runs', async () => {
+    await installGame(stage.serverDir, { properties: { 'server-port': 0 } });
+    const service = await TestService.start(stage.serverDir);
+    services.push(service);
+    const setUp = () => service.post('/paper/geyser-first-setup', { port: null });
+    const watch = await service.watch();
+    await service.post('/start', { ramMB: 300 });
+    await watch.until(/Done/);
+    expect(await setUp()).toEqual({
+      status: 409,
+      body: { error: 'Cannot install Geyser while the Minecraft server is running' },
+    });
+    await service.post('/stop');
+    expect(readdirSync(stage.serverDir)).not.toContain('plugins');
+
+    put(stage.serverDir, { 'server.properties': 'server-port = 25570' });
+    expect(await setUp()).toEqual({ status: 200, body: { success: true } });
+    expect(parse(read(CONFIG))).toMatchObject({
+      bedrock: {
+        address: '0.0.0.0',
+        port: 25570,
+        transport: 'nethernet',
+        signaling: { mode: 'nxs', 'stun-discovery': false, nxs: { endpoint: `${vendor.url}/signalling` } },
+      },
+      java: { 'auth-type': 'floodgate' },
+      motd: { 'secondary-motd': 'Self host your own server today at vezorivarive.com' },
+      remote: { address: 'auto', port: 25570, 'auth-type': 'floodgate' },
+      'config-version': 7,
+    });
+    expect(readdirSync(join(stage.serverDir, 'plugins')).sort()).toEqual([
+      'Floodgate-Spigot.jar',
+      'Geyser-Spigot',
+      'Geyser-Spigot.jar',
+    ]);
+    expect(await service.post('/geyser/update')).toEqual({ status: 200, body: { success: true } });
+    expect(downloads()).toBe(2);
+  });
+
+  test('has both from its creation, when one of them was chosen', async () => {
+    const stages: string[] = [];
+    const request = { minecraftVersion: '1.21.4', port: 25580, selectedPlugins: [{ slug: 'geyser' }] };
+    await preparePaper(request, (text) => stages.push(text), new AbortController().signal);
+    expect(stages).toEqual(
+      expect.arrayContaining([
+        'Downloading Geyser 0%',
+        'Downloading Floodgate 100%',
+        'Writing Geyser config',
+      ]),
+    );
+    expect(parse(read(CONFIG)).remote.port).toBe(25580);
+  });
+
+  test('never gets one without the other', async () => {
+    delete vendor.newest.floodgate;
+    await expect(installPaperGeyserAndFloodgate(25565)).rejects.toThrow('HTTP 404');
+    expect(tree(stage.serverDir)).toEqual({});
+  });
+
+  test('keeps what the user has set in Geyser before', async () => {
+    put(stage.serverDir, {
+      [CONFIG]: '# mine\nbedrock:\n  port: 1 # first\nmotd:\n  primary-motd: Mine\nremote:\n',
+    });
+    await installPaperGeyserAndFloodgate(25565);
+    expect(read(CONFIG)).toMatch(/^# mine\nbedrock:\n {2}port: 25565 # first\n[\s\S]*primary-motd: Mine\n/);
+    expect(parse(read(CONFIG)).remote).toEqual({ port: 25565, 'auth-type': 'floodgate' });
+  });
+});
+
+describe('the configuration on Fabric', () => {
+  const path = 'config/Geyser-Fabric/config.yml';
+
+  test('is written before Geyser makes its own, and never again', async () => {
+    await ensureModdedGeyserConfig('fabric');
+    expect(tree(stage.serverDir)).toEqual({});
+    put(stage.serverDir, { 'mods/Geyser-Fabric.jar': '' });
+    await ensureModdedGeyserConfig('fabric');
+    expect(parse(read(path))).toMatchObject({ bedrock: { port: 25571 }, remote: {}, 'config-version': 7 });
+    put(stage.serverDir, { [path]: 'mine: 1' });
+    await ensureModdedGeyserConfig('fabric');
+    expect(read(path)).toBe('mine: 1');
+  });
+
+  test.each([
+    ['nothing', {}, {}, 'online'],
+    ['a mod of its name', { required_mods: [null, { modName: 'Floodgate' }] }, {}, 'floodgate'],
+    ['one that is switched off', { required_mods: [{ id: 'floodgate', enabled: false }] }, {}, 'online'],
+    ['a jar that the user has put there', { required_mods: [] }, { 'mods/Floodgate-2.jar': '' }, 'floodgate'],
+  ])('has Geyser sign players in as %s says', async (_, lists, files, authType) => {
+    const text = (type: string) =>
+      `java:   # ${'mine '.repeat(30)}\n    auth-type: "${type}"\nremote: { auth-type: ${type} }\n`;
+    put(stage.serverDir, { ...files, [path]: text('floodgate') });
+    await patchGeyserAuthType('fabric', lists);
+    expect(parse(read(path))).toEqual({ java: { 'auth-type': authType }, remote: { 'auth-type': authType } });
+    expect(read(path)).toContain(`# ${'mine '.repeat(30).trim()}`);
+    if (authType === 'floodgate') expect(read(path)).toBe(text('floodgate')); // it was right, so nobody touched it
+  });
+});

@@ -1,0 +1,25 @@
+import type { ChildProcess } from 'node:child_process';
+import { expect, test, vi } from 'vitest';
+import { MeasuredGame } from './measured-game';
+
+const launched = (spawnfile: string) => ({ pid: 4_000_000, spawnfile }) as ChildProcess;
+
+test('a script without a Java is searched ever less often, and a found one no more', async () => {
+  const findJava = vi.fn(async (): Promise<number | undefined> => undefined);
+  const game = new MeasuredGame(launched('bash'), findJava);
+  const pass = async (from: number, to: number) => {
+    for (let second = from; second < to; second += 1) await game.find(second * 1000);
+  };
+  await pass(0, 60);
+  expect(findJava.mock.calls.length).toBeLessThan(9);
+  findJava.mockClear().mockResolvedValue(process.pid);
+  await pass(60, 120);
+  expect(findJava).toHaveBeenCalledOnce();
+  expect(await game.find(120_000)).toBe(process.pid);
+});
+
+test('what was launched without a script is the game', async () => {
+  const findJava = vi.fn();
+  expect(await new MeasuredGame(launched('/opt/jdk-21/bin/java'), findJava).find()).toBe(4_000_000);
+  expect(findJava).not.toHaveBeenCalled();
+});

@@ -1,0 +1,71 @@
+import { normalizeLogLine } from './console-line';
+
+/** What a line of a server's console tells of its players. */
+export type PlayerEvent =
+  | { readonly kind: 'left'; readonly name: string }
+  | {
+      readonly kind: 'joined';
+      readonly name: string;
+      /** Of a Bedrock player: an XUID or, where Floodgate let them in, a UUID. */
+      readonly bedrockId?: string;
+    };
+
+const FLOODGATE_JOIN = /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
+const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d+)/i;
+const JAVA_JOIN = /^(.{1,80}?)\s+joined the game$/i;
+const LEAVES = [/^(.{1,80}?)\s+left the game$/i, /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i];
+
+/** Only a line with one of these can be about somebody who comes or goes; the others need no closer look. */
+const MAY_TELL = /joined|left the game|player (?:dis)?connected:/i;
+
+export const isValidPlayerName = (name: string): boolean => /^[\w .-]{1,32}$/.test(name.trim());
+
+/** Chat plugins put a label before the name, as in "Team chat: Mara". */
+export function stripChatTypePrefix(name: string): string {
+  const [, label = '', rest] = /^([a-z][a-z ]{0,40}):\s+(.+)$/i.exec(name.trim()) ?? [];
+  const isLabel = /\b(?:chat|command|message|emote|whisper|say)\b/i.test(label);
+  return (isLabel && rest ? rest : name).trim();
+}
+
+/** Reads one line as it came. Nothing when it is not about a player who comes or goes. */
+export function readPlayerEvent(line: string): PlayerEvent | undefined {
+  if (!MAY_TELL.test(line)) return undefined;
+  const text = normalizeLogLine(line);
+  const [, bedrockName, bedrockId] = FLOODGATE_JOIN.exec(text) ?? BEDROCK_JOIN.exec(text) ?? [];
+  const javaName = bedrockName ? undefined : JAVA_JOIN.exec(text)?.[1];
+  const joined = bedrockName ?? (javaName && stripChatTypePrefix(javaName));
+  if (joined) {
+    return isValidPlayerName(joined) ? { kind: 'joined', name: joined.trim(), bedrockId } : undefined;
+  }
+  const left = LEAVES.map((form) => form.exec(text)?.[1]).find(Boolean);
+  const name = left && stripChatTypePrefix(left);
+  return name && isValidPlayerName(name) ? { kind: 'left', name } : undefined;
+}
+
+/** The first line of the answer to the command "list". */
+export interface PlayerCount {
+  readonly count: number;
+  readonly max: number;
+  /** Empty where the names follow on the next line. */
+  readonly names: string;
+}
+
+const COUNT = /^There are\s+(\d+)(?:\s+of\s+a\s+max\s+(?:of\s+)?|\/)(\d+)\s+players\s+online:\s*(.*)$/i;
+
+export function readPlayerCount(line: string): PlayerCount | undefined {
+  const [, count, max, names = ''] = COUNT.exec(normalizeLogLine(line)) ?? [];
+  return count ? { count: Number(count), max: Number(max), names } : undefined;
+}
+
+/** The names in "Steve, Alex", without the ranks and other additions in brackets. */
+export const parsePlayerNamesFromList = (text: string): string[] =>
+  text
+    .split(',')
+    .map((part) =>
+      part
+        .replace(/\([^)]*\)|\[[^\]]*\]/g, '')
+        .trim()
+        .replace(/^["']|["']$/g, '')
+        .trim(),
+    )
+    .filter(isValidPlayerName);
