@@ -12,7 +12,7 @@ type HeadersInit = ConstructorParameters<typeof Headers>[0];
 
 /** The library takes its time to load; a process that asks nobody does without it. */
 export const request: typeof import('undici').request = async (...args) =>
-  (await import('undici')).request(...args);
+  (await import('undici')).default.request(...args);
 
 /** Addresses may carry keys in their query and a password before their host: neither belongs into a message. */
 const nameOf = (url: URL) => url.origin + url.pathname;

@@ -28,3 +28,6 @@ export async function flushFolder(path: string): Promise<void> {
     await folder.close();
   }
 }
+
+/** A time for `utimes`, which takes seconds. A bare division often ends up a millisecond short. */
+export const seconds = (ms: number): number => (ms + 0.0005) / 1000;

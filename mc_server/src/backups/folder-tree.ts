@@ -15,7 +15,7 @@ import {
 import { dirname, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { renameWhenFree } from '#node/safe-file';
-import { flushFile } from './durable';
+import { flushFile, seconds } from './durable';
 
 type Kind = 'folder' | 'file' | 'link';
 
@@ -77,8 +77,8 @@ async function linkOrCopy(source: string, target: string): Promise<void> {
 
 /** Gives a copy the times of its source, and brings it to the disk. */
 async function finishCopy(source: string, copy: string): Promise<void> {
-  const { atime, mtime } = await lstat(source);
-  await utimes(copy, atime, mtime);
+  const { atimeMs, mtimeMs } = await lstat(source);
+  await utimes(copy, seconds(atimeMs), seconds(mtimeMs));
   await flushFile(copy);
 }
 

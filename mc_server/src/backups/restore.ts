@@ -9,6 +9,7 @@ import { config } from '../configuration';
 import { isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
+import { seconds } from './durable';
 import { exchangeFolder, type RestorePhase } from './folder-exchange';
 import { BACKUP_MANIFEST_PATH, type FileTimes, readBackupManifest } from './manifest';
 import { findBackup } from './places';
@@ -114,12 +115,10 @@ async function unpackBackup(
   return busy;
 }
 
-async function applyTimes(file: FileHandle, times: Partial<FileTimes> | undefined): Promise<void> {
-  const { mtimeMs, atimeMs } = times ?? {};
-  if (!Number.isFinite(mtimeMs)) return;
-  const modified = seconds(mtimeMs as number);
-  await file.utimes(Number.isFinite(atimeMs) ? seconds(atimeMs as number) : modified, modified);
+async function applyTimes(file: FileHandle, times: Partial<FileTimes> = {}): Promise<void> {
+  const { mtimeMs, atimeMs } = times;
+  if (!isTime(mtimeMs)) return;
+  await file.utimes(seconds(isTime(atimeMs) ? atimeMs : mtimeMs), seconds(mtimeMs));
 }
 
-/** A bare division often ends up a millisecond short. */
-const seconds = (ms: number) => (Math.floor(ms) + 0.0005) / 1000;
+const isTime = (value: unknown): value is number => Number.isFinite(value);

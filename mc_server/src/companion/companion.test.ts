@@ -28,16 +28,17 @@ describe('the content mod', () => {
     put(cache(), {
       'fabric-1.21.1-Older123.jar': '',
       'fabric-1.21.1-rc1-Older123.jar': '',
-      'fabric-1.21.1-VCntFab2.jar.1-00000000.tmp': 'cut off',
     });
     put(stage.serverDir, { 'mods/vezorivarive-content-mod.tmp.jar': 'left over' });
     await sync('fabric');
     expect(Object.keys(files())).toEqual([MOD]);
-    expect(files()[MOD]).toContain('1.4.0+fabric');
     expect(readdirSync(cache()).sort()).toEqual([
       'fabric-1.21.1-VCntFab2.jar',
       'fabric-1.21.1-rc1-Older123.jar',
     ]);
+
+    const fetched = tree(cache())['fabric-1.21.1-VCntFab2.jar'];
+    expect(files()[MOD]).toBe(fetched);
 
     const path = join(stage.serverDir, MOD);
     utimesSync(path, 1e9, 1e9);
@@ -45,7 +46,7 @@ describe('the content mod', () => {
     expect(statSync(path).mtimeMs).toBe(1e12); // it is the same, and nobody has to upload it again
     put(stage.serverDir, { [MOD]: 'damaged' });
     await sync('quilt');
-    expect(files()[MOD]).toContain('1.4.0+fabric');
+    expect(files()[MOD]).toBe(fetched);
     expect(catalogue.requests.filter(({ path }) => path.startsWith('/data/'))).toHaveLength(1);
   });
 

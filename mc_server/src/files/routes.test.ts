@@ -1,8 +1,77 @@
-import fastify from 'fastify';
-import { writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
 
 const stage = setStage();
+let service: TestService;
+
+beforeEach(async () => {
+  service = await TestService.start(stage.serverDir);
+});
+afterEach(async () => {
+  await service.end('SIGKILL');
+});
+
+const done = { status: 200, body: { success: true } };
+
+test('the properties and lists are written as a whole', async () => {
+  expect(await service.get('/properties')).toEqual({ status: 200, body: { content: '' } });
+  const content = '# mine\r\nmotd=  §a\n';
+  expect(await service.request('PUT', '/properties', { content })).toEqual(done);
+  expect((await service.get('/properties')).body).toEqual({ content });
+  const list = { fileName: 'whitelist.json', data: [{ name: 'Mara' }] };
+  expect(await service.request('PUT', '/files/json', list)).toEqual(done);
+  const inner = { fileName: join(stage.serverDir, 'plugins/../ops.json'), data: [] };
+  expect(await service.request('PUT', '/files/json', inner)).toEqual(done);
+  expect(await service.request('PUT', '/properties', { content: '' })).toEqual(done);
+  expect(tree(stage.serverDir)).toEqual({
+    'ops.json': '[]',
+    'server.properties': '',
+    'whitelist.json': '[\n  {\n    "name": "Mara"\n  }\n]',
+  });
+});
+
+test('the data of a player go from the world that is named', async () => {
+  const kept = { 'world/playerdata/b.dat': '', 'other/playerdata/a.dat': '' };
+  const older = ['playerdata/a.dat', 'advancements/a.json', 'stats/a.json'];
+  put(stage.serverDir, { ...kept, ...Object.fromEntries(older.map((path) => [`world/${path}`, ''])) });
+  const remove = async () => (await service.request('DELETE', '/files/player-data', { playerId: 'a' })).body;
+  const deleted = older.map((path) => join(stage.serverDir, 'world', path));
+  expect(await remove()).toEqual({ success: true, deleted });
+  expect(await remove()).toEqual({ success: true, deleted: [] });
+  expect(tree(stage.serverDir)).toEqual(kept);
+});
+
+test('the icon comes back as it was given', async () => {
+  expect(await service.get('/icon')).toEqual({ status: 404, body: { error: 'No server icon' } });
+  const bytes = readFileSync('resources/icon.png');
+  const headers = { ...service.headers, 'content-type': 'image/png' };
+  const send = (body?: Buffer) => fetch(`${service.url}/icon`, { method: 'PUT', headers, body });
+  expect((await send(bytes)).status).toBe(200);
+  expect(await (await send()).json()).toEqual({ error: 'PNG body required' });
+  const icon = await fetch(`${service.url}/icon`, { headers });
+  expect(icon.headers.get('content-type')).toBe('image/png');
+  expect(Buffer.from(await icon.arrayBuffer())).toEqual(bytes);
+});
+
+test('nothing outside the folder is changed', async () => {
+  const outside = { 'private.json': 'x', 'playerdata/a.dat': 'x' };
+  put(stage.folder, outside);
+  const incomplete = 'fileName and data array required';
+  for (const [method, path, body, error] of [
+    ['PUT', '/properties', {}, 'content required'],
+    ['PUT', '/files/json', { fileName: 'ops.json', data: {} }, incomplete],
+    ['PUT', '/files/json', { data: [] }, incomplete],
+    ['PUT', '/files/json', { fileName: '../private.json', data: [] }, 'invalid fileName'],
+    ['PUT', '/files/json', { fileName: join(stage.folder, 'private.json'), data: [] }, 'invalid fileName'],
+    ['PUT', '/files/json', { fileName: '.', data: [] }, 'invalid fileName'],
+    ['DELETE', '/files/player-data', {}, 'playerId required'],
+    ['DELETE', '/files/player-data', { playerId: 'a', worldName: '..' }, 'invalid worldName'],
+    ['DELETE', '/files/player-data', { playerId: '../../../playerdata/a' }, 'invalid playerId'],
+  ] as const) {
+    expect(await service.request(method, path, body)).toEqual({ status: 400, body: { error } });
+  }
+  expect(tree(stage.folder)).toEqual(outside);
+});

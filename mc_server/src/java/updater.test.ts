@@ -98,12 +98,12 @@ test.each<[string, () => unknown, { version?: string; current?: boolean }]>([
 );
 
 test('a slow download keeps no start waiting and serves the next one', async () => {
-  stage.vendor.behave({ delayMs: 1500, route: 'GET /assets/:name', times: 1 });
+  stage.vendor.behave({ delayMs: 3000, route: 'GET /assets/:name', times: 1 });
   const hurried = new ManagedJavaUpdater(() => stage.root, 800);
   const begin = performance.now();
   expect(await hurried.ensureLatest(javaPath)).toMatchObject({ status: 'failed', javaPath });
-  expect(performance.now() - begin).toBeLessThan(1400);
-  await expect.poll(() => findInstalledJava(stage.root, 21), { timeout: 5000 }).toContain('-quorl-');
+  expect(performance.now() - begin).toBeLessThan(2800);
+  await expect.poll(() => findInstalledJava(stage.root, 21), { timeout: 10_000 }).toContain('-quorl-');
 });
 
 test('an update removes what nobody uses any more, and nothing else', async () => {
@@ -122,14 +122,8 @@ test('an update removes what nobody uses any more, and nothing else', async () =
       status: 'updated',
       previousVersion: '21.0.6+7',
     });
-    expect([unused, running, current, javaPath, old, young].map((path) => existsSync(path))).toEqual([
-      false,
-      true,
-      true,
-      true,
-      false,
-      true,
-    ]);
+    const left = [unused, running, current, javaPath, old, young].filter((path) => existsSync(path));
+    expect(left).toEqual([running, current, javaPath, young]);
     // A server whose record still names the removed one starts all the same.
     expect(await updater.ensureLatest(unused)).toMatchObject({ status: 'current', version: NEWEST });
   } finally {

@@ -33,8 +33,7 @@ export function normalizeLogLine(message: string): string {
   let text = last.replace(/^>[>\s]*/, ''); // the prompt of some consoles
   let mayNameLogger = false;
   for (;;) {
-    const header: RegExpExecArray | null =
-      HEADER.exec(text) ?? (mayNameLogger ? LOGGER.exec(text) : null);
+    const header: RegExpExecArray | null = HEADER.exec(text) ?? (mayNameLogger ? LOGGER.exec(text) : null);
     if (!header) return text.replace(/^[:\s]+/, '');
     mayNameLogger = !header[1];
     text = text.slice(header[0].length);

@@ -10,7 +10,8 @@ export type PlayerEvent =
       readonly bedrockId?: string;
     };
 
-const FLOODGATE_JOIN = /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
+const FLOODGATE_JOIN =
+  /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
 const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d+)/i;
 const JAVA_JOIN = /^(.{1,80}?)\s+joined the game$/i;
 const LEAVES = [/^(.{1,80}?)\s+left the game$/i, /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i];

@@ -23,7 +23,10 @@ it.each([
   ['Bedrock', '[2024-01-05 12:34:56:789 INFO] Server started.'],
   ['Bedrock 1.6', '[INFO] Server started.'],
   ['Bedrock without a log', 'Server started.'],
-  ['one of several lines', `[12:34:55 INFO]: Time\r\n[12:34:56 INFO]: Done (2s)! ${HELP}\r\n[12:34:56 INFO]: Timings`],
+  [
+    'one of several lines',
+    `[12:34:55 INFO]: Time\r\n[12:34:56 INFO]: Done (2s)! ${HELP}\r\n[12:34:56 INFO]: Timings`,
+  ],
 ])('%s: ready', (_server, message) => {
   expect(isStartupCompleteLine(message)).toBe(true);
 });

@@ -42,7 +42,7 @@ async function ask(
   url: string,
   token: string,
   path: string,
-  body: unknown,
+  body?: unknown,
   { signal }: RequestLimits = {},
 ): Promise<unknown> {
   const answer = await request(url + path, {
@@ -59,34 +59,23 @@ async function ask(
   throw new Error(`mc_server ${method} ${path} returned ${answer.statusCode}: ${text}`);
 }
 
-/** All four answer what the service said, or null when that was nothing or no JSON. */
+type Ask = (
+  url: string,
+  token: string,
+  path: string,
+  body?: unknown,
+  limits?: RequestLimits,
+) => Promise<unknown>;
+
+/*
+ * All four answer what the service said, or null when that was nothing or no JSON. Only a refused POST fails with a
+ * `McServerHttpError`, by whose status callers tell one refusal from another.
+ */
 export const mcGet = (url: string, token: string, path: string, limits?: RequestLimits): Promise<unknown> =>
   ask('GET', url, token, path, undefined, limits);
-
-/** Fails with a `McServerHttpError` when the service refuses. */
-export const mcPost = (
-  url: string,
-  token: string,
-  path: string,
-  body?: unknown,
-  limits?: RequestLimits,
-): Promise<unknown> => ask('POST', url, token, path, body, limits);
-
-export const mcPut = (
-  url: string,
-  token: string,
-  path: string,
-  body?: unknown,
-  limits?: RequestLimits,
-): Promise<unknown> => ask('PUT', url, token, path, body, limits);
-
-export const mcDelete = (
-  url: string,
-  token: string,
-  path: string,
-  body?: unknown,
-  limits?: RequestLimits,
-): Promise<unknown> => ask('DELETE', url, token, path, body, limits);
+export const mcPost: Ask = (...args) => ask('POST', ...args);
+export const mcPut: Ask = (...args) => ask('PUT', ...args);
+export const mcDelete: Ask = (...args) => ask('DELETE', ...args);
 
 type Message = Readonly<Record<string, unknown>>;
 
@@ -129,6 +118,8 @@ export interface ConsoleRelayOptions {
   readonly serverId: string;
   readonly onLine: (line: string, stream: GameOutput) => void;
   readonly onStatus?: (status: string) => void;
+  /** From here on no status is missed; one from before is not told again, so this is the moment to ask for it. */
+  readonly onOpen?: () => void;
   readonly onClose?: () => void;
 }
 
@@ -137,7 +128,7 @@ export interface ConsoleRelayOptions {
  * function ends the relay.
  */
 export function relayConsoleWs(url: string, token: string, options: ConsoleRelayOptions): () => void {
-  const { serverId, onLine, onStatus, onClose } = options;
+  const { serverId, onLine, onStatus, onOpen, onClose } = options;
   const guarded = (tell: () => void) => {
     try {
       tell();
@@ -153,7 +144,8 @@ export function relayConsoleWs(url: string, token: string, options: ConsoleRelay
         guarded(() => onStatus?.(status));
       }
     },
-    onError: (error) => console.error('[mcServerClient] console WS error:', error.message),
+    onError: (error) => console.error('[mcServerClient] console WS error:', serverId, error.message),
+    onOpen,
     onClose,
   });
 }
@@ -162,7 +154,7 @@ export function relayConsoleWs(url: string, token: string, options: ConsoleRelay
 export function relayPerformanceWs(
   url: string,
   token: string,
-  _serverId: string,
+  serverId: string,
   onPoint: (point: PerformancePoint) => void,
 ): () => void {
   return openStream(url, token, '/performance/stream', {
@@ -170,6 +162,6 @@ export function relayPerformanceWs(
       if (type === 'update' && point) onPoint(point as PerformancePoint);
       if (type === 'history' && Array.isArray(history)) for (const each of history) onPoint(each);
     },
-    onError: (error) => console.error('[mcServerClient] performance WS error:', error.message),
+    onError: (error) => console.error('[mcServerClient] performance WS error:', serverId, error.message),
   });
 }

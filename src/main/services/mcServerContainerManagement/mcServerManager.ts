@@ -1,4 +1,5 @@
 import { dirname, join, resolve } from 'node:path';
+import { Listeners } from '#node/listeners';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../application';
 import { getServerRecord, readServerList } from '../serverList';
@@ -36,7 +37,7 @@ export class ServiceRegistry {
   readonly #spawns = new SingleFlight<string, ServiceProcess>();
   readonly #ends = new Map<string, Promise<void>>();
   readonly #lastExits = new Map<string, ServiceExit & { readonly at: number }>();
-  readonly #listeners = new Set<(exit: McServerExit) => void>();
+  readonly #exitListeners = new Listeners<[McServerExit]>('mcServerManager');
 
   constructor(
     private readonly program: {
@@ -85,30 +86,24 @@ export class ServiceRegistry {
     return last ? { alive: false, exitCode: last.code, signal: last.signal, exitedAt: last.at } : null;
   }
 
-  onExit(listener: (exit: McServerExit) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+  onExit(listener: (exit: McServerExit) => unknown): () => void {
+    return this.#exitListeners.add(listener);
   }
 
   async #start(serverDir: string, javaPath: string): Promise<ServiceProcess> {
     await this.#ends.get(serverDir); // two services in one folder would get into each other's way
-    const service = await ServiceProcess.start({ ...this.program, serverDir, javaPath });
-    this.#services.set(serverDir, service);
+    const service = new ServiceProcess({ ...this.program, serverDir, javaPath });
     void service.exited.then((exit) => this.#noteExit(serverDir, service, exit));
+    await service.untilReady();
+    this.#services.set(serverDir, service);
     return service;
   }
 
   #noteExit(serverDir: string, service: ServiceProcess, exit: ServiceExit): void {
     this.#lastExits.set(serverDir, { ...exit, at: Date.now() });
-    if (this.#services.get(serverDir) !== service) return; // it was stopped on purpose
+    if (this.#services.get(serverDir) !== service) return; // stopped on purpose, or never ready
     this.#services.delete(serverDir);
-    for (const listener of this.#listeners) {
-      try {
-        listener({ serverDir, ...exit });
-      } catch (error) {
-        console.error('[mcServerManager] A listener failed:', error);
-      }
-    }
+    this.#exitListeners.tell({ serverDir, ...exit });
   }
 }
 
@@ -167,5 +162,5 @@ export const getMcServerProcessDebugState = (serverDir: string): McServerProcess
   registry.state(serverDir);
 
 /** Hears of every service that ends though nobody here stopped it. The returned function ends the subscription. */
-export const onMcServerExit = (listener: (exit: McServerExit) => void): (() => void) =>
+export const onMcServerExit = (listener: (exit: McServerExit) => unknown): (() => void) =>
   registry.onExit(listener);

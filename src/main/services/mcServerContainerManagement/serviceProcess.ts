@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { WebSocket } from 'ws';
+import { abortableSleep } from '#node/cancellation';
 import { startProgram } from '#node/processes';
 import { mcPost, openStream } from './mcServerClient';
 
@@ -48,7 +49,7 @@ export class ServiceProcess {
   #errors = '';
   #hasExited = false;
 
-  private constructor(private readonly plan: ServicePlan) {
+  constructor(private readonly plan: ServicePlan) {
     this.#limits = { ...LIMITS, ...plan.limits };
     this.#child = startProgram(
       process.execPath,
@@ -84,12 +85,10 @@ export class ServiceProcess {
     });
   }
 
-  /** Answers once the service listens. Until then nobody else has to know of it. */
-  static async start(plan: ServicePlan): Promise<ServiceProcess> {
-    const service = new ServiceProcess(plan);
-    service.#url = `http://127.0.0.1:${await service.#untilReady()}`;
-    service.#watchPulse();
-    return service;
+  /** Answers once the service listens. One that does not get so far is gone when this fails, or about to be. */
+  async untilReady(): Promise<void> {
+    this.#url = `http://127.0.0.1:${await this.#readPort()}`;
+    this.#watchPulse();
   }
 
   get url(): string {
@@ -119,11 +118,12 @@ export class ServiceProcess {
     this.#child.kill('SIGKILL');
   }
 
-  /** Answers the port that the system gave it. */
-  async #untilReady(): Promise<number> {
+  /** The system chose the port, so that nobody else can take it first. */
+  async #readPort(): Promise<number> {
     const { stdout } = this.#child;
     if (!stdout) throw new Error('A control service without an output');
     const lines = createInterface(stdout);
+    const closed = new Promise((resolve) => this.#child.once('close', resolve));
     const said = () => `\nstderr: ${this.#errors}`;
     let timer: NodeJS.Timeout | undefined;
     try {
@@ -136,9 +136,10 @@ export class ServiceProcess {
           this.#kill();
           reject(new Error(`mc_server startup timeout.${said()}`));
         }, this.#limits.readyMs);
-        void this.exited.then(({ code }) =>
-          reject(new Error(`mc_server exited (code ${code}) before ready.${said()}`)),
-        );
+        void this.exited.then(async ({ code }) => {
+          await Promise.race([closed, abortableSleep(500)]); // its last words may come after its end
+          reject(new Error(`mc_server exited (code ${code}) before ready.${said()}`));
+        });
       });
     } finally {
       clearTimeout(timer);

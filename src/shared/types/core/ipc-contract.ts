@@ -7,6 +7,7 @@ import type {
   HostCoreRequests,
 } from '../contract/host-core';
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-live';
+import type { ServerRunEvents, ServerRunRequests } from '../contract/server-run';
 import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/server-runtime';
 import type { IPC_CHANNELS } from './ipc-channels';
 
@@ -16,8 +17,12 @@ import type { IPC_CHANNELS } from './ipc-channels';
  * outside it. `handle`, `listen` and `sendToWindow` in the host and `hostBridge` in the window are checked
  * against it.
  */
-interface RequestsByKey extends HostCoreRequests, ServerLiveRequests, ServerRuntimeRequests {}
-interface EventsByKey extends HostCoreEvents, ServerLiveEvents, ServerRuntimeEvents {}
+interface RequestsByKey
+  extends HostCoreRequests,
+    ServerLiveRequests,
+    ServerRunRequests,
+    ServerRuntimeRequests {}
+interface EventsByKey extends HostCoreEvents, ServerLiveEvents, ServerRunEvents, ServerRuntimeEvents {}
 interface MessagesByKey extends HostCoreMessages {}
 
 type Named<ByKey> = {

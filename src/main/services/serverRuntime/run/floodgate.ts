@@ -1,0 +1,32 @@
+import type { SelectedPlugin, StoredServer } from '#shared/types/server-record';
+
+const FLOODGATE: SelectedPlugin = {
+  pluginSource: 'custom',
+  projectId: 'floodgate-spigot',
+  slug: 'floodgate',
+  name: 'Floodgate',
+  versionId: '',
+  fileName: 'Floodgate-Spigot.jar',
+  iconUrl: 'https://cdn.modrinth.com/data/bWrNNfkb/icon.png',
+};
+
+type Content = Pick<StoredServer, 'serverType' | 'selectedPlugins' | 'required_mods'>;
+
+/** Whether the plugins or the required mods of a server hold one of this name. */
+function holds({ selectedPlugins = [], required_mods = [] }: Content, name: 'geyser' | 'floodgate') {
+  const isPlugin = ({ slug, projectId, fileName }: SelectedPlugin) =>
+    `${slug}`.toLowerCase() === name || `${projectId} ${fileName}`.toLowerCase().includes(name);
+  const texts = required_mods.map((mod) =>
+    [mod.name, mod.fileName, mod.id, mod.slug, mod.projectId, mod.versionId].join(' ').toLowerCase(),
+  );
+  return selectedPlugins.some(isPlugin) || texts.some((text) => text.includes(name));
+}
+
+/** Bedrock players come in through Geyser, and without Floodgate only those who own the Java Edition too. */
+export const needsFloodgate = (server: Content): boolean =>
+  server.serverType === 'paper' && holds(server, 'geyser') && !holds(server, 'floodgate');
+
+export const withFloodgate = (plugins: readonly SelectedPlugin[] = []): readonly SelectedPlugin[] => [
+  ...plugins,
+  FLOODGATE,
+];

@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest';
+import { parsePlayerNamesFromList, readPlayerCount, readPlayerEvent } from './player-lines';
+
+const joined = (name: string, bedrockId?: string) => ({ kind: 'joined', name, bedrockId });
+const left = (name: string) => ({ kind: 'left', name });
+
+it.each([
+  ['[12:34:56] [Server thread/INFO]: Steve joined the game', joined('Steve')],
+  ['\x1b[m[12:34:56 INFO]: \x1b[33;1mSteve joined the game\x1b[m', joined('Steve')],
+  ['2013-07-01 12:34:56 [INFO] Steve joined the game', joined('Steve')],
+  ['[12:34:56] [Server thread/INFO] [minecraft/DedicatedServer]: Steve left the game', left('Steve')],
+  [
+    '[05Jan2024 12:34:56.789] [Server thread/INFO] [net.minecraft.Server/]: .Al joined the game',
+    joined('.Al'),
+  ],
+  ['[12:34:56 INFO]: Chat: Alex joined the game', joined('Alex')],
+  ['[2024-01-05 12:34:56:789 INFO] Player connected: Some Player, xuid: 123', joined('Some Player', '123')],
+  [
+    '[2024-01-05 12:34:56:789 INFO] Player disconnected: Some Player, xuid: 123, pfid: 0',
+    left('Some Player'),
+  ],
+  [
+    '[12:34:56 INFO]: [floodgate] Floodgate player logged in as .Al joined (UUID: 00000000-0000-0000-0009-01f3a)',
+    joined('.Al', '00000000-0000-0000-0009-01f3a'),
+  ],
+  ['[12:34:56] [Server thread/INFO]: <Steve> hello joined the game', undefined],
+  ['[12:34:56] [Server thread/INFO]: <Steve> Alex left the game', undefined],
+  ['[12:34:56] [Server thread/INFO]: [Server] Alex left the game', undefined],
+  [`[12:34:56 INFO]: ${'a'.repeat(33)} joined the game`, undefined],
+])('%s', (line, event) => {
+  expect(readPlayerEvent(line)).toEqual(event);
+});
+
+it.each([
+  ['[12:34:56 INFO]: There are 2 of a max of 20 players online: Steve, .Al', [2, 20, 'Steve, .Al']],
+  ['[12:34:56 INFO]: There are 2 of a max 20 players online: Steve, Alex', [2, 20, 'Steve, Alex']],
+  ['There are 1/10 players online:', [1, 10, '']],
+  ['[12:34:56 INFO]: <Steve> There are 0 of a max of 20 players online:', undefined],
+])('%s', (line, expected) => {
+  const found = readPlayerCount(line);
+  expect(found && [found.count, found.max, found.names]).toEqual(expected);
+});
+
+it('reads the names of a list without what stands around them', () => {
+  const text = '[Admin] Steve, Alex (away), "Some Player", .Al, <script>, ';
+  expect(parsePlayerNamesFromList(text)).toEqual(['Steve', 'Alex', 'Some Player', '.Al']);
+});
