@@ -37,13 +37,7 @@ it('hands a second start to the running one', async () => {
   const { application, page } = await user.open();
   await page.getByRole('heading', { name: /ocean/i }).waitFor();
   const links = page.evaluate(
-    () =>
-      new Promise((resolve) => {
-        const bridge = (
-          globalThis as unknown as { hostBridge: { ipc: { on: (...args: unknown[]) => void } } }
-        ).hostBridge;
-        bridge.ipc.on('supabase-auth-callback', resolve);
-      }),
+    () => new Promise((resolve) => window.hostBridge.ipc.on('supabase-auth-callback', resolve)),
   );
   const second = user.start({ args: ['vezorivarive://auth-callback#code=1'] });
   expect(await second.exited).toBe(0);
@@ -71,27 +65,22 @@ it('gives the page nothing of the host but the bridge, and refuses unknown chann
   const { page } = await user.open();
   await page.getByRole('heading', { name: /ocean/i }).waitFor();
   const seen = await page.evaluate(async () => {
-    const bridge = (
-      globalThis as unknown as { hostBridge: { ipc: { invoke: (channel: string) => unknown } } }
-    ).hostBridge;
-    const refusal = (channel: string) => {
-      try {
-        bridge.ipc.invoke(channel);
-        return 'let through';
-      } catch (error) {
-        return (error as Error).message;
-      }
-    };
-    globalThis.location.href = 'https://example.com/';
+    let refused = '';
+    try {
+      (window.hostBridge.ipc.invoke as (channel: string) => unknown)('rm -rf');
+    } catch (error) {
+      refused = String(error);
+    }
+    location.href = 'https://example.com/';
     await new Promise((resolve) => setTimeout(resolve, 300));
     return {
-      refused: refusal('rm -rf'),
-      at: globalThis.location.origin,
-      node: 'process' in globalThis || 'require' in globalThis,
+      refused,
+      at: location.origin,
+      node: 'process' in window || 'require' in window,
     };
   });
   expect(seen).toEqual({
-    refused: 'Unauthorized IPC invoke channel: rm -rf',
+    refused: 'Error: Unauthorized IPC invoke channel: rm -rf',
     at: 'http://vezorivarive.localhost',
     node: false,
   });

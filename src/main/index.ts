@@ -11,7 +11,15 @@ import { analyticsService } from './services/analytics';
 import { errorRingBufferService } from './services/failures';
 import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
 import { registerSeasonalIconHandlers } from './services/seasonalIcon';
-
+import { registerServerDirectoryHandler, registerServerListHandlers } from './services/serverList';
+import {
+  endServiceOfFolder,
+  isServerActive,
+  registerServerLiveHandlers,
+  registerServerRunHandlers,
+  serversForTray,
+  stopExistingServer,
+} from './services/serverRuntime';
 import { acquireInstanceLock, createDesktop } from './shell';
 
 /** The start of the application, from the command line to the shown window. */
@@ -59,6 +67,16 @@ async function start(): Promise<void> {
       name: 'seasonal icon',
       run: () => registerSeasonalIconHandlers({ mainWindow: currentMainWindow, desktop }),
     },
+    {
+      name: 'server list',
+      run: () => registerServerListHandlers({ isServerActive, stopExistingServer, endServiceOfFolder }),
+    },
+    { name: 'server folders', run: () => registerServerDirectoryHandler(desktop) },
+    { name: 'live servers', run: () => registerServerLiveHandlers() },
+    {
+      name: 'start and stop of servers',
+      run: () => registerServerRunHandlers({ mainWindow: currentMainWindow, desktop }),
+    },
   ];
 
   await walk('Start', [
@@ -71,7 +89,8 @@ async function start(): Promise<void> {
     {
       name: 'tray',
       // Not waited for: a desktop may take its time to answer, or have no tray at all.
-      run: () => void openTray({ desktop, mainWindow: currentMainWindow, quit, servers: () => [] }, host),
+      run: () =>
+        void openTray({ desktop, mainWindow: currentMainWindow, quit, servers: serversForTray }, host),
     },
     { name: 'links', run: () => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher) },
     {

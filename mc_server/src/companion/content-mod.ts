@@ -55,13 +55,12 @@ export async function syncContentMod({ serverType, mcVersion, isEnabled }: Conte
   if (!isEnabled) return removeContentMod();
   if (!services().contentModProject) return;
 
-  const fetched = fetchContentModJar(family, mcVersion);
-  if (serverType === 'vanilla') {
-    if (hasContentMod(serverType)) await fetched;
-    else await fetched.catch(() => {}); // the server is made ready for it all the same
-    await convertToFabric(mcVersion);
-  }
-  await installJar(await fetched, family);
+  const fetched = await fetchContentModJar(family, mcVersion).catch((error: unknown) => ({ error }));
+  const isMissing = typeof fetched !== 'string';
+  if (isMissing && hasContentMod(serverType)) throw fetched.error;
+  if (serverType === 'vanilla') await convertToFabric(mcVersion); // also without a build: it is ready for one then
+  if (isMissing) throw fetched.error;
+  await installJar(fetched, family);
 }
 
 async function installJar(fetched: string, { folder }: Family): Promise<void> {

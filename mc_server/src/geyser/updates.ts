@@ -5,8 +5,8 @@ import { pipeline } from 'node:stream/promises';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import { downloadGeyserFile, fetchLatestGeyserBuild, type GeyserBuild, type Project } from './builds';
-import { type JarIdentity, readJarIdentity } from './embedded-version';
 import { detectInstalledGeyser, FLAVOURS, findGeyserJar } from './flavours';
+import { type JarIdentity, readJarIdentity } from './jar-identity';
 import { type KnownJar, noteJar, readGeyserState } from './state';
 
 export async function sha256Of(file: string): Promise<string | undefined> {

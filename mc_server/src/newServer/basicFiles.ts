@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
 import { serializeServerProperties } from '#shared/rules/server-properties';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
-import type { PrepareRequest } from './preparation';
 import { safeWorldFolderName } from './worlds';
 
 /** What a new Java server starts with. The game adds the rest at its first start. */

@@ -1,3 +1,4 @@
+export type { CurseForgeMod, ModrinthMod, PluginRow, PrepareRequest } from '#shared/types/prepare-request';
 export { writeBasicFiles } from './basicFiles';
 export {
   buildPreparePluginRows,
@@ -5,7 +6,7 @@ export {
   isGeyserPlugin,
   normalizeGeyserPluginSelection,
 } from './plugins';
-export type { CurseForgeMod, ModrinthMod, PluginRow, Preparation, PrepareRequest } from './preparation';
+export type { Preparation } from './preparation';
 export { preparePaper, prepareVanilla } from './servers';
 export {
   beginServerFolder,

@@ -1,4 +1,4 @@
-import type { CurseForgeMod, ModrinthMod, PluginRow, PrepareRequest } from './preparation';
+import type { CurseForgeMod, ModrinthMod, PluginRow, PrepareRequest } from '#shared/types/prepare-request';
 
 /** Geyser and Floodgate come from their own service, whichever catalogue they were chosen in. */
 export const FIXED_GEYSER_PLUGIN_ROWS: readonly PluginRow[] = [

@@ -3,9 +3,9 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { renameWhenFree } from '#node/safe-file';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { copyDirRecursive } from '../files';
 import type { OnStage } from '../jars';
-import type { PrepareRequest } from './preparation';
 
 /** A world's name as the name of its folder. */
 export function safeWorldFolderName(

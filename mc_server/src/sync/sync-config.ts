@@ -68,13 +68,10 @@ function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonl
   if (!Array.isArray(plugins)) return undefined;
   const rows: readonly PluginRow[] = plugins.filter((row) => typeof row === 'object' && row !== null);
   if (serverType !== 'paper') return rows;
-  const off = rows
-    .filter((row) => isOff(row) && isGeyserPlugin(row))
-    .map((row) => JSON.stringify(row).toLowerCase());
+  const off = rows.filter(isOff).map(({ slug, projectId, fileName }) => `${slug} ${projectId} ${fileName}`);
+  const isGivenOff = ({ slug = '' }: PluginRow) => off.some((names) => names.toLowerCase().includes(slug));
   return normalizeGeyserPluginSelection(rows).map((row) =>
-    isGeyserPlugin(row) && off.some((text) => text.includes(String(row.slug)))
-      ? { ...row, enabled: false }
-      : row,
+    isGeyserPlugin(row) && isGivenOff(row) ? { ...row, enabled: false } : row,
   );
 }
 
@@ -127,9 +124,10 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     return updated;
   });
   const geyserUpdated = await run('geyser', isFull && managesGeyser, false, async () => {
-    const isChosen = selectedPlugins?.some((row) => isGeyserPlugin(row) && !isOff(row));
+    const chosen = selectedPlugins?.find(({ slug }) => slug === 'geyser');
     const isNew = !existsSync(join(config().serverDir, configPathOf('paper')));
-    if (serverType !== 'paper' || !isChosen || !isNew) return updateInstalledGeyser(serverType);
+    if (serverType !== 'paper' || !chosen || isOff(chosen) || !isNew)
+      return updateInstalledGeyser(serverType);
     await installPaperGeyserAndFloodgate(request.port || (await readServerPort()));
     return true;
   });

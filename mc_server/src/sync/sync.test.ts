@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import fastify from 'fastify';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -213,6 +213,17 @@ describe('a vanilla server with the content mod', () => {
     expect(Object.keys(tree(stage.serverDir))).not.toContain(MOD);
     expect(jar()).toEqual(await serverJar('vanilla 1.21.1'));
   });
+});
+
+test('Geyser comes from its own service, and not while it is switched off', async () => {
+  const chosen = { pluginSource: 'modrinth', projectId: 'geyser', versionId: 'x', fileName: 'geyser.jar' };
+  const jars = async (enabled: boolean) => {
+    const request = { ...record, serverType: 'paper', selectedPlugins: [{ ...chosen, enabled }] };
+    expect(await sync(request)).toMatchObject({ status: 200, geyserUpdated: enabled, failures: [] });
+    return readdirSync(join(stage.serverDir, 'plugins')).filter((name) => /geyser|floodgate/i.test(name));
+  };
+  expect(await jars(false)).toEqual([]);
+  expect(await jars(true)).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot', 'Geyser-Spigot.jar']);
 });
 
 test('a failed step is told, and holds up no other', async () => {

@@ -1,18 +1,35 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../services/broadcast';
 import { userPreferencesService } from '../services/preferences';
+import { readServerList, sendServerList } from '../services/serverList';
+import {
+  broadcastAllCachedStatuses,
+  cleanServerProcesses,
+  initializeAllStatusesOffline,
+  startServersOnLaunch,
+} from '../services/serverRuntime';
 import type { Step } from './steps';
 
 /**
  * Fills a page that has begun to listen with the state of the host, in this order. `first` is true once in the
  * life of the host: a page that was reloaded must not stop, clean or start anything again.
  */
-export function hydration(_first: boolean): readonly Step[] {
+export function hydration(first: boolean): readonly Step[] {
+  const once = (step: Step): readonly Step[] => (first ? [step] : []);
   return [
+    { name: 'server list', run: sendServerList },
+    {
+      name: 'statuses',
+      run: async () =>
+        first ? initializeAllStatusesOffline(await readServerList()) : broadcastAllCachedStatuses(),
+    },
+    // Knows of them at once; a server that starts meanwhile waits for the end of its own.
+    ...once({ name: 'games of an earlier run', run: cleanServerProcesses }),
     {
       name: 'preferences',
       run: async () =>
         sendToRenderer(IPC_CHANNELS.PREFERENCES_UPDATED, await userPreferencesService.getAll()),
     },
+    ...once({ name: 'servers that start with the application', run: startServersOnLaunch }),
   ];
 }

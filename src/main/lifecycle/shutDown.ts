@@ -1,6 +1,8 @@
 import { application } from '../application';
 import { analyticsService } from '../services/analytics';
 import { errorRingBufferService } from '../services/failures';
+import { stopAllMcServers } from '../services/mcServerContainerManagement';
+import { stopAllServers } from '../services/serverRuntime';
 import type { Desktop, InstanceLock } from '../shell';
 import { currentMainWindow } from './mainWindow';
 import { type Step, walk } from './steps';
@@ -12,6 +14,8 @@ interface Parts {
 
 /** Everything that ends with the application, in this order. */
 const shutDownSteps = ({ desktop, lock }: Parts): readonly Step[] => [
+  { name: 'stop the servers', run: stopAllServers },
+  { name: 'end their control services', run: stopAllMcServers },
   { name: 'send the last analytics', run: () => analyticsService.shutdown() },
   { name: 'store the failures', run: () => errorRingBufferService.flush() },
   { name: 'close the window', run: () => currentMainWindow()?.destroy() },

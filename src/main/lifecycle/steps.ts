@@ -1,3 +1,5 @@
+import { throwIfAborted } from '#node/cancellation';
+
 /**
  * One step of a long road. A road (the start, the end, filling a new window) is a list of these in their order,
  * so that it can be read, and a family that joins has one obvious place.
@@ -9,13 +11,14 @@ export interface Step {
   readonly onFailure?: 'ends';
 }
 
-/** Walks the road, one step after another. */
-export async function walk(road: string, steps: readonly Step[]): Promise<void> {
+/** Walks the road, one step after another. A cancellation ends it before the next step, with an `AbortError`. */
+export async function walk(road: string, steps: readonly Step[], signal?: AbortSignal): Promise<void> {
   for (const step of steps) {
+    throwIfAborted(signal);
     try {
       await step.run();
     } catch (error) {
-      if (step.onFailure === 'ends') throw error;
+      if (step.onFailure === 'ends' || signal?.aborted) throw error;
       console.error(`[${road}] "${step.name}" failed:`, error);
     }
   }

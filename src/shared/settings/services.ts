@@ -10,6 +10,11 @@ export interface ServiceAddresses {
   readonly backend: { readonly url: string; readonly anonymousKey: string };
   /** The game vendor's list of all versions, through which server jars are found. */
   readonly minecraftVersions: string;
+  /**
+   * Its settings files that close the hole in the log library of old servers. Each address names the SHA-1 of the file
+   * before its name.
+   */
+  readonly log4jSettings: Readonly<Record<'log4j2_17-111.xml' | 'log4j2_112-116.xml', string>>;
   /** Where the game vendor tells the id behind a player's name. */
   readonly minecraftProfiles: string;
   /** The download service of Paper, version 3 of its interface. */
@@ -56,6 +61,12 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   analytics: { endpoint: 'https://us.i.posthog.com', projectKey: '' },
   backend: { url: '', anonymousKey: '' },
   minecraftVersions: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
+  log4jSettings: {
+    'log4j2_17-111.xml':
+      'https://launcher.mojang.com/v1/objects/4bb89a97a66f350bc9f73b3ca8509632682aea2e/log4j2_17-111.xml',
+    'log4j2_112-116.xml':
+      'https://launcher.mojang.com/v1/objects/02937d122c86ce73319ef9975b58896fc1b491d1/log4j2_112-116.xml',
+  },
   minecraftProfiles: 'https://api.mojang.com',
   paper: 'https://fill.papermc.io/v3',
   bedrockLinks: 'https://net-secondary.web.minecraft-services.net/api/v1.0/download/links',

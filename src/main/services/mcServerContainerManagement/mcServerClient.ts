@@ -1,6 +1,7 @@
 import type { RawData, WebSocket } from 'ws';
 import { request } from '#node/http';
 import type { PerformancePoint } from '#shared/types/contract/server-live';
+import { PacedWork } from './pacedWork';
 
 export type GameOutput = 'stdout' | 'stderr';
 
@@ -87,30 +88,33 @@ interface StreamOptions {
   readonly onOpen?: (socket: WebSocket) => void;
 }
 
+const incoming = new PacedWork();
+
 /** Follows one of the service's streams. It is not opened again once it has closed. */
 export function openStream(url: string, token: string, path: string, options: StreamOptions): () => void {
   let socket: WebSocket | undefined;
-  let isClosed = false;
-  const ended = () => {
-    isClosed = true;
-    options.onClose?.();
-  };
+  let isUnwanted = false;
   const open = async () => {
     const { WebSocket } = await import('ws');
-    if (isClosed) return;
-    socket = new WebSocket(url.replace(/^http/, 'ws') + path, { headers: authHeaders(token) });
-    socket.on('open', () => socket && options.onOpen?.(socket));
-    socket.on('error', (error) => options.onError?.(error));
-    socket.on('close', ended);
-    socket.on('message', (data: RawData) => {
-      const message = parsed(String(data));
-      if (typeof message === 'object' && message !== null) options.onMessage(message as Message);
+    if (isUnwanted) return options.onClose?.();
+    const opened = new WebSocket(url.replace(/^http/, 'ws') + path, { headers: authHeaders(token) });
+    socket = opened;
+    opened.on('open', () => incoming.add(() => options.onOpen?.(opened)));
+    opened.on('close', () => incoming.add(() => options.onClose?.()));
+    opened.on('error', (error) => {
+      if (!isUnwanted) options.onError?.(error);
     });
+    opened.on('message', (data: RawData) =>
+      incoming.add(() => {
+        const message = parsed(String(data));
+        if (typeof message === 'object' && message !== null) options.onMessage(message as Message);
+      }),
+    );
   };
   void open();
   return () => {
-    if (socket) socket.close();
-    else if (!isClosed) ended();
+    isUnwanted = true;
+    socket?.close();
   };
 }
 
@@ -129,19 +133,12 @@ export interface ConsoleRelayOptions {
  */
 export function relayConsoleWs(url: string, token: string, options: ConsoleRelayOptions): () => void {
   const { serverId, onLine, onStatus, onOpen, onClose } = options;
-  const guarded = (tell: () => void) => {
-    try {
-      tell();
-    } catch (error) {
-      console.error(`[mcServerClient] A console line of ${serverId} was not taken in:`, error);
-    }
-  };
   return openStream(url, token, '/console/stream', {
     onMessage: ({ type, line, stream, status }) => {
       if (type === 'console' && typeof line === 'string') {
-        guarded(() => onLine(line, stream === 'stderr' ? 'stderr' : 'stdout'));
+        onLine(line, stream === 'stderr' ? 'stderr' : 'stdout');
       } else if (type === 'server_status' && typeof status === 'string') {
-        guarded(() => onStatus?.(status));
+        onStatus?.(status);
       }
     },
     onError: (error) => console.error('[mcServerClient] console WS error:', serverId, error.message),

@@ -1,5 +1,7 @@
 import { dirname, join, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { Listeners } from '#node/listeners';
+import { SerialQueue } from '#node/serial-queue';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../application';
 import { getServerRecord, readServerList } from '../serverList';
@@ -34,6 +36,7 @@ const connectionOf = ({ url, token }: ServiceProcess): McServerConnection => ({ 
 /** The control services of this host: at most one for each folder. */
 export class ServiceRegistry {
   readonly #services = new Map<string, ServiceProcess>();
+  readonly #launches = new SerialQueue();
   readonly #spawns = new SingleFlight<string, ServiceProcess>();
   readonly #ends = new Map<string, Promise<void>>();
   readonly #lastExits = new Map<string, ServiceExit & { readonly at: number }>();
@@ -92,7 +95,11 @@ export class ServiceRegistry {
 
   async #start(serverDir: string, javaPath: string): Promise<ServiceProcess> {
     await this.#ends.get(serverDir); // two services in one folder would get into each other's way
-    const service = new ServiceProcess({ ...this.program, serverDir, javaPath });
+    // A launch takes its time, so that many at once get a turn of the event loop each.
+    const service = await this.#launches.run(async () => {
+      await setImmediate();
+      return new ServiceProcess({ ...this.program, serverDir, javaPath });
+    });
     void service.exited.then((exit) => this.#noteExit(serverDir, service, exit));
     await service.untilReady();
     this.#services.set(serverDir, service);

@@ -1,4 +1,5 @@
-import type { MainWindowOptions, ShellWindow } from '../types';
+import type { ForeignWindow, ForeignWindowOptions, MainWindowOptions, ShellWindow } from '../types';
+import { openForeign } from './foreign-window';
 import { MainWindow } from './main-window';
 
 let main: MainWindow | undefined;
@@ -15,4 +16,11 @@ export async function openMainWindow(options: MainWindowOptions): Promise<ShellW
 export async function writeClipboard(text: string): Promise<void> {
   if (!main) throw new Error('There is no window to reach the clipboard through');
   await main.copy(text);
+}
+
+/** Opens a page of the web in a window of its own. It closes with the application. */
+export async function openForeignWindow(options: ForeignWindowOptions): Promise<ForeignWindow> {
+  const devTools = main?.browser?.devTools;
+  if (!devTools) throw new Error('There is no browser to open a window with');
+  return openForeign(devTools, options);
 }

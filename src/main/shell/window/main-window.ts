@@ -140,8 +140,13 @@ export class MainWindow implements ShellWindow {
 
   async #openPage(run: Run): Promise<void> {
     const { options } = this;
+    const { devTools } = run.browser;
     const { id, sessionId } = await run.target;
-    run.page = new Page(new PageSession(run.browser.devTools, sessionId), id, {
+    // Another window of the same browser would keep it alive without the page.
+    devTools.on('Target.detachedFromTarget', (detached) => {
+      if (detached.sessionId === sessionId) void run.browser.close();
+    });
+    run.page = new Page(new PageSession(devTools, sessionId), id, {
       title: options.title,
       server: this.#server,
       bridge: this.#bridge,
@@ -185,7 +190,10 @@ export class MainWindow implements ShellWindow {
 
   #ended(complaints: string): void {
     this.#run = undefined;
-    if (this.#closing || application.isQuiting || !this.#mayTryAgain(complaints)) return this.#gone();
+    if (this.#closing || application.isQuiting || !this.#mayTryAgain(complaints)) {
+      this.#gone();
+      return;
+    }
     this.#start(!this.visible).catch((error) => {
       console.error('[Window] The window cannot be opened again:', messageOf(error));
       this.#gone();

@@ -42,7 +42,11 @@ export interface Commands {
     readonly windowId: number;
     readonly bounds: { readonly windowState: WindowState };
   }>;
-  'Browser.grantPermissions': Command<{ readonly origin: string; readonly permissions: readonly string[] }>;
+  'Browser.grantPermissions': Command<{
+    readonly permissions: readonly string[];
+    readonly origin?: string;
+    readonly browserContextId?: string;
+  }>;
   'Browser.setDownloadBehavior': Command<{
     readonly behavior: 'deny' | 'allowAndName';
     readonly browserContextId?: string;
@@ -120,7 +124,7 @@ export interface Events {
   'Fetch.requestPaused': {
     readonly requestId: string;
     readonly request: { readonly url: string };
-    readonly resourceType: string;
+    readonly frameId: string;
   };
   'Inspector.targetCrashed': Nothing;
   'Page.frameNavigated': { readonly frame: { readonly id: string } };

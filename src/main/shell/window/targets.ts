@@ -1,4 +1,5 @@
 import type { DevTools } from './devtools';
+import type { TargetInfo } from './protocol';
 
 export interface OpenedPage {
   readonly id: string;
@@ -13,14 +14,14 @@ const isDeveloperTool = (url: string): boolean => url.startsWith('devtools:');
  */
 export function onlyPage(devTools: DevTools): Promise<OpenedPage> {
   return new Promise((resolve, reject) => {
-    let context: string | undefined;
+    let main: TargetInfo | undefined;
     devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const { targetId, browserContextId, type, url } = targetInfo;
-      if (type !== 'page') return;
-      if (context === undefined) {
-        context = browserContextId;
+      if (type !== 'page' || targetId === main?.targetId) return;
+      if (!main) {
+        main = targetInfo;
         resolve({ id: targetId, sessionId });
-      } else if (browserContextId === context && !isDeveloperTool(url)) {
+      } else if (browserContextId === main.browserContextId && !isDeveloperTool(url)) {
         devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       }
     });

@@ -1,3 +1,5 @@
+import type { CatalogueRequests } from '../contract/catalogues';
+import type { CreationEvents, CreationRequests } from '../contract/creation';
 import type {
   HostCoreEvents,
   HostCoreMessages,
@@ -6,6 +8,7 @@ import type {
   HostCorePlainRequests,
   HostCoreRequests,
 } from '../contract/host-core';
+import type { JavaEvents, JavaRequests } from '../contract/java';
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-live';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/server-run';
 import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/server-runtime';
@@ -18,11 +21,20 @@ import type { IPC_CHANNELS } from './ipc-channels';
  * against it.
  */
 interface RequestsByKey
-  extends HostCoreRequests,
+  extends CatalogueRequests,
+    CreationRequests,
+    HostCoreRequests,
+    JavaRequests,
     ServerLiveRequests,
     ServerRunRequests,
     ServerRuntimeRequests {}
-interface EventsByKey extends HostCoreEvents, ServerLiveEvents, ServerRunEvents, ServerRuntimeEvents {}
+interface EventsByKey
+  extends CreationEvents,
+    HostCoreEvents,
+    JavaEvents,
+    ServerLiveEvents,
+    ServerRunEvents,
+    ServerRuntimeEvents {}
 interface MessagesByKey extends HostCoreMessages {}
 
 type Named<ByKey> = {

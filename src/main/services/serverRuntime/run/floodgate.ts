@@ -26,7 +26,6 @@ function holds({ selectedPlugins = [], required_mods = [] }: Content, name: 'gey
 export const needsFloodgate = (server: Content): boolean =>
   server.serverType === 'paper' && holds(server, 'geyser') && !holds(server, 'floodgate');
 
-export const withFloodgate = (plugins: readonly SelectedPlugin[] = []): readonly SelectedPlugin[] => [
-  ...plugins,
-  FLOODGATE,
-];
+export const withFloodgate = ({ selectedPlugins = [] }: Content): Pick<StoredServer, 'selectedPlugins'> => ({
+  selectedPlugins: [...selectedPlugins, FLOODGATE],
+});

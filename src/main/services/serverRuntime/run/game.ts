@@ -2,7 +2,6 @@ import { abortable, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { isStartupCompleteLine } from '#shared/rules/startup-line';
 import {
-  getMcConnectionForDir,
   type McServerConnection,
   McServerHttpError,
   mcGet,
@@ -20,9 +19,10 @@ const GRACE_MS = 5 * 60_000;
 
 /** What the service says of its game; nothing when it does not answer. */
 export const askForGame = async ({ url, token }: McServerConnection) =>
-  (await mcGet(url, token, '/status', undefined, { signal: AbortSignal.timeout(ANSWER_MS) }).catch(
-    () => null,
-  )) as { readonly running?: boolean; readonly pid?: number | null } | null;
+  (await mcGet(url, token, '/status', { signal: AbortSignal.timeout(ANSWER_MS) }).catch(() => null)) as {
+    readonly running?: boolean;
+    readonly pid?: number | null;
+  } | null;
 
 export interface GameEvents {
   /** The game lets players in. */
@@ -91,13 +91,14 @@ async function stopThroughService(run: Run, body: object, signal: AbortSignal): 
 }
 
 async function endProcess({ pid, server, launchedAt }: Run, graceMs: number): Promise<void> {
-  if (pid === undefined || !server?.serverPath) return;
+  if (pid === undefined || launchedAt === undefined || !server?.serverPath) return;
   await endGameProcess({ pid, folder: server.serverPath, notedAt: launchedAt }, graceMs);
 }
 
 async function saveAndEnd(run: Run): Promise<void> {
-  // What is still being launched ends with the service.
-  if (run.isLaunched && !(await stopThroughService(run, {}, run.patience))) await endProcess(run, GRACE_MS);
+  if (run.launchedAt === undefined) return; // what is still being launched ends with the service
+  const isStopped = await stopThroughService(run, {}, run.patience);
+  if (!isStopped && !run.patience.aborted) await endProcess(run, GRACE_MS);
 }
 
 async function kill(run: Run): Promise<void> {

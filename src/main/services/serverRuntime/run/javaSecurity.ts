@@ -114,7 +114,8 @@ function runtimeNotices(serverId: string): (update: ManagedJavaUpdate | undefine
   const told = new Set<string>();
   return (update) => {
     const { status, major } = update ?? {};
-    if ((status !== 'updated' && status !== 'failed') || !Number.isInteger(major) || Number(major) < 8) return;
+    if ((status !== 'updated' && status !== 'failed') || !Number.isInteger(major) || Number(major) < 8)
+      return;
     const version = typeof update?.version === 'string' ? update.version.slice(0, 100) : undefined;
     const news = JSON.stringify([status, major, version]);
     if (told.has(news)) return;

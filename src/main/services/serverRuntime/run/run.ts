@@ -17,7 +17,10 @@ export class Run {
   service: McServerConnection | undefined;
   /** Of the game, or of the script above it. */
   pid: number | undefined;
-  isLaunched = false;
+  /** When its game ran for certain, in milliseconds since 1970. */
+  launchedAt: number | undefined;
+  /** The game was not launched for this run: it ran already. */
+  isFound = false;
   hasGameEnded = false;
   /** Was ready for players once. */
   wasOnline = false;
@@ -25,6 +28,8 @@ export class Run {
   isStopWanted = false;
   /** Why it ended, if nobody wanted that. */
   failure: unknown;
+  /** The steps towards a launched game have come to rest. */
+  launch: Promise<void> = Promise.resolve();
   /** The game is gone, and everything else is on its way out. */
   gameEnd: Promise<void> = Promise.resolve();
   /** Nothing is left. */

@@ -1,4 +1,4 @@
-import { type ZipEntry, ZipReader } from '#node/zip-reader';
+import { ZipReader } from '#node/zip-reader';
 
 /** What a jar says about itself. */
 export interface JarIdentity {
@@ -44,7 +44,7 @@ export async function readJarIdentity(jar: string): Promise<JarIdentity> {
   try {
     let name: string | undefined;
     for (const [path, read] of DESCRIPTIONS) {
-      const entry = zip.entries.find((candidate: ZipEntry) => path.test(candidate.path));
+      const entry = zip.entries.find((candidate) => path.test(candidate.path));
       if (!entry) continue;
       const found = read((await zip.read(entry)).toString('utf8'));
       name ??= found.name;

@@ -1,0 +1,110 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { VirtualDisplay } from '../sandbox/display';
+import { TestUser } from '../tests/application';
+import { type Figure, median } from './figure';
+
+const RUNS = 5;
+
+/** Waits until a window with this title stands on the screen. */
+async function shown(display: VirtualDisplay, title: string): Promise<void> {
+  const env = { ...process.env, DISPLAY: display.name };
+  for (;;) {
+    const found = spawnSync('xdotool', ['search', '--onlyvisible', '--name', title], { env });
+    if (found.status === 0) return;
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+}
+
+/** How long the browser alone needs to show a window with nothing in it. */
+async function bareBrowser(display: VirtualDisplay): Promise<number> {
+  const profile = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
+  const begun = performance.now();
+  const browser = spawn(
+    process.env.VEZORIVARIVE_BROWSER ?? 'chromium',
+    [
+      `--user-data-dir=${profile}`,
+      '--app=data:text/html,<title>Yardstick</title>',
+      '--no-first-run',
+      '--disable-gpu',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ],
+    { stdio: 'ignore', env: { ...process.env, DISPLAY: display.name } },
+  );
+  await shown(display, '^Yardstick$');
+  const took = performance.now() - begun;
+  browser.kill();
+  await new Promise((resolve) => browser.once('exit', resolve));
+  rmSync(profile, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  return took;
+}
+
+async function application(display: VirtualDisplay): Promise<number> {
+  const user = new TestUser();
+  const begun = performance.now();
+  const running = user.start({ env: { DISPLAY: display.name } });
+  await shown(display, '^VezorIvarive');
+  const took = performance.now() - begun;
+  running.process.kill('SIGTERM');
+  await running.exited;
+  await user.leave();
+  return took;
+}
+
+async function startToWindow(): Promise<Figure> {
+  const display = await VirtualDisplay.start();
+  const ours: number[] = [];
+  const yardsticks: number[] = [];
+  // In turn, so that a busy moment of the machine strikes both.
+  for (let run = 0; run < RUNS; run++) {
+    yardsticks.push(await bareBrowser(display));
+    ours.push(await application(display));
+  }
+  await display.stop();
+  const yardstickValue = median(yardsticks);
+  return {
+    name: 'From the start of the host to the shown window',
+    value: median(ours),
+    unit: 'ms',
+    yardstick: 'the bare browser with an empty window',
+    yardstickValue,
+    limit: 2 * yardstickValue,
+  };
+}
+
+/** The memory that belongs to a process alone, in MB. */
+function memoryOf(pid: number): number {
+  const pages = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Rss:\s+(\d+) kB/m);
+  return Number(pages?.[1]) / 1024;
+}
+
+async function requestsAndMemory(): Promise<readonly Figure[]> {
+  const user = new TestUser();
+  const { application: running, page } = await user.open();
+  await page.getByRole('heading').first().waitFor();
+  const times = await page.evaluate(async () => {
+    const taken: number[] = [];
+    for (let count = 0; count < 1000; count++) {
+      const begun = performance.now();
+      await window.hostBridge.ipc.invoke('get-last-seen-version');
+      taken.push(performance.now() - begun);
+    }
+    return taken;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 10_000));
+  const memory = memoryOf(running.process.pid ?? 0);
+  await user.leave();
+  return [
+    { name: 'A request through the bridge and back', value: median(times), unit: 'ms', limit: 1 },
+    { name: 'Memory of the idle host', value: memory, unit: 'MB', limit: 120 },
+  ];
+}
+
+export async function benchHost(): Promise<readonly Figure[]> {
+  return [await startToWindow(), ...(await requestsAndMemory())];
+}

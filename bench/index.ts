@@ -1,0 +1,30 @@
+// `npm run bench`: each figure beside its yardstick, measured in the same run. `npm run bench host` measures one group.
+import type { Figure } from './figure';
+
+const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
+  host: async () => (await import('./host')).benchHost(),
+};
+
+const wanted = process.argv.slice(2);
+const unknown = wanted.filter((name) => !GROUPS[name]);
+if (unknown.length) {
+  console.error(`There is no group ${unknown.join(', ')}; there are ${Object.keys(GROUPS).join(', ')}.`);
+  process.exit(1);
+}
+
+const rounded = (value: number): string =>
+  value.toLocaleString('en', { maximumSignificantDigits: 3, useGrouping: false });
+
+let kept = true;
+for (const [group, measure] of Object.entries(GROUPS)) {
+  if (wanted.length && !wanted.includes(group)) continue;
+  for (const { name, value, unit, yardstick, yardstickValue, limit } of await measure()) {
+    const beside =
+      yardstickValue === undefined ? '' : `   (${yardstick}: ${rounded(yardstickValue)} ${unit})`;
+    const within = limit === undefined || value <= limit;
+    kept &&= within;
+    const judged = limit === undefined ? '' : `   ${within ? 'within' : 'ABOVE'} ${rounded(limit)} ${unit}`;
+    console.log(`${name}: ${rounded(value)} ${unit}${beside}${judged}`);
+  }
+}
+process.exit(kept ? 0 : 1);

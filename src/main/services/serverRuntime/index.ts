@@ -1,0 +1,15 @@
+export * from './live';
+export { registerServerRunHandlers } from './run/handlers';
+export { type StartContext, type StartedGame, startMcServerWithSecurity } from './run/javaSecurity';
+export {
+  cancelStartingServer,
+  cleanServerProcesses,
+  endServiceOfFolder,
+  isServerActive,
+  restartExistingServer,
+  serversForTray,
+  startExistingServer,
+  startServersOnLaunch,
+  stopAllServers,
+  stopExistingServer,
+} from './run/servers';

@@ -1,0 +1,145 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import { stageServers } from './testing/stage';
+
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  stage = await stageServers();
+});
+afterAll(() => stage.leave());
+
+const CANCELLED = { success: false, error: 'Start cancelled' };
+const statuses = (id: string) => stage.page.statuses(id);
+const becomes = (id: string, status: string) => stage.page.until(() => statuses(id).at(-1) === status);
+const log = (id: string) => stage.runtime.getLogCacheForServer(id).join('\n');
+/** How often its game was launched since its console was emptied. */
+const launches = (id: string) => log(id).split('Starting minecraft server').length - 1;
+const isSaved = (id: string) => existsSync(join(stage.folder, id, 'world', 'level.dat'));
+const service = (id: string) => stage.services.getMcServerProcessDebugState(join(stage.folder, id));
+const hasService = (id: string) => vi.waitFor(() => expect(service(id)?.alive).toBe(true), 20_000);
+/** Answers when the game has said something that a start empties from the console before. */
+const says = (id: string, text: string) =>
+  new Promise<void>((resolve) => {
+    const remove = stage.runtime.addLogLineListener(id, (line) => {
+      if (!line.includes(text)) return;
+      remove();
+      resolve();
+    });
+  });
+const record = async (id: string) => (await stage.list.getServerRecord(id)) ?? {};
+
+it('starts one server for everybody who asks, and lets it save when it stops', async () => {
+  const { startExistingServer, stopExistingServer } = stage.runtime;
+  await stage.addServer('twice');
+  const answers = await Promise.all([startExistingServer('twice'), startExistingServer('twice')]);
+  expect(answers).toEqual([{ success: true }, { success: true }]);
+  expect(await startExistingServer('twice')).toEqual({ success: true });
+  expect(launches('twice')).toBe(1);
+  expect(stage.runtime.activeProcesses.has('twice')).toBe(true);
+  await vi.waitFor(async () => expect(await record('twice')).toMatchObject({ pid: expect.any(Number) }));
+
+  expect(await stopExistingServer('twice', { waitForFullState: true })).toEqual({ success: true });
+  expect(statuses('twice')).toEqual(['starting', 'online', 'stopping', 'offline']);
+  expect(isSaved('twice')).toBe(true);
+  expect(service('twice')?.alive).toBe(false);
+  expect(await record('twice')).toMatchObject({ lastStoppedAt: expect.any(Number) });
+  expect(await record('twice')).not.toHaveProperty('pid');
+  expect(await stopExistingServer('twice')).toEqual({
+    success: false,
+    error: 'No active server for twice',
+  });
+});
+
+it.each([
+  ['at once', 'early', () => {}],
+  ['while it is made ready', 'midway', () => hasService('midway')],
+  ['while it loads', 'late', () => says('late', 'Preparing level')],
+])('a start that is cancelled %s ends nothing but itself', async (_when, id, moment) => {
+  await stage.addServer(id, {}, { startMs: 1000 });
+  const first = stage.runtime.startExistingServer(id);
+  await moment();
+  const cancelled = stage.runtime.cancelStartingServer(id);
+  const second = stage.runtime.startExistingServer(id);
+  expect(await Promise.all([first, cancelled, second])).toEqual([
+    CANCELLED,
+    { success: true },
+    { success: true },
+  ]);
+  expect(launches(id)).toBe(1);
+  expect(statuses(id).slice(-2)).toEqual(['starting', 'online']);
+  await stage.runtime.stopExistingServer(id);
+});
+
+it('a stop ends a start, and the server stays offline', async () => {
+  await stage.addServer('unwanted');
+  const start = stage.runtime.startExistingServer('unwanted');
+  await hasService('unwanted');
+  await stage.runtime.stopExistingServer('unwanted', { waitForFullState: true });
+  expect(await start).toEqual(CANCELLED);
+  expect(statuses('unwanted').at(-1)).toBe('offline');
+  expect(service('unwanted')?.alive).toBe(false);
+});
+
+it('a restart waits until nothing is left of the run before', async () => {
+  await stage.addServer('again', {}, { saveMs: 500 });
+  await stage.runtime.startExistingServer('again');
+  const pid = service('again')?.pid;
+  const restarts = [
+    stage.runtime.restartExistingServer('again'),
+    stage.runtime.restartExistingServer('again'),
+  ];
+  expect(await Promise.all(restarts)).toEqual([{ success: true }, { success: true }]);
+  expect(isSaved('again')).toBe(true);
+  expect(service('again')?.pid).not.toBe(pid);
+  await vi.waitFor(async () => expect(await record('again')).toMatchObject({ pid: expect.any(Number) }));
+  expect(statuses('again')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
+  expect(stage.runtime.activeProcesses.has('again')).toBe(true);
+  await stage.runtime.stopExistingServer('again');
+});
+
+it('a kill works at once, also during a stop that would take for ever', async () => {
+  await stage.addServer('stubborn', {}, { ignores: 'everything' });
+  await stage.runtime.startExistingServer('stubborn');
+  const stop = stage.runtime.stopExistingServer('stubborn');
+  await becomes('stubborn', 'stopping');
+  await stage.runtime.stopExistingServer('stubborn', { force: true, waitForFullState: true });
+  expect(await stop).toEqual({ success: true });
+  expect(statuses('stubborn').at(-1)).toBe('offline');
+});
+
+it('brings a crashed server back, at the latest after a pause', async () => {
+  await stage.addServer('crashing', { autoRestartOnCrash: true });
+  await stage.runtime.startExistingServer('crashing');
+  await stage.runtime.sendCommand('crashing', 'exit 1');
+  await becomes('crashing', 'offline');
+  await becomes('crashing', 'online');
+  expect(launches('crashing')).toBe(1);
+
+  await stage.runtime.sendCommand('crashing', 'exit 1');
+  await becomes('crashing', 'offline');
+  expect(await stage.runtime.startExistingServer('crashing')).toEqual({ success: true }); // a click is quicker
+  expect(launches('crashing')).toBe(1);
+
+  await stage.runtime.sendCommand('crashing', 'exit 1');
+  await becomes('crashing', 'offline');
+  await stage.runtime.stopExistingServer('crashing');
+  expect(stage.runtime.isServerActive('crashing')).toBe(false);
+});
+
+it('a game whose service was killed saves, ends and comes back', async () => {
+  await stage.addServer('orphan', { autoRestartOnCrash: true }, { saveMs: 300 });
+  await stage.runtime.startExistingServer('orphan');
+  const { pid } = await vi.waitFor(async () => {
+    const found = await record('orphan');
+    expect(found).toHaveProperty('pid');
+    return found as { pid: number };
+  });
+  process.kill(service('orphan')?.pid as number, 'SIGKILL');
+  await becomes('orphan', 'offline');
+  await becomes('orphan', 'online');
+  expect(isAlive(pid)).toBe(false);
+  expect(isSaved('orphan')).toBe(true);
+  await stage.runtime.stopExistingServer('orphan');
+});

@@ -1,0 +1,90 @@
+import type { StartResult } from '#shared/types/contract/server-run';
+import type { PlainResult } from '#shared/types/result';
+import { killJavaProcessesForDir, stopMcServerForDir } from '../../mcServerContainerManagement';
+import { getServerListSnapshot, readServerList } from '../../serverList';
+import type { TrayServer } from '../../tray';
+import { getCachedServerStatus } from '../live';
+import { ServerControl, type StopOptions } from './control';
+
+const controls = new Map<string, ServerControl>();
+
+function controlOf(serverId: string): ServerControl {
+  const control = controls.get(serverId) ?? new ServerControl(serverId);
+  controls.set(serverId, control);
+  return control;
+}
+
+/**
+ * Answers when the server is ready for players, or will not be. A start that is under way is shared, a server that is
+ * just ending is started as soon as nothing is left of its run, and one that is online is left alone.
+ */
+export const startExistingServer = (serverId: string): Promise<StartResult> => controlOf(serverId).start();
+
+/** Ends a server, or a start that is under way. Its game saves first, unless it is forced. */
+export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>
+  controlOf(serverId).stop(options);
+
+export const restartExistingServer = (serverId: string, options: StopOptions = {}): Promise<StartResult> =>
+  controlOf(serverId).restart(options);
+
+/** A server that nobody has entered yet has nothing to save. One that came up meanwhile is stopped as usual. */
+export async function cancelStartingServer(
+  serverId: string,
+  { waitForFullState }: Pick<StopOptions, 'waitForFullState'> = {},
+): Promise<PlainResult> {
+  const control = controlOf(serverId);
+  const isGoingUp = control.state === 'preparing' || control.state === 'starting';
+  await control.stop({ waitForFullState, force: isGoingUp });
+  return { success: true };
+}
+
+/** Whether something of the server runs, or is on its way up or down. */
+export const isServerActive = (serverId: string): boolean =>
+  (controls.get(serverId)?.state ?? 'offline') !== 'offline';
+
+/** Ends the control service of a folder, and whatever game runs there. */
+export async function endServiceOfFolder(serverPath: string): Promise<void> {
+  await stopMcServerForDir(serverPath);
+  await killJavaProcessesForDir(serverPath);
+}
+
+/** Ends the games that an earlier run of the application has left running. Answers as soon as it knows of them. */
+export async function cleanServerProcesses(): Promise<void> {
+  for (const server of await readServerList()) controlOf(server.id).endLeftover(server);
+}
+
+/** Starts the servers that are marked to start with the application. Nobody waits for them. */
+export async function startServersOnLaunch(): Promise<void> {
+  for (const { id, name, startOnAppLaunch } of await readServerList()) {
+    if (!startOnAppLaunch) continue;
+    console.log(`[AutoStart] Starting server on app launch: ${name} (${id})`);
+    void startExistingServer(id).then((result) => {
+      if (!result.success) console.error(`[AutoStart] Failed to start server ${id} on launch:`, result.error);
+    });
+  }
+}
+
+/** For the end of the application: answers when every world is saved. */
+export async function stopAllServers(): Promise<void> {
+  const ends = Array.from(controls.values(), async (control) => {
+    const stopped = await control.stop({ waitForFullState: true });
+    if (!stopped.success && control.state !== 'offline') {
+      console.error(`Failed to stop server ${control.serverId}:`, stopped.error);
+    }
+  });
+  await Promise.all(ends);
+}
+
+/** What the tray shows of the servers. */
+export const serversForTray = (): readonly TrayServer[] =>
+  getServerListSnapshot().map(({ id, name, status, maxPlayers }) => {
+    const live = getCachedServerStatus(id);
+    return {
+      id,
+      name,
+      liveStatus: live?.status,
+      recordedStatus: status,
+      onlinePlayers: live?.onlinePlayers?.length,
+      recordedMaxPlayers: maxPlayers,
+    };
+  });

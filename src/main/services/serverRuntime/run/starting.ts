@@ -1,0 +1,196 @@
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { delimiter, isAbsolute, join } from 'node:path';
+import { abortableSleep } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { Step } from '../../../lifecycle/steps';
+import { analyticsService } from '../../analytics';
+import { sendToRenderer } from '../../broadcast';
+import {
+  McServerHttpError,
+  mcPost,
+  relayPerformanceWs,
+  spawnMcServerForDir,
+} from '../../mcServerContainerManagement';
+import { getServerRecord, isServerFolderHeld, updateServerInList } from '../../serverList';
+import { addLogLineToCache, broadcastPerformanceUpdate, clearLogCacheForServer, sendCommand } from '../live';
+import { ensureCleanLogs } from './currentLog';
+import { needsFloodgate, withFloodgate } from './floodgate';
+import { askForGame } from './game';
+import { startMcServerWithSecurity } from './javaSecurity';
+import { claimListenPort } from './listenPort';
+import type { Run } from './run';
+import { StartFailure } from './startFailure';
+
+const DEFAULT_JAVA = 'java';
+/** How long a game that is on its way out may take until another can be launched. */
+const RETRY_MS = 3000;
+const GREETING_MS = 750;
+
+const exists = (path: string, mode?: number) =>
+  access(path, mode).then(
+    () => true,
+    () => false,
+  );
+
+/** A run begins with what the record says at that moment. */
+export async function findServer(serverId: string): Promise<ServerRecord> {
+  const server = await getServerRecord(serverId);
+  if (!server) throw new StartFailure('SERVER_NOT_FOUND', `Server ${serverId} not found`);
+  return server;
+}
+
+/** Tells the player what a start does at this moment. */
+function tellStage(serverId: string, stage: string): void {
+  addLogLineToCache(serverId, stage);
+  sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status: stage });
+}
+
+async function checkFolder({ id, name, serverPath }: ServerRecord): Promise<void> {
+  if (isServerFolderHeld(id)) throw new Error(`${name} is being moved, copied or removed`);
+  if (!serverPath) throw new Error(`Server path not found for serverId: ${id}`);
+  if (!(await exists(serverPath))) throw new Error(`The folder of ${name} is missing: ${serverPath}`);
+}
+
+async function checkJava({ serverType, javaPath = DEFAULT_JAVA }: ServerRecord): Promise<void> {
+  if (serverType === 'bedrock') return;
+  const places = isAbsolute(javaPath)
+    ? [javaPath]
+    : (process.env.PATH ?? '').split(delimiter).flatMap((folder) => {
+        const path = join(folder, javaPath);
+        return [path, `${path}.exe`];
+      });
+  const found = await Promise.all(places.map((path) => exists(path, constants.X_OK)));
+  if (found.includes(true)) return;
+  throw new StartFailure(
+    'JAVA_PATH_INVALID',
+    `Java executable not found at ${javaPath}`,
+    ". Please update your server's Java path.",
+    { javaPath },
+  );
+}
+
+const LOADERS: readonly unknown[] = ['fabric', 'quilt', 'forge', 'neoforge'];
+
+/** What the service needs of the record to bring the folder in line with it. */
+const folderSettings = (server: ServerRecord) => ({
+  serverType: server.serverType,
+  version: server.version,
+  paperBuild: server.paperBuild,
+  loaderType: [server.loaderType, server.serverType]
+    .map((type) => type?.trim().toLowerCase())
+    .find((type) => LOADERS.includes(type)),
+  selectedPlugins: server.selectedPlugins,
+  required_mods: server.required_mods,
+  vezorivariveContentEnabled: server.vezorivariveContentEnabled,
+  manageGeyser: true,
+  maxPlayers: server.maxPlayers,
+  motd: server.motd,
+  difficulty: server.difficulty,
+  gamemode: server.gamemode,
+});
+
+const isRunningAlready = (error: unknown) =>
+  (error instanceof McServerHttpError && error.status === 409) || /already running/i.test(messageOf(error));
+
+/** Launches the game, or finds that it runs already. */
+async function launchGame(run: Run, server: ServerRecord): Promise<void> {
+  const { service, serverId, signal } = run;
+  if (!service) throw new Error('A game cannot be launched without its control service');
+  const launch = () =>
+    startMcServerWithSecurity(
+      service,
+      {
+        javaPath: server.javaPath ?? DEFAULT_JAVA,
+        ramMB: server.ram,
+        noNogui: server.enableNogui === false,
+        extraJvmArgs: server.jvmArgs ?? [],
+      },
+      {
+        serverId,
+        serverDirectory: server.serverPath ?? '',
+        serverName: server.name,
+        signal,
+        onRuntimeResolved: (javaPath) =>
+          updateServerInList(serverId, { javaPath }).catch((error) =>
+            console.error('[startExistingServer] Could not save updated Java path:', error),
+          ),
+      },
+    );
+  const started = await launch().catch(async (error) => {
+    if (!isRunningAlready(error)) throw error;
+    const game = await askForGame(service);
+    run.isFound = game?.running === true;
+    if (run.isFound) return game;
+    await abortableSleep(RETRY_MS, signal);
+    return launch();
+  });
+  run.launchedAt = Date.now();
+  run.pid = started?.pid ?? (await askForGame(service))?.pid ?? undefined;
+}
+
+/** From the wish to play to a launched game. */
+export function startSteps(run: Run, server: ServerRecord): readonly Step[] {
+  const { serverId, signal } = run;
+  const { serverPath = '' } = server;
+  let settings = server;
+  return [
+    { name: 'folder', run: () => checkFolder(server), onFailure: 'ends' },
+    { name: 'empty console', run: () => clearLogCacheForServer(serverId) },
+    { name: 'Java', run: () => checkJava(server), onFailure: 'ends' },
+    { name: 'port', run: () => claimListenPort(server), onFailure: 'ends' },
+    { name: 'stage', run: () => tellStage(serverId, 'Starting server') },
+    { name: 'empty log', run: () => ensureCleanLogs(serverPath) },
+    {
+      name: 'control service',
+      run: async () => {
+        run.service = await spawnMcServerForDir(serverPath, server.javaPath ?? DEFAULT_JAVA);
+      },
+      onFailure: 'ends',
+    },
+    {
+      name: 'Floodgate beside Geyser',
+      run: async () => {
+        if (!needsFloodgate(server)) return;
+        settings = { ...server, ...withFloodgate(server) };
+        await updateServerInList(serverId, withFloodgate);
+      },
+    },
+    {
+      name: 'folder in line with the record',
+      run: () =>
+        run.service &&
+        mcPost(run.service.url, run.service.token, '/sync-config', folderSettings(settings), { signal }),
+    },
+    { name: 'game', run: () => launchGame(run, server), onFailure: 'ends' },
+  ];
+}
+
+/** What begins when a server is ready for players. None of it can fail the start. */
+export function onlineSteps(run: Run): readonly Step[] {
+  const { serverId, service, signal } = run;
+  const now = Date.now();
+  return [
+    { name: 'times', run: () => updateServerInList(serverId, { lastActive: now, lastStartedAt: now }) },
+    { name: 'analytics', run: () => void analyticsService.track('server_start_succeeded', { serverId }) },
+    {
+      name: 'greeting',
+      run: async () => {
+        await abortableSleep(GREETING_MS, signal);
+        await sendCommand(serverId, '/say VezorIvarive Setup Complete');
+      },
+    },
+    {
+      name: 'performance',
+      run: () =>
+        service &&
+        run.follow(
+          relayPerformanceWs(service.url, service.token, serverId, (point) =>
+            broadcastPerformanceUpdate(serverId, point),
+          ),
+        ),
+    },
+  ];
+}

@@ -1,0 +1,64 @@
+import type { CompactWizardRequest, WizardCreationPipelineResult } from '#shared/types/contract/creation';
+import type { Result } from '#shared/types/result';
+import { application } from '../../application';
+import type { ShellWindow } from '../../shell';
+import { getServerRecord, readServerList, removeServerByIdMain } from '../serverList';
+import { isServerActive, stopExistingServer } from '../serverRuntime';
+import { newServerRecord } from './newServer';
+import { runWizardCreationPipeline } from './pipeline';
+import { CreationProgress } from './progress';
+import { normalizeDir } from './unfinishedFolders';
+
+type Outcome = Result<WizardCreationPipelineResult>;
+
+interface RunningCreation {
+  readonly folder: string;
+  readonly cancellation: AbortController;
+  readonly outcome: Promise<Outcome>;
+}
+
+/** The servers on their way, by their ids. */
+const running = new Map<string, RunningCreation>();
+
+/** Creates a server beside those that are on their way already. */
+export function createServer(window: ShellWindow, { serverId, config }: CompactWizardRequest): Promise<Outcome> {
+  if (application.isQuiting) throw new Error(`${application.name} is closing`);
+  if (running.has(serverId)) throw new Error(`The server ${serverId} is being created already`);
+  const begunFolders = Array.from(running.values(), ({ folder }) => folder);
+  const cancellation = new AbortController();
+  const { signal } = cancellation;
+  const create = async () => {
+    if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
+    return runWizardCreationPipeline({
+      config,
+      begunFolders,
+      window,
+      signal,
+      progress: new CreationProgress(serverId, window, signal),
+      server: newServerRecord(serverId, config, await readServerList()),
+      hasFolder: false,
+      hasFetchedJava: false,
+      port: 0,
+    });
+  };
+  const outcome = create().finally(() => running.delete(serverId));
+  running.set(serverId, { folder: normalizeDir(config.serverDirectory), cancellation, outcome });
+  return outcome;
+}
+
+/** Answers when nothing is left of a creation. */
+export async function cancelCreation(serverId: string): Promise<void> {
+  const creation = running.get(serverId);
+  creation?.cancellation.abort();
+  const outcome = await creation?.outcome.catch(() => undefined);
+  // It was finished before it heard of this.
+  if (outcome?.success) await removeServerByIdMain(serverId);
+  else if (isServerActive(serverId)) await stopExistingServer(serverId, { waitForFullState: true });
+}
+
+/** For the end of the application. */
+export async function endCreations(): Promise<void> {
+  const creations = [...running.values()];
+  for (const { cancellation } of creations) cancellation.abort();
+  await Promise.allSettled(creations.map(({ outcome }) => outcome));
+}

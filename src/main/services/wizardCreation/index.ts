@@ -1,0 +1,24 @@
+import { messageOf } from '#node/errors';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../channels';
+import { wrapIpc } from '../failures';
+import { onServerListChange } from '../serverList';
+import { cancelCreation, createServer } from './creations';
+import { prunePendingUnfinishedServerDirectories } from './unfinishedFolders';
+
+export { endCreations } from './creations';
+export { runUnfinishedServerCleanupOnStartup } from './serverFolder';
+
+/** Answers what the window wants of servers that do not exist yet. */
+export function registerMinecraftHandlers(): void {
+  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, ({ window }, request) => createServer(window, request));
+  handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {
+    await cancelCreation(serverId);
+    return { success: true };
+  });
+  onServerListChange((servers) =>
+    prunePendingUnfinishedServerDirectories(servers).catch((error) =>
+      console.error('Failed to prune pending unfinished server directories:', messageOf(error)),
+    ),
+  );
+}

@@ -1,0 +1,116 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ForeignWindow, ForeignWindowOptions, WindowDownload } from '../types';
+import { type DevTools, PageSession } from './devtools';
+import type { Events } from './protocol';
+
+const STATES = { inProgress: 'running', completed: 'completed', canceled: 'cancelled' } as const;
+
+/** Whether a web address belongs to one of the hosts or to a host below one. */
+export function isWithin(hosts: readonly string[], url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol, hostname } = new URL(url);
+  return (
+    /^https?:$/.test(protocol) && hosts.some((host) => `.${hostname}`.endsWith(`.${host.toLowerCase()}`))
+  );
+}
+
+/** Tells of the downloads of one page; each file is named by the number that the browser gives it. */
+function followDownloads(page: PageSession, folder: string): (listener: Listener) => () => void {
+  const listeners = new Set<Listener>();
+  const begun = new Map<string, Events['Browser.downloadWillBegin']>();
+  page.on('Browser.downloadWillBegin', (download) => begun.set(download.guid, download));
+  page.on('Browser.downloadProgress', ({ guid, state, receivedBytes, totalBytes }) => {
+    const download = begun.get(guid);
+    if (!download) return;
+    if (state !== 'inProgress') begun.delete(guid);
+    const told: WindowDownload = {
+      id: guid,
+      url: download.url,
+      suggestedName: download.suggestedFilename,
+      state: STATES[state],
+      receivedBytes,
+      totalBytes,
+      ...(state === 'completed' && { path: join(folder, guid) }),
+    };
+    for (const listener of listeners) listener(told);
+  });
+  return (listener) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  };
+}
+type Listener = (download: WindowDownload) => void;
+
+/** Opens a page of the web beside the application's own, with cookies of its own that go with it. */
+export async function openForeign(devTools: DevTools, options: ForeignWindowOptions): Promise<ForeignWindow> {
+  const { url, width, height, downloadDir } = options;
+  if (!isWithin(options.allowedHosts, url)) throw new Error(`${url} is not among the allowed hosts`);
+  if (downloadDir) await mkdir(downloadDir, { recursive: true });
+  const { browserContextId } = await devTools.send('Target.createBrowserContext', { disposeOnDetach: true });
+
+  const stops: (() => void)[] = [];
+  const attached = new Promise<PageSession>((resolve) => {
+    let first = true;
+    const stop = devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.browserContextId !== browserContextId || targetInfo.type !== 'page') return;
+      if (first) resolve(new PageSession(devTools, sessionId));
+      else devTools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+      first = false;
+    });
+    stops.push(stop);
+  });
+  const { targetId } = await devTools.send('Target.createTarget', {
+    url: 'about:blank',
+    browserContextId,
+    newWindow: true,
+    width,
+    height,
+  });
+  const page = await attached;
+  const gone = new Promise<void>((resolve) => {
+    stops.push(
+      devTools.on('Target.detachedFromTarget', ({ sessionId }) => sessionId === page.id && resolve()),
+    );
+    void devTools.closed.then(resolve);
+  });
+  const closed = gone.then(() => {
+    for (const stop of stops) stop();
+    devTools.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
+  });
+
+  const goTo = (address: string) => {
+    if (isWithin(options.allowedHosts, address)) page.send('Page.navigate', { url: address }).catch(() => {});
+  };
+  page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    // Frames inside the page are its own affair: sign-in pages and advertisements are full of them.
+    const follow = frameId !== targetId || isWithin(options.allowedHosts, request.url);
+    const answer = follow
+      ? page.send('Fetch.continueRequest', { requestId })
+      : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    answer.catch(() => {});
+  });
+  page.on('Page.windowOpen', (asked) => goTo(asked.url)); // the new window itself is closed above
+  const onDownload = followDownloads(page, downloadDir ?? '');
+  await Promise.all([
+    page.send('Page.enable', {}),
+    page.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+    devTools.send('Browser.grantPermissions', { permissions: [], browserContextId }),
+    page.send('Browser.setDownloadBehavior', {
+      behavior: downloadDir ? 'allowAndName' : 'deny',
+      browserContextId,
+      downloadPath: downloadDir,
+      eventsEnabled: true,
+    }),
+  ]);
+  goTo(url);
+
+  return {
+    closed,
+    onDownload,
+    async close() {
+      devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+      await closed;
+    },
+  };
+}

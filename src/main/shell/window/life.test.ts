@@ -1,0 +1,112 @@
+import { spawn } from 'node:child_process';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import { nodeBuild } from '../../../../scripts/build.mjs';
+import { openStage, until } from './testing/stage';
+
+type Stage = Awaited<ReturnType<typeof openStage>>;
+const stages: Stage[] = [];
+const open = async (...args: Parameters<typeof openStage>) => {
+  const stage = await openStage(...args);
+  stages.push(stage);
+  return stage;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const stage of stages.splice(0)) await stage.end();
+});
+
+const PAGE = { 'index.html': '<!doctype html><p>Hello' };
+const pidOf = (stage: Stage): number => stage.window.browser?.pid ?? 0;
+const loads = (stage: Stage): number => stage.log.filter((entry) => entry === '(loaded)').length;
+
+test('the host decides about closing, also of a page that nobody has touched; a reload asks nobody', async () => {
+  const stage = await open(PAGE);
+  // What the window manager's cross does; nothing has run in the page on behalf of a user.
+  void stage.command('Page.close').catch(() => {});
+  await until(() => stage.log.includes('(close?)'));
+  await stage.evaluate('1'); // answered once the browser has taken the refusal in
+  void stage.command('Page.reload');
+  await until(() => loads(stage) === 2);
+  await stage.evaluate('void location.reload()');
+  await until(() => loads(stage) === 3);
+  await stage.evaluate(`void (location.href = 'https://example.com/')`);
+  expect(stage.log).toEqual(['(loaded)', '(close?)', '(loaded)', '(loaded)']);
+
+  await stage.evaluate(`void localStorage.setItem('kept', 'yes')`);
+  const pid = pidOf(stage);
+  stage.answerToClose = true;
+  void stage.command('Page.close').catch(() => {});
+  await until(() => stage.window.destroyed);
+  expect(stage.log.slice(4)).toEqual(['(close?)', '(closed)']);
+  expect(isAlive(pid)).toBe(false);
+
+  const next = await open(PAGE, { profileDir: `${stage.home}/profile` });
+  expect(await next.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
+});
+
+test('a window outlives its page and its browser, until browsers die again and again', async () => {
+  const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const stage = await open(PAGE);
+  await stage.window.show();
+  void stage.command('Page.crash').catch(() => {});
+  await until(() => loads(stage) === 2);
+  for (let deaths = 1; deaths <= 2; deaths++) {
+    process.kill(pidOf(stage), 'SIGKILL');
+    await until(() => loads(stage) === 2 + deaths);
+    expect([await stage.evaluate('1 + 1'), stage.window.visible]).toEqual([2, true]);
+  }
+  expect([warnings.mock.calls.length, errors.mock.calls.length]).toEqual([3, 0]);
+  process.kill(pidOf(stage), 'SIGTERM');
+  await until(() => stage.window.destroyed);
+  expect(stage.log.at(-1)).toBe('(closed)');
+  expect(errors.mock.calls).toEqual([[expect.stringContaining('keeps ending')]]);
+});
+
+/** A host that only opens a window, and says which process the browser is. */
+const HOST = `
+  import { openMainWindow } from './index';
+  const [pageDir, bridgeScript, profileDir] = process.argv.slice(2);
+  const nothing = () => {};
+  const window = await openMainWindow({
+    title: '', iconPath: '', backgroundColor: '', minimumSize: { width: 1, height: 1 }, developerTools: false,
+    pageDir, bridgeScript, profileDir, receive: nothing, openLink: nothing, mayClose: () => true, closed: nothing,
+    loaded: () => console.log('pid', window.browser.pid),
+  });`;
+
+test('a browser ends with its host; one that hangs then makes way for the next start', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'window-test-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  const program = join(home, 'host.mjs');
+  await build({
+    ...nodeBuild,
+    stdin: { contents: HOST, resolveDir: import.meta.dirname, loader: 'ts' },
+    outfile: program,
+  });
+  const files = ['index.html', 'bridge.js'].map((name) => join(home, name));
+  for (const file of files) await writeFile(file, '');
+  const profileDir = join(home, 'profile');
+  const startHost = async () => {
+    const host = spawn(process.execPath, [program, home, join(home, 'bridge.js'), profileDir]);
+    let said = '';
+    host.stdout.on('data', (text) => {
+      said += text;
+    });
+    return { host, browser: Number(await until(() => /pid (\d+)/.exec(said)?.[1])) };
+  };
+
+  const first = await startHost();
+  first.host.kill('SIGKILL');
+  await until(() => !isAlive(first.browser));
+
+  const second = await startHost();
+  process.kill(second.browser, 'SIGSTOP');
+  second.host.kill('SIGKILL');
+  const stage = await open(PAGE, { profileDir });
+  expect([await stage.evaluate('1 + 1'), isAlive(second.browser)]).toEqual([2, false]);
+});

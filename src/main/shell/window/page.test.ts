@@ -1,0 +1,170 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeClipboard } from './index';
+import { ORIGIN } from './page-server';
+import { openStage, until } from './testing/stage';
+
+const PAGE = `<!doctype html><title>Loading...</title>
+  <input type="file" id="picker" multiple><div id="zone" style="height: 100px">Drop here</div>
+  <a id="link" href="https://example.com/link">away</a>
+  <a id="blank" href="https://example.com/blank" target="_blank">new</a>
+  <form id="form" action="https://example.com/form"></form>
+  <script>window.inline = true</script><script src="/app.js"></script>`;
+
+const APP = `window.ran = 'yes';
+  try { (0, eval)('window.evil = true') } catch {}
+  bridge.say('hello', 1)`;
+
+let stage: Awaited<ReturnType<typeof openStage>>;
+beforeAll(async () => {
+  stage = await openStage({ 'index.html': PAGE, 'app.js': APP });
+});
+afterAll(() => stage.end());
+
+test('the page runs under its own address, with the bridge and without a trace of how it reaches the host', async () => {
+  expect(stage.log.slice(0, 2)).toEqual(['hello 1', '(loaded)']);
+  expect(
+    await stage.evaluate(`({
+      origin, secure: isSecureContext, ran, foreign: window.inline ?? window.evil ?? 'none', title: document.title, on: bridge.on,
+      globals: Object.getOwnPropertyNames(window).filter((name) => /host/i.test(name)),
+      frame: (() => { const frame = document.body.appendChild(document.createElement('iframe'));
+        return Object.getOwnPropertyNames(frame.contentWindow).filter((name) => /host|bridge/.test(name)) })(),
+    })`),
+  ).toEqual({
+    origin: ORIGIN,
+    secure: true,
+    ran: 'yes',
+    foreign: 'none',
+    title: 'VezorIvarive v1',
+    on: [process.platform, process.arch],
+    globals: [],
+    frame: [],
+  });
+});
+
+test('messages reach the page in their order, also after it cleared the console', async () => {
+  await stage.evaluate('console.clear()');
+  for (const args of [[1], ['"é\u2028\0'], [{ deep: [null] }]]) {
+    stage.window.post({ kind: 'event', channel: 'news', args });
+  }
+  const heard = await until(
+    async () =>
+      (await stage.evaluate<unknown[]>('bridge.heard')).length === 3 &&
+      stage.evaluate('bridge.heard.map((message) => message.args[0])'),
+  );
+  expect(heard).toEqual([1, '"é\u2028\0', { deep: [null] }]);
+});
+
+test('nothing leads the page away or opens a window; links go to the browser of the user', async () => {
+  const file = join(stage.home, 'dropped.html');
+  await writeFile(file, 'dropped');
+  const drop = async (data: object) => {
+    for (const type of ['dragEnter', 'dragOver', 'drop']) {
+      await stage.command('Input.dispatchDragEvent', {
+        type,
+        x: 300,
+        y: 400,
+        data: { items: [], dragOperationsMask: 1, ...data },
+      });
+    }
+  };
+  const click = async (id: string, modifiers = 0) => {
+    const { x, y } = await stage.evaluate<{ x: number; y: number }>(`${id}.getBoundingClientRect().toJSON()`);
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const place = { x: x + 2, y: y + 2, button: 'left', clickCount: 1 };
+      await stage.command('Input.dispatchMouseEvent', { type, ...place, modifiers });
+    }
+  };
+  await stage.evaluate('window.stayed = true');
+  stage.log.length = 0;
+  const attempts: (string | (() => Promise<unknown>))[] = [
+    `location.href = 'https://example.com/script'`,
+    `location.href = 'about:blank'`,
+    `location.href = URL.createObjectURL(new Blob(['<p>'], { type: 'text/html' }))`,
+    `location.href = 'file:///etc/hostname'`,
+    `location.replace('http://vezorivarive.localhost/app.js')`,
+    `history.back()`,
+    `form.submit()`,
+    `document.head.insertAdjacentHTML('beforeend', '<meta http-equiv="refresh" content="0; url=https://example.com/meta">')`,
+    `link.click()`,
+    () => click('link'),
+    () => click('blank'),
+    () => click('link', 2), // with the control key
+    `window.open('https://example.com/open')`,
+    `window.open('file:///etc/hostname')`,
+    () => drop({ files: [file] }),
+    () => drop({ items: [{ mimeType: 'text/uri-list', data: 'https://example.com/dropped' }] }),
+  ];
+  for (const attempt of attempts) {
+    if (typeof attempt === 'string') await stage.evaluate(`void (${attempt})`);
+    else await attempt();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect([await stage.evaluate('window.stayed'), await stage.pages()], String(attempt)).toEqual([
+      true,
+      [`${ORIGIN}/`],
+    ]);
+  }
+  expect(stage.log).toEqual([
+    '(link) https://example.com/link',
+    '(link) https://example.com/blank',
+    '(link) https://example.com/link',
+    '(link) https://example.com/open',
+  ]);
+});
+
+test('files that the user picks or drops have their path at once; those that a script makes have none', async () => {
+  const files = ['one.jar', 'zwei ü.jar'].map((name) => join(stage.home, name));
+  for (const file of files) await writeFile(file, 'content');
+  await stage.evaluate(`{
+    const note = (event) => bridge.say(event.type, ...Array.from((event.dataTransfer ?? event.target).files, bridge.path));
+    picker.addEventListener('input', note);
+    picker.addEventListener('change', note);
+    zone.addEventListener('dragover', (event) => event.preventDefault());
+    zone.addEventListener('drop', (event) => { note(event); bridge.say('at', event.clientX, event.shiftKey) });
+  }`);
+  stage.log.length = 0;
+  const { root } = await stage.command<{ root: { nodeId: number } }>('DOM.getDocument');
+  const picker = await stage.command<object>('DOM.querySelector', {
+    nodeId: root.nodeId,
+    selector: '#picker',
+  });
+  await stage.command('DOM.setFileInputFiles', { ...picker, files });
+  await until(() => stage.log.length === 2);
+
+  const zone = await stage.evaluate<{ x: number; y: number }>('zone.getBoundingClientRect().toJSON()');
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    await stage.command('Input.dispatchDragEvent', {
+      type,
+      x: zone.x + 9,
+      y: zone.y + 9,
+      data,
+      modifiers: 8,
+    });
+  }
+  await until(() => stage.log.length === 4);
+  expect(stage.log).toEqual([
+    `input ${files.join(' ')}`,
+    `change ${files.join(' ')}`,
+    `drop ${files.join(' ')}`,
+    `at ${zone.x + 9} true`,
+  ]);
+  expect(await stage.evaluate(`bridge.path(new File(['x'], 'one.jar'))`)).toBe('');
+});
+
+test('the page may write the clipboard and notify, but neither see nor hear', async () => {
+  await writeClipboard('Grüße');
+  expect(
+    await stage.evaluate(`(async () => ({
+      clipboard: await navigator.clipboard.readText(),
+      states: await Promise.all(['notifications', 'clipboard-write', 'camera', 'microphone'].map(
+        async (name) => (await navigator.permissions.query({ name })).state)),
+      media: await navigator.mediaDevices.getUserMedia({ audio: true, video: true }).catch((error) => error.name),
+    }))()`),
+  ).toEqual({
+    clipboard: 'Grüße',
+    states: ['granted', 'granted', 'denied', 'denied'],
+    media: expect.stringMatching(/NotAllowedError|NotFoundError/),
+  });
+});

@@ -1,0 +1,113 @@
+import { SITE } from '../../site';
+
+export const motd = {
+  'dashboard.motd': {
+    preview: {
+      title: 'Live Server List Preview',
+      bedrockBadge: 'Bedrock',
+      defaultMotd: 'A Minecraft Server',
+      editMotd: 'Edit MOTD',
+      exceedsLimitWarn: 'Exceeds 2-line limit',
+      overflowWarn: 'Text may overflow in-game',
+      limitExplanation: 'Minecraft only renders up to 2 lines in the multiplayer server list.',
+      ignoredLinesNote: ' Lines beyond line 2 will not be shown in-game.',
+      overflowExplanation:
+        " Lines longer than ~260px width may be truncated or cut off depending on the player's screen resolution.",
+      connectionBars: 'Connection: 5 bars',
+      extraLinesIgnored_one: '+{{count}} extra line will be ignored by Minecraft',
+      extraLinesIgnored_other: '+{{count}} extra lines will be ignored by Minecraft',
+      serverIcon: 'Server icon',
+    },
+    modal: {
+      title: 'Edit Server Message (MOTD)',
+      description: 'Customize colors, formatting codes, and preview the multiplayer server list display',
+      cancel: 'Cancel',
+      applyChanges: 'Apply Changes',
+    },
+    toolbar: {
+      customHexTooltip: 'Custom Hex RGB Color',
+      customHexTitle: 'Custom Hex Color',
+      applyColor: 'Apply Color',
+      bold: 'Bold',
+      italic: 'Italic',
+      underline: 'Underline',
+      strikethrough: 'Strike',
+      strikethroughFull: 'Strikethrough',
+      obfuscated: 'Obfuscated',
+      obfuscatedTooltip: 'Obfuscated / Glitch',
+      reset: 'Reset',
+      resetTooltip: 'Reset Formatting',
+      presets: 'Presets',
+      clearAll: 'Clear All',
+      colorAria: 'Color §{{code}} ({{name}})',
+      customHexAria: 'Custom Hex / RGB Color',
+      boldAria: 'Bold §l',
+      italicAria: 'Italic §o',
+      underlineAria: 'Underline §n',
+      strikethroughAria: 'Strikethrough §m',
+      obfuscatedAria: 'Obfuscated Scrambled Text §k',
+      resetAria: 'Reset Formatting §r',
+    },
+    editor: {
+      title: 'MOTD Text Editor',
+      lineMeter: 'Line {{line}}: {{width}}/260px',
+      center: 'Center',
+      centerTooltip: 'Center all lines (add Minecraft space padding)',
+      clearEditorTooltip: 'Clear editor',
+      placeholder: 'e.g. §a§lWelcome to our Server!§r\n§7Survival • Friendly Community',
+      extraLinesWarning_one:
+        'Minecraft only renders 2 lines in the server list (+{{count}} extra line will be ignored).',
+      extraLinesWarning_other:
+        'Minecraft only renders 2 lines in the server list (+{{count}} extra lines will be ignored).',
+      widthWarning: 'Lines exceeding ~260px width may be clipped depending on player screen resolutions.',
+    },
+    colors: {
+      black: 'Black',
+      darkblue: 'Dark Blue',
+      darkgreen: 'Dark Green',
+      darkaqua: 'Dark Aqua',
+      darkred: 'Dark Red',
+      darkpurple: 'Dark Purple',
+      gold: 'Gold',
+      gray: 'Gray',
+      darkgray: 'Dark Gray',
+      blue: 'Blue',
+      green: 'Green',
+      aqua: 'Aqua',
+      red: 'Red',
+      lightpurple: 'Light Purple',
+      yellow: 'Yellow',
+      white: 'White',
+    },
+    presets: {
+      defaultQuorl: {
+        name: 'VezorIvarive Default',
+        desc: `Branded header with your server name and ${SITE} link`,
+      },
+      matrix: {
+        name: 'Matrix',
+        desc: 'Green digital rain with obfuscated code inspired by The Matrix',
+      },
+      cleanWelcome: {
+        name: 'Clean Welcome',
+        desc: 'Fresh green header with gray subtitle',
+      },
+      networkStyle: {
+        name: 'Network Style',
+        desc: 'Gold & Yellow bold network header',
+      },
+      rainbowHeader: {
+        name: 'Rainbow Header',
+        desc: 'Vibrant multi-color title',
+      },
+      magicHighlight: {
+        name: 'Mystic Realm',
+        desc: 'Obfuscated magic runes framing title',
+      },
+      minimalistDark: {
+        name: 'Modern Minimal',
+        desc: 'Aqua & white sleek minimalist design',
+      },
+    },
+  },
+} as const;

@@ -1,0 +1,33 @@
+export const uploadLogs = {
+  'settings.uploadLogs': {
+    copied: 'Copied',
+    copy: 'Copy',
+    copyFailed: 'Failed to copy link',
+    description: 'Upload diagnostic logs to VezorIvarive Log Service to share with support.',
+    done: 'Done',
+    failedToastTitle: 'Upload failed',
+    goToDiscord: 'Go to Discord',
+    includeServerLog: 'Include current server log (latest.log)',
+    includeServerLogDesc: "Attaches the current server's latest.log to this diagnostic report.",
+    linkCopied: 'Support link copied to clipboard!',
+    openBrowser: 'Open in Browser',
+    privacyDesc:
+      'No passwords, private account tokens, or confidential server files are included. The generated link is unlisted and expires after 30 days of inactivity.',
+    privacyTitle: 'Privacy Notice',
+    specConsole: 'App Console & terminal runtime output',
+    specPlayit: 'Playit agent network logs',
+    specServerLog: 'Active server log ({{name}} / latest.log)',
+    specSystem: 'System specifications (OS, CPU, RAM, disk space)',
+    specWizard: 'Wizard installation report & setup diagnostics',
+    successExplanation:
+      'Share this link with support staff or community helpers on Discord. The link expires after 30 days of inactivity.',
+    successHeading: 'Logs uploaded successfully!',
+    successToastDesc: 'Shareable support link generated.',
+    successToastTitle: 'App logs uploaded successfully!',
+    title: 'Upload VezorIvarive App Logs',
+    upload: 'Upload',
+    uploading: 'Uploading...',
+    uploadFailedDesc: 'Failed to upload app logs',
+    whatIncluded: 'What will be included:',
+  },
+} as const;

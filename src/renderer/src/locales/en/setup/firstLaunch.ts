@@ -1,0 +1,23 @@
+export const firstLaunch = {
+  'setup.firstLaunch': {
+    title: 'Welcome to VezorIvarive',
+    description: 'Please review our service agreements and customize your initial preferences.',
+    eulaAck: 'By clicking "Accept & Continue", you acknowledge that you have read and agree to our',
+    eula: 'End User License Agreement (EULA)',
+    tos: 'Terms of Service',
+    and: 'and the processing of your data in accordance with our',
+    privacy: 'Privacy Policy',
+    theme: 'Theme',
+    analytics: 'Anonymous Analytics',
+    analyticsDesc: 'Send crash reports and performance data to help improve stability.',
+    discord: 'Discord Rich Presence',
+    discordDesc: 'Show your hosted server details as active status on your Discord profile.',
+    closePreview: 'Close Preview',
+    exitApp: 'Exit Application',
+    acceptContinue: 'Accept & Continue',
+    themeDark: 'Dark',
+    themeLight: 'Light',
+    themeQuorl: 'Quorl',
+    themeSystem: 'System',
+  },
+} as const;

@@ -1,0 +1,17 @@
+import { account } from './account';
+import { help } from './help';
+import { notices } from './notices';
+import { servers } from './servers';
+import { shell } from './shell';
+import { tunnels } from './tunnels';
+import { words } from './words';
+
+export const esCommon = {
+  ...words,
+  ...servers,
+  ...shell,
+  ...account,
+  ...notices,
+  ...help,
+  ...tunnels,
+};

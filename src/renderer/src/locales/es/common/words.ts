@@ -1,0 +1,54 @@
+import type { words as english } from '../../en/common/words';
+import type { Translated } from '../../normalizeResource';
+
+export const words: Translated<typeof english> = {
+  common: {
+    save: 'Guardar',
+    saving: 'Guardando...',
+    cancel: 'Cancelar',
+    discard: 'Descartar cambios',
+    settingsSaved: 'Configuración guardada',
+    settingsSavedDescription: 'La configuración de la aplicación se ha actualizado.',
+    error: 'Error',
+    failedToSaveSettings: 'No se pudo guardar la configuración',
+    unsavedChanges: '¡Tienes cambios sin guardar!',
+    close: 'Cerrar',
+    language: 'Idioma',
+    unknownError: 'Error desconocido',
+    loading: 'Cargando...',
+    moreAbout: 'Más sobre "{{name}}"',
+    notifications: 'Notificaciones',
+    offline: {
+      title: 'No tienes conexión',
+      description: 'Comprueba tu conexión a internet. Tus propios servidores siguen funcionando sin ella.',
+    },
+    screenFailed: {
+      title: 'Esta pantalla ha encallado',
+      description: 'Tus servidores no se ven afectados.',
+    },
+  },
+  'common.aria': {
+    closeAndReturn: 'Cerrar y volver a la lista de servidores',
+  },
+  'common.actions': {
+    scrollToBottom: 'Desplazarse hasta el final',
+  },
+  'common.pagination': {
+    pagination: 'Paginación',
+    nextAria: 'Ir a la página siguiente',
+    next: 'Siguiente',
+  },
+  errorPanel: {
+    tryAgain: 'Intentar de nuevo',
+    diagnosticsCopied: '¡Diagnósticos copiados al portapapeles!',
+    failedToCopyDiagnostics: 'No se pudieron copiar los diagnósticos',
+    copied: 'Copiado',
+    copyDiagnostics: 'Copiar diagnósticos',
+    discordSupport: 'Soporte de Discord',
+  },
+  analytics: {
+    allowTracking: 'Permitir seguimiento de uso anónimo',
+    description:
+      'Todos los datos son anónimos y no incluyen información personal: solo la versión de Minecraft, el tipo de servidor y la versión de la aplicación. Puedes leer la política de privacidad en la configuración o en nuestro sitio web.',
+  },
+};

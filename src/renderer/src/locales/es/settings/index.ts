@@ -1,0 +1,9 @@
+import { dialog } from './dialog';
+import { shortcuts } from './shortcuts';
+import { uploadLogs } from './uploadLogs';
+
+export const esSettings = {
+  ...dialog,
+  ...uploadLogs,
+  ...shortcuts,
+};
