@@ -1,7 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { runProgram } from '#node/processes';
 import { VirtualDisplay } from '../sandbox/display';
 import { TestUser } from '../tests/application';
 import { type Figure, median } from './figure';
@@ -11,11 +13,11 @@ const RUNS = 5;
 /** Waits until a window with this title stands on the screen. */
 async function shown(display: VirtualDisplay, title: string): Promise<void> {
   const env = { ...process.env, DISPLAY: display.name };
-  for (;;) {
-    const found = spawnSync('xdotool', ['search', '--onlyvisible', '--name', title], { env });
-    if (found.status === 0) return;
-    await new Promise((resolve) => setTimeout(resolve, 5));
+  for (const end = performance.now() + 30_000; performance.now() < end; ) {
+    const found = await runProgram('xdotool', ['search', '--onlyvisible', '--name', title], { env });
+    if (found.code === 0) return;
   }
+  throw new Error(`No window "${title}" came up`);
 }
 
 /** How long the browser alone needs to show a window with nothing in it. */
@@ -40,7 +42,7 @@ async function bareBrowser(display: VirtualDisplay): Promise<number> {
   const took = performance.now() - begun;
   browser.kill();
   await new Promise((resolve) => browser.once('exit', resolve));
-  rmSync(profile, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  await rm(profile, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
   return took;
 }
 

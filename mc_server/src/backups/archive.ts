@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { renameWhenFree } from '#node/safe-file';
-import { ZipReader } from '#node/zip-reader';
 import { logError } from '../log';
+import { readBackupDirectory } from './directory';
 import { flushFolder } from './durable';
 import { inOrder } from './in-order';
 import type { BackupType } from './list';
-import { BACKUP_MANIFEST_PATH, ManifestWriter, readBackupManifest } from './manifest';
+import { BACKUP_MANIFEST_PATH, ManifestWriter } from './manifest';
 import { type SavedLengths, savedLength } from './save-barrier';
 import { filesForBackup, type SourceFile } from './source-files';
 import { trace } from './trace';
@@ -168,13 +168,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
 }
 
 /** What a restore would stumble over must show now, while the older backups are still there. */
-async function assertReadable(path: string, entries: number): Promise<void> {
-  const archive = await ZipReader.open(path);
-  try {
-    const { length } = archive.entries;
-    if (length !== entries) throw new Error(`The archive shows ${length} of ${entries} files`);
-    if (!(await readBackupManifest(archive))) throw new Error('The archive cannot be read');
-  } finally {
-    archive.close();
-  }
+async function assertReadable(path: string, written: number): Promise<void> {
+  const { entries, manifest } = await readBackupDirectory(path);
+  if (entries !== written || !manifest) throw new Error(`The archive shows ${entries} of ${written} files`);
 }

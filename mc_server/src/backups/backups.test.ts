@@ -1,44 +1,241 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { randomBytes } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { TestService } from '../testing/service';
-import { contentOf, putFiles } from './testing/folders';
+import { ZipReader } from '#node/zip-reader';
+import { installGame } from '../../../sandbox/game';
+import { putFiles } from './testing/folders';
+import { canMount, Stage } from './testing/stage';
 
-let home: string;
-let folder: string;
-const services: TestService[] = [];
-
+let stage: Stage;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'backups-test-'));
-  folder = join(home, 'My server');
+  stage = new Stage();
 });
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
-  rmSync(home, { recursive: true, force: true });
+afterEach(() => stage.clear());
+
+/** What an archive holds, by name; texts only. */
+async function unpack(archive: string): Promise<Record<string, string>> {
+  const zip = await ZipReader.open(archive);
+  try {
+    const files: Record<string, string> = {};
+    for (const entry of zip.entries) files[entry.path] = (await zip.read(entry)).toString();
+    return files;
+  } finally {
+    zip.close();
+  }
+}
+
+test('archives what belongs to the server and lists it', async () => {
+  const { folder } = stage;
+  const archived = {
+    'world/level.dat': 'level',
+    'world/region/r.-1.0.mca': 'chunks',
+    'world/مرحبا/世界 ✨.dat': 'names',
+    'worlds/Bedrock level/db/000005.log': 'the newest changes of a world',
+    'config/empty.toml': '',
+  };
+  putFiles(folder, {
+    ...archived,
+    'server.properties': '',
+    'server-icon.png': '',
+    'ops.json': '',
+    'world/session.lock': '',
+    'logs/latest.log': '',
+    'plugins/Example/logs/today.txt': '',
+    'vezorivarive/record.json': '',
+    '.mc_server_state.json': '',
+    '.vezorivarive/backup-manifest.json': 'of an older restore',
+    'backups/temp-backup-1-manual.zip': 'left by a failed one',
+    'backups/notes.txt': '',
+  });
+  mkdirSync(join(folder, 'nothing in it'));
+  putFiles(join(stage.home, 'other disk'), { 'level.dat': 'far away', 'data/map.dat': 'map' });
+  symlinkSync(join(stage.home, 'other disk'), join(folder, 'world_nether'));
+  symlinkSync('../..', join(folder, 'world', 'round in a circle'));
+  symlinkSync('nowhere', join(folder, 'broken'));
+
+  const service = await stage.start();
+  const { body } = await service.post('/backups');
+  const { backup } = body;
+  expect(backup).toMatchObject({
+    name: expect.stringMatching(/^backup-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-manual\.zip$/),
+    type: 'manual',
+    path: join(folder, 'backups', backup.name),
+    id: `backup-${backup.name}-${backup.ts}`,
+    size: expect.stringMatching(/^[\d.]+ KB$/),
+  });
+  expect((await service.get('/backups')).body.backups).toEqual([backup]);
+  expect(readdirSync(join(folder, 'backups')).sort()).toEqual([backup.name, 'notes.txt']);
+
+  const { '.vezorivarive/backup-manifest.json': manifest, ...files } = await unpack(backup.path);
+  const linked = { 'world_nether/level.dat': 'far away', 'world_nether/data/map.dat': 'map' };
+  expect(files).toEqual({ ...archived, ...linked });
+  const { v, createdAt, files: times } = JSON.parse(manifest ?? '');
+  expect([v, Date.parse(createdAt) <= backup.ts]).toEqual([1, true]);
+  expect(Object.keys(times).sort()).toEqual(Object.keys(files).sort());
+  const { mtimeMs } = statSync(join(folder, 'world/level.dat'));
+  expect(times['world/level.dat']).toEqual({
+    mtimeMs: Math.floor(mtimeMs),
+    atimeMs: Math.floor(mtimeMs) - 5000,
+  });
+
+  expect(await service.request('DELETE', '/backups', { backupPath: backup.path })).toEqual({
+    status: 200,
+    body: { success: true },
+  });
+  expect((await service.get('/backups')).body.backups).toEqual([]);
 });
 
-test('first', async () => {
-  putFiles(folder, {
-    'world/level.dat': 'old level',
-    'world/région/r.0.0.mca': Buffer.alloc(3_000_000, 'abc'),
-    'ops.json': '[]',
-    'plugins/X/permissions.json': 'p',
-    'plugins/X/config.yml': 'c',
-    'logs/latest.log': 'l',
-  });
-  const service = await TestService.start(folder);
-  services.push(service);
-  const made = await service.post('/backups');
-  console.log(made);
-  const before = contentOf(folder);
-  putFiles(folder, { 'world/level.dat': 'new', 'world/new': 'n', 'logs/2.log': 'x' });
-  console.log(await service.post('/backups/restore', { backupPath: made.body.backup.path }));
-  console.log(before, contentOf(folder), contentOf(home, /My server/));
-  console.log(
-    service.output
-      .split('\n')
-      .filter((l) => !l.startsWith('{'))
-      .join('\n'),
+test('keeps the newest automatic backups, and everything that the user made', async () => {
+  const { backupsRoot, folder } = stage;
+  putFiles(folder, { 'world/level.dat': '' });
+  mkdirSync(backupsRoot);
+  const put = (name: string, day: number) => {
+    writeFileSync(join(backupsRoot, name), '');
+    const at = new Date(Date.UTC(2025, 0, day));
+    utimesSync(join(backupsRoot, name), at, at);
+  };
+  for (const day of [1, 2, 3, 4]) put(`backup-${day}-automatic.zip`, day);
+  put('backup-5-automatic-before_the_war.zip', 5);
+  put('backup-0-manual.zip', 1);
+  put('my automatic farm.zip', 1);
+  const service = await stage.start();
+  const path = await stage.backUp(service, { type: 'automatic', maxBackupsToKeep: 3, backupsRoot });
+  const { backups } = (await service.post('/backups/list', { backupsRoot })).body;
+  expect(backups.map(({ name, type }: { name: string; type: string }) => `${type} ${name}`)).toEqual([
+    `automatic ${path.slice(backupsRoot.length + 1)}`,
+    'automatic backup-5-automatic-before_the_war.zip',
+    'automatic backup-4-automatic.zip',
+    expect.stringMatching(/^manual/),
+    expect.stringMatching(/^manual/),
+  ]);
+});
+
+test('refuses places inside the server folder, and a second backup at the same time', async () => {
+  const { folder } = stage;
+  putFiles(folder, { 'world/r.0.0.mca': Buffer.alloc(20_000_000, 'a chunk and another one') });
+  const service = await stage.start();
+  const inside = { backupsRoot: join(folder, 'world') };
+  for (const path of ['/backups', '/backups/list']) {
+    const { status, body } = await service.post(path, inside);
+    expect([status, body.error]).toEqual([
+      500,
+      expect.stringMatching(/^Invalid backupsRoot: use the default/),
+    ]);
+  }
+  const both = await Promise.all([service.post('/backups'), service.post('/backups')]);
+  expect(both.map(({ status, body }) => [status, body.error])).toEqual(
+    expect.arrayContaining([
+      [200, undefined],
+      [500, 'Backup already running'],
+    ]),
   );
+});
+
+test('a running game saves, holds still and goes on, unless the caller sees to that', async () => {
+  await installGame(stage.folder);
+  const service = await stage.start();
+  await service.post('/start', { ramMB: 64 });
+  const console = await service.watch();
+  await console.until(/Done/);
+  const said = async (request: object, end: string) => {
+    const before = console.lines.length;
+    await service.post('/backups', request);
+    await service.post('/command', { command: `say ${end}` });
+    await console.until(new RegExp(`Server\\] ${end}`));
+    return console.lines
+      .slice(before)
+      .flatMap((line) => /saving is now \w+|Saved the game/.exec(line)?.[0] ?? []);
+  };
+  const all = ['saving is now disabled', 'Saved the game', 'saving is now enabled'];
+  expect(await said({}, 'first')).toEqual(all);
+  expect(await said({ skipSaveBarrier: true }, 'second')).toEqual([]);
+  writeFileSync(stage.backupsRoot, 'no folder');
+  expect(await said({ backupsRoot: stage.backupsRoot }, 'third')).toEqual(all);
+});
+
+/** A Bedrock server that needs a moment to save, and writes on while it holds still. */
+const BEDROCK = `#!/bin/sh
+db="worlds/Bedrock level/db"
+echo "Server started."
+while read -r line; do
+  echo "$line" >> commands.txt
+  case "$line" in
+    "save hold") echo "Saving..."; printf ' and more' >> "$db/000005.log"; echo new > "$db/000007.ldb" ;;
+    "save query")
+      if [ -f asked ]; then
+        echo "[2025-04-05 06:07:08:123 INFO] Data saved. Files are now ready to be copied."
+        echo "Bedrock level/db/000005.log:5, Bedrock level/db/CURRENT:7, Bedrock level/level.dat:5"
+      else echo "A previous save has not been completed."; touch asked; fi ;;
+    stop) exit ;;
+  esac
+done
+`;
+
+test('takes of a running Bedrock world what the server says is saved', async () => {
+  const { folder } = stage;
+  putFiles(folder, {
+    'worlds/Bedrock level/level.dat': 'level and more',
+    'worlds/Bedrock level/world_icon.jpeg': 'icon',
+    'worlds/Bedrock level/db/000005.log': 'saved',
+    'worlds/Bedrock level/db/CURRENT': 'current',
+    'worlds/Another/db/000007.ldb': 'not open',
+  });
+  writeFileSync(join(folder, 'bedrock_server'), BEDROCK, { mode: 0o755 });
+  const service = await stage.start();
+  await service.post('/start');
+  const { 'commands.txt': _, bedrock_server: __, ...files } = await unpack(await stage.backUp(service));
+  expect(files).toEqual({
+    '.vezorivarive/backup-manifest.json': expect.anything(),
+    'worlds/Bedrock level/level.dat': 'level',
+    'worlds/Bedrock level/world_icon.jpeg': 'icon',
+    'worlds/Bedrock level/db/000005.log': 'saved',
+    'worlds/Bedrock level/db/CURRENT': 'current',
+    'worlds/Another/db/000007.ldb': 'not open',
+  });
+  await expect
+    .poll(() => readFileSync(join(folder, 'commands.txt'), 'utf8'))
+    .toBe('save hold\nsave query\nsave query\nsave resume\n');
+});
+
+test('archives the world anew when the game ends meanwhile', async () => {
+  const { folder, backupsRoot } = stage;
+  await installGame(folder);
+  putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(60_000_000) });
+  const service = await stage.start();
+  await service.post('/start', { ramMB: 64 });
+  await (await service.watch()).until(/Done/);
+  const backup = stage.backUp(service);
+  await expect.poll(() => existsSync(backupsRoot) && readdirSync(backupsRoot)).toHaveLength(1);
+  await service.post('/stop');
+  const archive = await ZipReader.open(await backup);
+  const level = archive.entries.find(({ path }) => path === 'world/level.dat');
+  expect(level && (await archive.read(level))).toEqual(readFileSync(join(folder, 'world/level.dat')));
+  archive.close();
+  expect(service.output).toContain('the archive is begun anew');
+});
+
+test.skipIf(!canMount)('a full disk costs no backup that is there', async () => {
+  const { folder, backupsRoot } = stage;
+  stage.mount(backupsRoot, '3m');
+  putFiles(folder, { 'world/level.dat': 'level' });
+  const service = await stage.start();
+  const older = basename(await stage.backUp(service, { type: 'automatic', backupsRoot }));
+  putFiles(folder, { 'world/r.0.0.mca': randomBytes(4_000_000) });
+  const { status, body } = await service.post('/backups', {
+    type: 'automatic',
+    maxBackupsToKeep: 1,
+    backupsRoot,
+  });
+  expect([status, body.error]).toEqual([500, expect.stringContaining('ENOSPC')]);
+  expect(readdirSync(backupsRoot)).toEqual([older]);
 });

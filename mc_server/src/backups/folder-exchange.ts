@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, readlink, realpath, rename, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
@@ -16,9 +16,9 @@ interface Note {
   readonly pid: number;
   /**
    * "filling": the server folder is as it was. "exchanging": it is the old one or the new one, or for a moment neither.
-   * "in place": it is being changed entry by entry, as long as there is an old folder.
+   * "in place": it is being changed entry by entry, or back when there is no swap folder. "done": it is whole.
    */
-  readonly state: 'filling' | 'exchanging' | 'in place';
+  readonly state: 'filling' | 'exchanging' | 'in place' | 'done';
   /** Paths that stay as they are, besides those that every restore leaves alone. */
   readonly kept: readonly string[];
 }
@@ -61,6 +61,8 @@ class FolderExchange {
   /** Holds the new content. */
   readonly swap: string;
   readonly old: string;
+  /** What becomes of the new content when it cannot be put in its place. */
+  readonly #dropped: string;
   readonly #note: string;
   /** The server folder is whole, and nothing else is needed any more. */
   #isSettled = true;
@@ -73,6 +75,7 @@ class FolderExchange {
   ) {
     this.swap = join(dirname(live), `vezorivarive-restore-swap-${id}`);
     this.old = join(dirname(live), `old-server-${id}`);
+    this.#dropped = `${this.swap}-dropped`;
     this.#note = `${this.swap}.json`;
   }
 
@@ -95,25 +98,25 @@ class FolderExchange {
   }
 
   /** Ends what another service began. */
+  /** Ends what another service began. */
   async settle(state: Note['state']): Promise<void> {
-    const isOldThere = await exists(this.old);
-    if (isOldThere && state === 'in place') await this.#changeInPlace();
-    if (isOldThere && state === 'exchanging' && (await exists(this.swap))) await this.#putBack();
+    const [isOldThere, isSwapThere] = [await exists(this.old), await exists(this.swap)];
+    if (state === 'exchanging' && isOldThere && isSwapThere) await this.#putBack();
+    if (state === 'in place') await (isSwapThere ? this.#changeInPlace() : this.#changeBack());
   }
 
-  /** Removes all but the server folder, the old one first: without it, the new one is of no more use. */
+  /** Removes all but the server folder. */
   async cleanUp(): Promise<void> {
     if (!this.#isSettled) return;
     this.enter('rm_old_server_dir');
     try {
-      for (const folder of [this.old, this.swap])
+      for (const folder of [this.old, this.swap, this.#dropped]) {
         await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+      }
       await rm(this.#note, { force: true });
     } catch (error) {
-      logWarn(
-        '[Backup][mc_server][restore] rm_old_server incomplete (disk layout is still valid)',
-        messageOf(error),
-      );
+      const text = '[Backup][mc_server][restore] rm_old_server incomplete (disk layout is still valid)';
+      logWarn(text, messageOf(error)); // the next service tries again
     }
   }
 
@@ -179,25 +182,33 @@ class FolderExchange {
   async #changeInPlace(): Promise<void> {
     this.#isSettled = false;
     try {
-      await makeAlike(this.live, this.swap, this.old, this.#isKept);
+      await makeAlike(this.live, this.swap, this.#isKept, { witness: this.old });
+      await this.#settleInPlace();
     } catch (error) {
+      await rename(this.swap, this.#dropped); // from now on there is only the way back
       await this.#changeBack(error);
       throw error;
     }
-    this.#isSettled = true;
   }
 
-  async #changeBack(reason: unknown): Promise<void> {
+  async #changeBack(reason?: unknown): Promise<void> {
+    this.#isSettled = false;
     try {
-      await makeAlike(this.live, this.old, this.swap, this.#isKept);
-      this.#isSettled = true;
-    } catch {
-      await rm(this.#note); // nobody may touch what the user makes of it from now on
+      await makeAlike(this.live, this.old, this.#isKept, { thorough: true });
+    } catch (error) {
+      await rm(this.#note); // no later service may touch what the user makes of it
       throw new Error(
-        `The server folder is only partly restored: ${messageOf(reason)}. ` +
-          `Its old content is in ${this.old}, that of the backup in ${this.swap}`,
+        `The server folder is only partly restored: ${messageOf(reason ?? error)}. ` +
+          `Its old content is in ${this.old}, that of the backup in ${this.#dropped}`,
       );
     }
+    await this.#settleInPlace();
+  }
+
+  /** The server folder is whole. A later service must not begin again, and be it that leftovers stay for ever. */
+  async #settleInPlace(): Promise<void> {
+    await this.#write('done').catch(() => rm(this.#note));
+    this.#isSettled = true;
   }
 }
 

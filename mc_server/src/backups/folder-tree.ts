@@ -4,6 +4,7 @@ import {
   link,
   lstat,
   mkdir,
+  open,
   readdir,
   readlink,
   rename,
@@ -101,16 +102,29 @@ export async function share(
   else await (mayCopy ? linkOrCopy : link)(source, target);
 }
 
+interface AlikeOptions {
+  /** A third folder, which may share files with the one changed and must keep its own content. */
+  readonly witness?: string;
+  readonly thorough?: boolean;
+}
+
 /**
  * Gives a folder the content of another one, entry by entry, for when it cannot be exchanged as a whole. What is chosen
- * stays as it is. `witness` is a third folder that may share files with the first and must keep its own content.
+ * stays as it is. Ends at the first failure, or, when it is to be `thorough`, tells it after everything else is done.
  */
 export async function makeAlike(
   target: string,
   source: string,
-  witness: string,
   isKept: Choice,
+  { witness, thorough = false }: AlikeOptions = {},
 ): Promise<void> {
+  const failures: unknown[] = [];
+  const attempt = async (step: Promise<unknown>) => {
+    await step.catch((error) => {
+      if (!thorough) throw error;
+      failures.push(error);
+    });
+  };
   const surplus: TreeEntry[] = [];
   for await (const entry of walkTree(target, isKept)) {
     const twin = await look(join(source, entry.name));
@@ -118,14 +132,14 @@ export async function makeAlike(
   }
   for (const { name, kind } of surplus.reverse()) {
     const path = join(target, name);
-    if (kind !== 'folder') await rm(path, { maxRetries: 5 });
-    else await rmdir(path).catch(unlessFull);
+    await attempt(kind === 'folder' ? rmdir(path).catch(unlessFull) : rm(path, { maxRetries: 5 }));
   }
   for await (const entry of walkTree(source, isKept)) {
     if (entry.isChosen && (await exists(join(target, entry.name)))) continue;
-    if (entry.kind === 'file') await replaceFile(entry.name, target, source, witness);
-    else await share(entry, source, target);
+    const isFile = entry.kind === 'file';
+    await attempt(isFile ? replaceFile(entry.name, target, source, witness) : share(entry, source, target));
   }
+  if (failures.length > 0) throw failures[0];
 }
 
 /** A folder that still holds something that is kept stays. */
@@ -138,7 +152,7 @@ async function isSameFile(a: string, b: string): Promise<boolean> {
   return one?.ino === other?.ino && one?.dev === other?.dev;
 }
 
-async function replaceFile(name: string, target: string, source: string, witness: string): Promise<void> {
+async function replaceFile(name: string, target: string, source: string, witness?: string): Promise<void> {
   const path = join(target, name);
   const wanted = join(source, name);
   const isThere = await exists(path);
@@ -150,8 +164,9 @@ async function replaceFile(name: string, target: string, source: string, witness
     await renameWhenFree(aside, path);
   } catch (error) {
     if (!isThere) throw error;
-    // Somebody holds it open. Its content can be changed then, which must not show where else it is shared.
-    if (await exists(join(witness, name))) await copyOver(path, join(witness, name));
+    // Somebody holds it open. If its content can still be changed, that must not show where else it is shared.
+    await (await open(path, 'r+')).close();
+    if (witness && (await exists(join(witness, name)))) await copyOver(path, join(witness, name));
     await copyFile(aside, path);
     await finishCopy(aside, path);
     await rm(aside);

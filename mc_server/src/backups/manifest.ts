@@ -1,5 +1,3 @@
-import type { ZipReader } from '#node/zip-reader';
-
 /** Where an archive keeps the exact times of its files, which ZIP itself knows only by the second. */
 export const BACKUP_MANIFEST_PATH = '.vezorivarive/backup-manifest.json';
 
@@ -39,12 +37,10 @@ export class ManifestWriter {
   }
 }
 
-/** Reads the manifest of an archive. One that came from elsewhere has none. */
-export async function readBackupManifest(archive: ZipReader): Promise<BackupManifest | undefined> {
-  const entry = archive.entries.find(({ path }) => path === BACKUP_MANIFEST_PATH);
-  if (!entry) return undefined;
+/** Undefined for what is no manifest that we know. */
+export function parseManifest(text: string): BackupManifest | undefined {
   try {
-    const read = JSON.parse((await archive.read(entry, 2 ** 29)).toString());
+    const read = JSON.parse(text);
     return read?.v === 1 && typeof read.files === 'object' && read.files !== null ? read : undefined;
   } catch {
     return undefined;

@@ -1,17 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { openPromise } from 'yauzl';
 import { extractZip } from '#node/archive';
 import { codeOf, messageOf } from '#node/errors';
-import { ZipReader } from '#node/zip-reader';
 import { config } from '../configuration';
 import { isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
+import { readBackupDirectory } from './directory';
 import { seconds } from './durable';
 import { exchangeFolder, type RestorePhase } from './folder-exchange';
-import { BACKUP_MANIFEST_PATH, type FileTimes, readBackupManifest } from './manifest';
+import { BACKUP_MANIFEST_PATH, type FileTimes } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup } from './save-barrier';
 
@@ -72,30 +71,13 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   }
 }
 
-interface ArchiveDetails {
-  readonly times: Readonly<Record<string, FileTimes>>;
-  readonly rights: ReadonlyMap<string, number>;
-  readonly busy: readonly string[];
-}
-
-async function readDetails(path: string): Promise<ArchiveDetails> {
-  const archive = await ZipReader.open(path);
-  const manifest = await readBackupManifest(archive).finally(() => archive.close());
-  const rights = new Map<string, number>();
-  const zip = await openPromise(path);
-  for await (const entry of zip.eachEntry()) {
-    rights.set(entry.fileName, (entry.externalFileAttributes >>> 16) & 0o777);
-  }
-  return { times: manifest?.files ?? {}, rights, busy: manifest?.busy ?? [] };
-}
-
 /** Answers the files that could not be read when the backup was made. */
 async function unpackBackup(
   archive: string,
   folder: string,
   leftOut: readonly string[],
 ): Promise<readonly string[]> {
-  const { times, rights, busy } = await readDetails(archive);
+  const { rights, manifest } = await readBackupDirectory(archive);
   await extractZip(archive, folder, {
     maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
     filter: ({ path }) => path !== BACKUP_MANIFEST_PATH && !leftOut.includes(path),
@@ -103,7 +85,7 @@ async function unpackBackup(
       if (isFolder) return;
       const file = await open(join(folder, path), 'r+');
       try {
-        await applyTimes(file, times[path]);
+        await applyTimes(file, manifest?.files[path]);
         await file.sync();
         const mode = rights.get(path);
         if (mode) await file.chmod(mode); // unknown when the archive was made elsewhere
@@ -112,7 +94,7 @@ async function unpackBackup(
       }
     },
   });
-  return busy;
+  return manifest?.busy ?? [];
 }
 
 async function applyTimes(file: FileHandle, times: Partial<FileTimes> = {}): Promise<void> {

@@ -24,6 +24,9 @@ interface Folder {
   readonly trail: readonly string[];
 }
 
+/** An archive gets one of its own. */
+const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manifest');
+
 /** Archives write folders with either slash, and have no name for what is no text. */
 export function canBeNamed(name: string): boolean {
   try {
@@ -50,7 +53,7 @@ export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceF
         isFile: entry.isFile(),
         trail: folder.trail,
       };
-      if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name)) continue;
+      if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name) || isManifest(name)) continue;
       if (!canBeNamed(name)) logError('[Backup][mc_server] left out, no archive can hold this name:', path);
       else if (isFile) yield { path, name };
       else below.push({ path, name: `${name}/`, depth: folder.depth + 1, trail });

@@ -3,15 +3,18 @@ import { App } from './app/App';
 import { learnDesktopManners } from './app/desktopManners';
 import { ThemeProvider } from './components/theme/ThemeProvider';
 import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/theme/themes';
-import './locales/i18n';
+import { textsReady } from './locales/i18n';
 import './styles/index.css';
 
 learnDesktopManners();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place for the application.');
-createRoot(root).render(
-  <ThemeProvider defaultTheme={DEFAULT_THEME} storageKey={THEME_STORAGE_KEY}>
-    <App />
-  </ThemeProvider>,
+const reactRoot = createRoot(root);
+void textsReady.then(() =>
+  reactRoot.render(
+    <ThemeProvider defaultTheme={DEFAULT_THEME} storageKey={THEME_STORAGE_KEY}>
+      <App />
+    </ThemeProvider>,
+  ),
 );

@@ -12,30 +12,28 @@ import { dirname, join } from 'node:path';
 
 /** Writes files, given by their paths in the folder. Each gets a time of its own. */
 export function putFiles(folder: string, files: Readonly<Record<string, string | Buffer>>): void {
-  let at = Date.UTC(2025, 3, 5, 6, 7, 8, 123) / 1000;
+  let time = Date.UTC(2025, 3, 5, 6, 7, 8) / 1000;
   for (const [name, content] of Object.entries(files)) {
     const path = join(folder, name);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, content);
-    utimesSync(path, at, (at += 61.337));
+    time += 61.3375;
+    utimesSync(path, time - 5, time);
   }
 }
 
-/** What a folder holds, down to the times and rights of its files, in a form that tests can compare. */
-export function contentOf(folder: string, leftOut = /^$/): Record<string, string> {
-  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(
-    (name) => !leftOut.test(name),
-  );
-  return Object.fromEntries(
-    names.sort().flatMap((name) => {
-      const path = join(folder, name);
-      const stats = lstatSync(path);
-      if (stats.isDirectory()) return [];
-      if (stats.isSymbolicLink()) return [[name, `-> ${readlinkSync(path)}`]];
-      const content = readFileSync(path);
-      const text =
-        content.length < 60 ? content.toString() : createHash('sha1').update(content).digest('hex');
-      return [[name, `${text} ${(stats.mode & 0o777).toString(8)} ${Math.floor(stats.mtimeMs)}`]];
-    }),
-  );
+/** The files of a folder with their content, rights and times, in a form that tests can compare. */
+export function filesIn(folder: string): Record<string, string> {
+  const files: Record<string, string> = {};
+  for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
+    const path = join(folder, name);
+    const stats = lstatSync(path);
+    if (stats.isSymbolicLink()) files[name] = `-> ${readlinkSync(path)}`;
+    if (!stats.isFile()) continue;
+    const content = readFileSync(path);
+    const digest =
+      content.length < 100 ? content.toString() : createHash('sha1').update(content).digest('hex');
+    files[name] = `${digest} ${(stats.mode & 0o777).toString(8)} ${Math.floor(stats.mtimeMs)}`;
+  }
+  return files;
 }

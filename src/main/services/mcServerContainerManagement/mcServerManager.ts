@@ -1,6 +1,5 @@
 import { dirname, join, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { Listeners } from '#node/listeners';
 import { SerialQueue } from '#node/serial-queue';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../application';
@@ -26,11 +25,6 @@ export interface McServerProcessState {
   readonly exitedAt: number | null;
 }
 
-/** A service that ended though nobody here had asked it to: idle, crashed, killed or hung. */
-export interface McServerExit extends ServiceExit {
-  readonly serverDir: string;
-}
-
 const connectionOf = ({ url, token }: ServiceProcess): McServerConnection => ({ url, token });
 
 /** The control services of this host: at most one for each folder. */
@@ -40,7 +34,6 @@ export class ServiceRegistry {
   readonly #spawns = new SingleFlight<string, ServiceProcess>();
   readonly #ends = new Map<string, Promise<void>>();
   readonly #lastExits = new Map<string, ServiceExit & { readonly at: number }>();
-  readonly #exitListeners = new Listeners<[McServerExit]>('mcServerManager');
 
   constructor(
     private readonly program: {
@@ -62,7 +55,7 @@ export class ServiceRegistry {
     return service?.isAlive ? connectionOf(service) : null;
   }
 
-  /** The folder has no service from now on. Answers when the one it had, and its game, have ended. */
+  /** Answers when the folder's service has ended, which lets its game save first. */
   async stop(folder: string): Promise<void> {
     const serverDir = resolve(folder);
     if (this.#spawns.has(serverDir)) await this.spawn(serverDir, '').catch(() => {});
@@ -89,10 +82,6 @@ export class ServiceRegistry {
     return last ? { alive: false, exitCode: last.code, signal: last.signal, exitedAt: last.at } : null;
   }
 
-  onExit(listener: (exit: McServerExit) => unknown): () => void {
-    return this.#exitListeners.add(listener);
-  }
-
   async #start(serverDir: string, javaPath: string): Promise<ServiceProcess> {
     await this.#ends.get(serverDir); // two services in one folder would get into each other's way
     // A launch takes its time, so that many at once get a turn of the event loop each.
@@ -108,9 +97,7 @@ export class ServiceRegistry {
 
   #noteExit(serverDir: string, service: ServiceProcess, exit: ServiceExit): void {
     this.#lastExits.set(serverDir, { ...exit, at: Date.now() });
-    if (this.#services.get(serverDir) !== service) return; // stopped on purpose, or never ready
-    this.#services.delete(serverDir);
-    this.#exitListeners.tell({ serverDir, ...exit });
+    if (this.#services.get(serverDir) === service) this.#services.delete(serverDir);
   }
 }
 
@@ -156,8 +143,8 @@ export async function getOrSpawnMcConnectionForServerId(
 }
 
 /**
- * The folder has no service as soon as this returns. The promise is kept when the service has ended, and its game
- * with it, which may take as long as the world takes to save.
+ * Nobody is given the folder's service any more as soon as this returns. The promise is kept when it has ended, and its
+ * game with it, which may take as long as the world takes to save. One that hung and was forced leaves its game running.
  */
 export const stopMcServerForDir = (serverDir: string): Promise<void> => registry.stop(serverDir);
 
@@ -167,7 +154,3 @@ export const stopAllMcServers = (): Promise<void> => registry.stopAll();
 /** Null for a folder that never had a service. */
 export const getMcServerProcessDebugState = (serverDir: string): McServerProcessState | null =>
   registry.state(serverDir);
-
-/** Hears of every service that ends though nobody here stopped it. The returned function ends the subscription. */
-export const onMcServerExit = (listener: (exit: McServerExit) => unknown): (() => void) =>
-  registry.onExit(listener);

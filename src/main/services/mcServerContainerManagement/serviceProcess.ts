@@ -99,13 +99,14 @@ export class ServiceProcess {
     return this.#child.pid;
   }
 
+  /** False as soon as it was told to end: its last connections may break before the system reports its exit. */
   get isAlive(): boolean {
-    return !this.#hasExited;
+    return !this.#hasExited && !this.#child.killed;
   }
 
   /** Asks it to end, which lets a running game save first. Answers when it has. */
   async end(): Promise<void> {
-    if (!this.isAlive) return;
+    if (this.#hasExited) return;
     const timer = setTimeout(() => this.#kill(), this.#limits.endMs);
     // Windows knows no polite signal.
     if (process.platform === 'win32') await mcPost(this.#url, this.token, '/stop', {}).catch(() => {});

@@ -5,17 +5,15 @@ import { join, relative, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installGame } from '../../../../sandbox/game';
 import { type McServerConnection, McServerHttpError, mcGet, mcPost, relayConsoleWs } from '.';
-import { type McServerExit, ServiceRegistry } from './mcServerManager';
+import { ServiceRegistry } from './mcServerManager';
 import type { ServiceLimits } from './serviceProcess';
 
 let folder: string;
 let dir: string;
 let services: ServiceRegistry;
-let exits: McServerExit[];
 
 const registry = (script = resolve('dist/mc_server.js'), limits?: Partial<ServiceLimits>) => {
   services = new ServiceRegistry({ script, dataDir: join(folder, 'data'), limits });
-  services.onExit((exit) => exits.push(exit));
   return services;
 };
 
@@ -24,7 +22,6 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'services-'));
   dir = join(folder, 'server');
   await mkdir(dir);
-  exits = [];
   registry();
 });
 afterEach(async () => {
@@ -61,8 +58,7 @@ it('notices a service that was killed, and starts another one', async () => {
   expect(services.state(dir)).toBeNull();
   const first = await services.spawn(dir, 'java');
   process.kill(pidOf(), 'SIGKILL');
-  await vi.waitFor(() => expect(exits).toEqual([{ serverDir: dir, code: null, signal: 'SIGKILL' }]));
-  expect(services.connection(dir)).toBeNull();
+  await vi.waitFor(() => expect(services.connection(dir)).toBeNull());
   expect(services.state(dir)).toMatchObject({
     alive: false,
     signal: 'SIGKILL',
@@ -77,10 +73,11 @@ it('ends a service that hangs, so that nobody waits for its answer', async () =>
   registry(undefined, { pulseMs: 100, missedPulses: 5 });
   const { url, token } = await services.spawn(dir, 'java');
   await new Promise((done) => setTimeout(done, 1000));
-  expect(exits).toEqual([]);
+  expect(services.connection(dir)).toEqual({ url, token });
   process.kill(pidOf(), 'SIGSTOP');
   await expect(mcPost(url, token, '/stop', {})).rejects.toThrow();
-  await vi.waitFor(() => expect(exits).toMatchObject([{ signal: 'SIGKILL' }]));
+  expect(services.connection(dir)).toBeNull();
+  await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false, signal: 'SIGKILL' }));
 });
 
 it('lets the game save when its service is stopped, and begins nothing in the folder before', async () => {
@@ -104,7 +101,6 @@ it('lets the game save when its service is stopped, and begins nothing in the fo
   expect(existsSync(join(dir, 'world', 'level.dat'))).toBe(true);
   expect(console.join('\n')).toMatch(/Saving chunks[\s\S]*All dimensions are saved[\s\S]*offline/);
   expect(closed).toHaveBeenCalledOnce();
-  expect(exits).toEqual([]);
   expect(await mcGet(second.url, second.token, '/status')).toMatchObject({ running: false });
 });
 
@@ -133,7 +129,6 @@ it.each([
   registry(script, { readyMs: 1000 });
   await expect(services.spawn(dir, 'java')).rejects.toThrow(message);
   await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false }));
-  expect(exits).toEqual([]);
 });
 
 it('finds the ready line among others, however it was cut', async () => {

@@ -9,6 +9,7 @@ export {
   restartExistingServer,
   serversForTray,
   startExistingServer,
+  startNewServer,
   startServersOnLaunch,
   stopAllServers,
   stopExistingServer,

@@ -2,16 +2,8 @@
  * What is known of the servers at each moment: their status, console, players and performance. Starting and stopping
  * them lies beside it.
  */
-import { resolve } from 'node:path';
-import {
-  getMcConnectionForDir,
-  killJavaProcessesForDir,
-  onMcServerExit,
-} from '../mcServerContainerManagement';
-import { readServerList } from '../serverList';
 import { registerConsoleChannels } from './consoleLog';
 import { registerListChannel } from './listCommand';
-import { getCachedServerStatus, setCachedServerStatus } from './liveStatus';
 import { registerPerformanceHistoryHandlers } from './performance';
 import { registerPlayerDataSubscriptionHandlers } from './playerData';
 
@@ -59,21 +51,9 @@ export {
   stopWatchersAsync,
 } from './watchedFiles';
 
-/** Without its control service a server is offline, unless it is being started anew. */
-async function noteEndOfService(serverDir: string): Promise<void> {
-  await killJavaProcessesForDir(serverDir);
-  const server = (await readServerList()).find(
-    ({ serverPath }) => serverPath && resolve(serverPath) === serverDir,
-  );
-  if (!server || getMcConnectionForDir(serverDir)) return;
-  const status = getCachedServerStatus(server.id)?.status;
-  if (status !== 'starting') setCachedServerStatus({ serverId: server.id, status: 'offline' });
-}
-
 export function registerServerLiveHandlers(): void {
   registerConsoleChannels();
   registerListChannel();
   registerPlayerDataSubscriptionHandlers();
   registerPerformanceHistoryHandlers();
-  onMcServerExit(({ serverDir }) => noteEndOfService(serverDir));
 }

@@ -58,7 +58,7 @@ export async function chooseVersion(creation: Creation): Promise<void> {
 
 export async function findJava(creation: Creation): Promise<void> {
   const { config, server, window, signal } = creation;
-  const { javaPath = '' } = server;
+  const { javaPath } = server;
   if (!javaPath || !config.javaMajorVersion) return;
   const wanted = { javaPath, majorVersion: config.javaMajorVersion, serverId: server.id };
   const found = await abortable(checkAndDownloadJava(wanted, window), signal);
@@ -69,7 +69,7 @@ export async function findJava(creation: Creation): Promise<void> {
 
 /** The control service does the work; what it says goes into the console of the server. */
 export async function fillFolder({ config, server, progress, signal }: Creation): Promise<void> {
-  const service = await spawnMcServerForDir(server.serverPath, server.javaPath || 'java');
+  const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
   const closeConsole = relayConsoleWs(service.url, service.token, {
     serverId: server.id,
     onLine: (line) => addLogLineToCache(server.id, line),

@@ -21,7 +21,10 @@ interface RunningCreation {
 const running = new Map<string, RunningCreation>();
 
 /** Creates a server beside those that are on their way already. */
-export function createServer(window: ShellWindow, { serverId, config }: CompactWizardRequest): Promise<Outcome> {
+export function createServer(
+  window: ShellWindow,
+  { serverId, config }: CompactWizardRequest,
+): Promise<Outcome> {
   if (application.isQuiting) throw new Error(`${application.name} is closing`);
   if (running.has(serverId)) throw new Error(`The server ${serverId} is being created already`);
   const begunFolders = Array.from(running.values(), ({ folder }) => folder);

@@ -39,7 +39,7 @@ export function newServerRecord(
     version: config.selectedMinecraftVersion?.trim() || undefined,
     ...LOADER_VERSIONS[config.serverType]?.(config),
     paperBuild: config.selectedPaperBuild,
-    javaPath: config.javaPath.trim(),
+    javaPath: config.javaPath.trim() || undefined,
     ram: config.ram,
     jvmArgs: [],
     enableNogui: true,

@@ -47,7 +47,9 @@ export async function runMcCreateWithStream(
   onStage: (stage: string) => void,
   signal: AbortSignal,
 ): Promise<void> {
-  const { jobId } = (await mcPost(service.url, service.token, '/create', body, { signal })) as { jobId: string };
+  const { jobId } = (await mcPost(service.url, service.token, '/create', body, { signal })) as {
+    jobId: string;
+  };
   const end = await followJob(service, jobId, onStage, signal).catch((cause) => {
     throwIfAborted(signal);
     // The service is gone: it crashed, or somebody has ended it.

@@ -1,13 +1,7 @@
-import type { WizardCreationUiUpdate } from '#shared/types/contract/creation';
+import type { CreationNews } from '#shared/types/contract/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToWindow } from '../../channels';
 import type { ShellWindow } from '../../shell';
-
-type Update = WizardCreationUiUpdate extends infer Each
-  ? Each extends { readonly serverId: string }
-    ? Omit<Each, 'serverId'>
-    : never
-  : never;
 
 /** Of a download, the console keeps each quarter; what lies between is news for a moment only. */
 export function isIntermediateProgress(text: string): boolean {
@@ -23,9 +17,9 @@ export class CreationProgress {
     private readonly signal: AbortSignal,
   ) {}
 
-  tell(update: Update): void {
+  tell(news: CreationNews): void {
     if (this.signal.aborted) return;
-    sendToWindow(this.window, IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { serverId: this.serverId, ...update });
+    sendToWindow(this.window, IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { serverId: this.serverId, ...news });
   }
 
   /** What is being done at this moment, in the words that the player reads. */

@@ -7,6 +7,7 @@ import { deleteServerByPathMain, isServerListComplete, readServerList } from '..
 import { endLeftoverServices } from './leftoverServices';
 import {
   isUnfinishedServerDirectory,
+  normalizeDir,
   prunePendingUnfinishedServerDirectories,
   readUnfinishedServerDirectories,
   registerUnfinishedServerDirectory,
@@ -48,21 +49,26 @@ async function isEmpty(folder: string): Promise<boolean> {
 }
 
 /** Takes a folder for a new server. `begun` are those of the other creations. */
-export const beginServerFolder = (folder: string, begun: readonly string[]): Promise<void> =>
+export const beginServerFolder = (path: string, begun: readonly string[]): Promise<void> =>
   queue.run(async () => {
+    if (!isAbsolute(path.trim())) throw new Error('The new server needs a folder. Choose a place for it.');
+    const folder = normalizeDir(path);
     await checkPlace(folder, begun);
     if (await isUnfinishedServerDirectory(folder)) await discardServerFolder(folder); // of an earlier attempt
     if (!(await isEmpty(folder))) {
-      throw new Error(`${folder} exists already and is not empty. Choose another name or place for the server.`);
+      throw new Error(
+        `${folder} exists already and is not empty. Choose another name or place for the server.`,
+      );
     }
     await registerUnfinishedServerDirectory(folder);
     await mkdir(folder, { recursive: true });
   });
 
-/** Deletes a begun folder, and ends what still works in it. It stays written down for as long as something is there. */
+/** Deletes a begun folder, and ends what still works in it. While something of it is there, it stays written down. */
 export async function discardServerFolder(folder: string): Promise<void> {
   const answer = await deleteServerByPathMain(folder);
-  if (await isEmpty(folder)) await removeUnfinishedServerDirectory(folder);
+  const isForeign = !answer.success && isServerListComplete(); // a server has moved in since
+  if (isForeign || (await isEmpty(folder))) await removeUnfinishedServerDirectory(folder);
   else console.error(`[WizardCreation] ${folder} was not deleted:`, answer);
 }
 

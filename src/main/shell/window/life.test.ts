@@ -85,6 +85,7 @@ test('a browser ends with its host; one that hangs then makes way for the next s
   const program = join(home, 'host.mjs');
   await build({
     ...nodeBuild,
+    minify: true, // as users get it
     stdin: { contents: HOST, resolveDir: import.meta.dirname, loader: 'ts' },
     outfile: program,
   });

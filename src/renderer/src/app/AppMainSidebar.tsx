@@ -1,9 +1,9 @@
 import { House } from 'lucide-react';
-import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import icon from '../../../../resources/icon.png';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
+import { useTranslation } from '../locales/useTranslation';
 
 /** The rail at the left edge: where one can go, and where one is. */
 export function AppMainSidebar() {

@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react';
-import { useTranslation } from 'react-i18next';
 import { FailedState } from '../components/ui/FailedState';
+import { useTranslation } from '../locales/useTranslation';
 
 interface Props {
   readonly children: ReactNode;

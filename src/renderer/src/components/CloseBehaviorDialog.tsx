@@ -1,9 +1,9 @@
 import { Minus, X } from 'lucide-react';
 import { useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { CloseBehavior } from '#shared/types/preferences';
 import { host } from '../lib/host';
+import { useTranslation } from '../locales/useTranslation';
 import { Button } from './ui/Button';
 import { CardRadioGroup } from './ui/CardRadioGroup';
 import { Dialog } from './ui/Dialog';

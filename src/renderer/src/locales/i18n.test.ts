@@ -1,16 +1,16 @@
 import { createInstance, type i18n as I18n } from 'i18next';
 import { beforeAll, describe, expect, it } from 'vitest';
 import { catalogueOptions, resources } from './i18n';
-import { normalizeResource } from './normalizeResource';
+import { withShortNames } from './normalizeResource';
 
-describe('normalizeResource', () => {
+describe('withShortNames', () => {
   it('finds every text with and without the namespace in front', () => {
     const table = {
       'common.save': 'Save',
       'account.title': 'Account',
       playitRegion: { back: 'Back' },
     } as const;
-    expect(normalizeResource(table, 'common')).toEqual({
+    expect(withShortNames(table, 'common')).toEqual({
       'common.save': 'Save',
       save: 'Save',
       'account.title': 'Account',
@@ -22,9 +22,9 @@ describe('normalizeResource', () => {
 
   it('lets the key that is written with its namespace have that form', () => {
     const table = { title: 'bare', 'settings.title': 'prefixed' };
-    expect(normalizeResource(table, 'settings')).toEqual({ title: 'prefixed', 'settings.title': 'prefixed' });
+    expect(withShortNames(table, 'settings')).toEqual({ title: 'prefixed', 'settings.title': 'prefixed' });
     const reversed = { 'settings.title': 'prefixed', title: 'bare' };
-    expect(normalizeResource(reversed, 'settings')).toEqual({ title: 'bare', 'settings.title': 'prefixed' });
+    expect(withShortNames(reversed, 'settings')).toEqual({ title: 'bare', 'settings.title': 'prefixed' });
   });
 });
 

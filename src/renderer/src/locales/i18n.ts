@@ -1,35 +1,72 @@
-import i18n, { type InitOptions } from 'i18next';
+import i18next, { type InitOptions } from 'i18next';
 import { initReactI18next } from 'react-i18next';
 import { readLocal } from '../lib/localStore';
-import { normalizeResource } from './normalizeResource';
+import type { Catalogue } from './catalogue';
+import type { Lookup, Namespace } from './keys';
+
+declare module 'i18next' {
+  interface CustomTypeOptions {
+    /**
+     * The library's own lookup takes no key at all: its types need seconds for tables of this size. Screens use
+     * `useTranslation` of this folder, which checks keys and values too.
+     */
+    resources: { common: Record<never, string> };
+  }
+}
 
 export const SUPPORTED_LANGUAGES = [
   { value: 'en', label: 'English' },
   { value: 'es', label: 'Español' },
 ] as const;
+type Language = (typeof SUPPORTED_LANGUAGES)[number]['value'];
 
-const TABLES = { en: () => import('./en'), es: () => import('./es') };
-export const catalogueOptions = {
+const TABLES: Record<Language, () => Promise<{ tables: Record<Namespace, Catalogue> }>> = {
+  en: () => import('./en'),
+  es: () => import('./es'),
+};
+
+/**
+ * Only the language in use is loaded, since each holds every text. Any other code is answered in English.
+ */
+async function load(code: string): Promise<void> {
+  const language = SUPPORTED_LANGUAGES.find(({ value }) => value === code)?.value ?? 'en';
+  if (i18next.hasResourceBundle(language, 'common')) return;
+  const { tables } = await TABLES[language]();
+  for (const [namespace, table] of Object.entries(tables)) {
+    // Each table holds itself under its own name: a key answers with and without its namespace in front.
+    const texts: Record<string, string | Catalogue> = { ...table };
+    texts[namespace] = texts;
+    i18next.addResourceBundle(language, namespace, texts, false, true, { skipCopy: true });
+  }
+}
+
+/** A text is looked for in the namespaces that the screen names, in their order, then in `common`. */
+const OPTIONS: InitOptions = {
   fallbackLng: 'en',
-  ns: ['common', 'settings', 'setup', 'dashboard'],
+  ns: ['common', 'settings', 'setup', 'dashboard'] satisfies Namespace[],
   defaultNS: 'common',
   fallbackNS: 'common',
-  keySeparator: false,
   interpolation: { escapeValue: false },
   react: { nsMode: 'fallback' },
-} satisfies InitOptions;
+};
 
-async function load(language: string): Promise<void> {
-  const supported = language === 'es' ? 'es' : 'en';
-  if (i18n.hasResourceBundle(supported, 'common')) return;
-  const t0 = performance.now();
-  const { tables } = await TABLES[supported]();
-  const t1 = performance.now();
-  for (const [namespace, table] of Object.entries(tables))
-    i18n.addResourceBundle(supported, namespace, normalizeResource(table, namespace), false, true, { skipCopy: true });
-  console.log('TEXTS', t1 - t0, performance.now() - t1);
+/** The window's own copy of the language, so that the first screen speaks it before the host has answered. */
+let wanted = readLocal('language') || 'en';
+void i18next.use(initReactI18next).init({ ...OPTIONS, resources: {}, lng: wanted });
+
+/** The first screen waits for its texts. */
+export const textsReady = load(wanted);
+
+/** Draws every screen again in another language. Where that cannot be loaded, the present one stays. */
+export async function changeLanguage(language: string): Promise<void> {
+  wanted = language;
+  try {
+    await load(language);
+    if (wanted === language) await i18next.changeLanguage(language);
+  } catch (error) {
+    console.error('Failed to change i18n language:', error);
+  }
 }
-const first = readLocal('language') || 'en';
-void i18n.use(initReactI18next).init({ ...catalogueOptions, resources: {}, lng: first });
-export const textsReady = load(first);
-export { i18n };
+
+/** For code outside the screens. Texts of other namespaces than `common` are named in full: `setup:review.title`. */
+export const t = ((key: never, values: never) => i18next.t(key, values)) as unknown as Lookup<'common'>;

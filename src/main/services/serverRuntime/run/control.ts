@@ -44,14 +44,15 @@ export class ServerControl {
     return this.#state;
   }
 
-  /** Shares a start that is under way. */
-  start(): Promise<StartResult> {
+  /** Shares a start that is under way. A server that is not on the list yet comes with its record. */
+  start(server?: ServerRecord): Promise<StartResult> {
     if (application.isQuiting) {
       return Promise.resolve({ success: false, error: `${application.name} is closing` });
     }
     if (this.#state === 'online') return Promise.resolve({ success: true });
     if (this.#state === 'preparing' || this.#state === 'starting') return this.#run.started;
     this.#next ??= new Run(this.serverId, this.#run.number + 1);
+    this.#next.server ??= server;
     const { started } = this.#next;
     this.#enter('start', this.#run);
     return started;
@@ -122,7 +123,7 @@ export class ServerControl {
   async #goUp(run: Run): Promise<void> {
     const { serverId } = this;
     try {
-      const server = await findServer(serverId);
+      const server = run.server ?? (await findServer(serverId));
       run.server = server;
       this.#tell();
       await walk(`Start of ${server.name}`, startSteps(run, server), run.signal);

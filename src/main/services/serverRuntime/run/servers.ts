@@ -1,5 +1,6 @@
 import type { StartResult } from '#shared/types/contract/server-run';
 import type { PlainResult } from '#shared/types/result';
+import type { ServerRecord } from '#shared/types/server-record';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../../mcServerContainerManagement';
 import { getServerListSnapshot, readServerList } from '../../serverList';
 import type { TrayServer } from '../../tray';
@@ -19,6 +20,10 @@ function controlOf(serverId: string): ServerControl {
  * just ending is started as soon as nothing is left of its run, and one that is online is left alone.
  */
 export const startExistingServer = (serverId: string): Promise<StartResult> => controlOf(serverId).start();
+
+/** Starts a server for the first time. Who creates it puts it on the list once this has succeeded. */
+export const startNewServer = (server: ServerRecord): Promise<StartResult> =>
+  controlOf(server.id).start(server);
 
 /** Ends a server, or a start that is under way. Its game saves first, unless it is forced. */
 export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>

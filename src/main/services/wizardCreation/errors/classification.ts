@@ -4,23 +4,18 @@ import { redactPii } from './redactPii';
 /** How many of the last console lines tell why something failed. */
 export const LOG_TAIL_LINES = 50;
 
-/**
- * What a line shows a cause by: texts that stand in it in this order, with anything between them where " … " is
- * written, or a pattern. Capitals do not count.
- */
-export type Sign = string | RegExp | Phrase;
-
+/** Texts that stand in one line in this order, with anything between them. */
 interface Phrase {
   readonly texts: readonly string[];
   /** Words that tell of another cause when they come later in the line. */
   readonly unless?: RegExp;
 }
 
-/** Each cause with its signs. Of several that one line shows, the first one counts most. */
-export type Patterns<Category extends string> = readonly (readonly [
-  category: Category,
-  ...signs: readonly Sign[],
-])[];
+/** What a line shows a cause by. In a text, " … " stands for anything. Capitals do not count. */
+type Sign = string | RegExp | Phrase;
+
+/** Causes with their signs. Of several that one line shows, the upper one counts more. */
+export type Patterns<Category extends string> = readonly (readonly [Category, readonly Sign[]])[];
 
 export type Descriptions<Category extends string> = Readonly<
   Record<Category, { readonly title: string; readonly description: string }>
@@ -34,21 +29,57 @@ export interface Classification<Category extends string = string> {
 
 const phrase = (text: string): Phrase => ({ texts: text.toLowerCase().split(' … ') });
 
-/** The phrase, unless one of the words comes later in the line. */
+/** The text, unless one of the words comes later in the line. */
 export const without = (text: string, ...words: readonly string[]): Phrase => ({
   ...phrase(text),
   unless: new RegExp(`\\b(?:${words.join('|')})\\b`, 'i'),
 });
 
-/** Lines may be of any length: this looks at each character once, where a pattern would start over and over. */
-function holds(line: string, { texts, unless }: Phrase): boolean {
+/** Consoles write lines of any length. This reads each once, where a pattern would begin again at every word. */
+function stands({ texts, unless }: Phrase, line: string): boolean {
   let end = 0;
   for (const text of texts) {
     const start = line.indexOf(text, end);
     if (start < 0) return false;
     end = start + text.length;
   }
-  if (!unless) return true;
   const last = texts.at(-1) ?? '';
-  return !unless.test(line.slice(line.lastIndexOf(last) + last.length));
+  return !unless?.test(line.slice(line.lastIndexOf(last) + last.length));
 }
+
+/** Makes the function that finds the causes in console messages, the oldest first. Each may hold several lines. */
+export function classifierFor<Category extends string>(
+  patterns: Patterns<Category>,
+): (messages: readonly string[]) => Classification<Category> {
+  const rows = patterns.map(([category, signs]) => ({
+    category,
+    signs: signs.map((sign) => (typeof sign === 'string' ? phrase(sign) : sign)),
+  }));
+  return (messages) => {
+    const found = new Map<Category, string>();
+    for (const message of messages) {
+      const lines = message.toLowerCase().split('\n');
+      const isShown = (sign: RegExp | Phrase) =>
+        sign instanceof RegExp ? sign.test(message) : lines.some((line) => stands(sign, line));
+      for (const { category, signs } of rows) {
+        if (!found.has(category) && signs.some(isShown)) found.set(category, redactPii(message.trim()));
+      }
+    }
+    return { categories: [...found.keys()], matchedLines: [...found.values()] };
+  };
+}
+
+/** A failure that shows no cause still has a category. */
+export const orUnknown = <Category extends string>(
+  found: Classification<Category>,
+): Classification<Category | 'unknown'> =>
+  found.categories.length > 0 ? found : { categories: ['unknown'], matchedLines: [] };
+
+/** Makes the function that puts a classification into words. */
+export const explainerFor =
+  <Category extends string>(texts: Descriptions<Category | 'unknown'>) =>
+  ({ categories, matchedLines }: Classification<Category | 'unknown'>): ServerErrorInfo => {
+    const descriptions = categories.map((category) => ({ category, ...texts[category] }));
+    const primaryCategory = categories[0] ?? 'unknown';
+    return { categories, matchedLines, primaryCategory, ...texts[primaryCategory], descriptions };
+  };

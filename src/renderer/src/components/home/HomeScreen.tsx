@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { COMPONENTS_PATH, ComponentsPage } from '../../app/developmentScreens';
 import { APP_BRANDING, appVersion } from '../../lib/branding';
+import { useTranslation } from '../../locales/useTranslation';
 import { BlockPicture } from '../pictures/BlockPicture';
 import { LONELY_ISLAND } from '../pictures/scenes';
 import { Button } from '../ui/Button';

@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
-import { useTranslation } from 'react-i18next';
 import { toast } from 'sonner';
 import type { CloseBehavior } from '#shared/types/preferences';
 import { usePreferencesState } from '../../hooks/usePreferencesState';
 import { setCloseBehavior, setLanguage, setOpenOnStartup } from '../../lib/preferenceSetters';
-import { i18n, SUPPORTED_LANGUAGES } from '../../locales/i18n';
+import { changeLanguage, SUPPORTED_LANGUAGES } from '../../locales/i18n';
+import { useTranslation } from '../../locales/useTranslation';
 import { useUserPreferencesSelector } from '../global-stores/useUserPreferencesGlobalStore';
 import { Card } from '../ui/Card';
 import { FailedState } from '../ui/FailedState';
@@ -20,7 +20,7 @@ const asRowLabel = (text: string): string => text.replace(/:$/, '');
 
 /** What the application knows about its user, each line changeable on the spot. */
 export function PreferencesCard() {
-  const { t } = useTranslation('settings');
+  const { t, language } = useTranslation('settings');
   const { state, retry } = usePreferencesState();
   const closeBehavior = useUserPreferencesSelector((preferences) => preferences.closeBehavior);
   const openOnStartup = useUserPreferencesSelector((preferences) => preferences.openOnStartup);
@@ -37,17 +37,17 @@ export function PreferencesCard() {
     }
   };
 
-  const changeLanguage = (language: string) => {
-    void i18n.changeLanguage(language);
-    void setLanguage(language);
+  const chooseLanguage = (chosen: string) => {
+    void changeLanguage(chosen);
+    void setLanguage(chosen);
   };
 
   if (state === 'failed') {
     return (
       <Card className="w-full">
         <FailedState
-          title={t('unavailable.title')}
-          description={t('unavailable.description')}
+          title={t('dialog.unavailable.title')}
+          description={t('dialog.unavailable.description')}
           onRetry={retry}
         />
       </Card>
@@ -102,8 +102,8 @@ export function PreferencesCard() {
       <SettingRow label={t('common.language')}>
         <Select
           className="max-w-56"
-          value={i18n.language}
-          onValueChange={changeLanguage}
+          value={language}
+          onValueChange={chooseLanguage}
           options={SUPPORTED_LANGUAGES}
         />
       </SettingRow>

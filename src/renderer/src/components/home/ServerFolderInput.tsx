@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { setDefaultServerDirectory } from '../../lib/preferenceSetters';
+import { useTranslation } from '../../locales/useTranslation';
 import { useUserPreferencesSelector } from '../global-stores/useUserPreferencesGlobalStore';
 import { Button } from '../ui/Button';
 import { Input } from '../ui/Input';

@@ -1,6 +1,6 @@
 import { RadioGroup } from 'radix-ui';
-import { useTranslation } from 'react-i18next';
 import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
 import { useTheme } from '../theme/ThemeProvider';
 import type { Theme, ThemeClass } from '../theme/themes';
 import { useField } from '../ui/fieldContext';

@@ -1,8 +1,8 @@
 import { CircleQuestionMark } from 'lucide-react';
 import { RadioGroup } from 'radix-ui';
 import { type ReactNode, useId } from 'react';
-import { useTranslation } from 'react-i18next';
 import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
 import { useField } from './fieldContext';
 import { Tooltip } from './Tooltip';
 

@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
 import { type ReactNode, useRef } from 'react';
-import { useTranslation } from 'react-i18next';
 import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
 import { IconButton } from './IconButton';
 import { ScrollArea } from './ScrollArea';
 

@@ -1,4 +1,4 @@
-import { useTranslation } from 'react-i18next';
+import { useTranslation } from '../../locales/useTranslation';
 import { WRECK } from '../pictures/scenes';
 import { Button } from './Button';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
@@ -12,7 +12,7 @@ export function FailedState({ onRetry, action, ...rest }: Props) {
   const { t } = useTranslation('common');
   const retry = onRetry && (
     <Button variant="soft" onClick={onRetry}>
-      {t('common.tryAgain')}
+      {t('errorPanel.tryAgain')}
     </Button>
   );
   return (

@@ -1,5 +1,5 @@
-import { useTranslation } from 'react-i18next';
 import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
 import { BOAT } from '../pictures/scenes';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
 

@@ -1,4 +1,4 @@
-import { useTranslation } from 'react-i18next';
+import { useTranslation } from '../../locales/useTranslation';
 import { DARK_LIGHTHOUSE } from '../pictures/scenes';
 import { Button } from './Button';
 import { ScreenState } from './ScreenState';
@@ -20,7 +20,7 @@ export function OfflineState({ onRetry, description, className }: Props) {
       description={description ?? t('common.offline.description')}
       action={
         <Button variant="soft" onClick={onRetry}>
-          {t('common.tryAgain')}
+          {t('errorPanel.tryAgain')}
         </Button>
       }
       className={className}

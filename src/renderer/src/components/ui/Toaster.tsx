@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
-import { useTranslation } from 'react-i18next';
 import { Toaster as Sonner } from 'sonner';
+import { useTranslation } from '../../locales/useTranslation';
 import { Spinner } from './Spinner';
 
 const ICON = 'size-4 shrink-0';

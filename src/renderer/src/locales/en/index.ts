@@ -3,9 +3,4 @@ import { enDashboard } from './dashboard';
 import { enSettings } from './settings';
 import { enSetup } from './setup';
 
-export const tables = {
-  common: enCommon,
-  settings: enSettings,
-  setup: enSetup,
-  dashboard: enDashboard,
-};
+export const tables = { common: enCommon, settings: enSettings, setup: enSetup, dashboard: enDashboard };

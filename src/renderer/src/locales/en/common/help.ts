@@ -1,5 +1,5 @@
 export const help = {
-  'common.help': {
+  help: {
     title: 'Help & Support',
     description: 'Guides, real-time system status, and support resources for your self-hosted servers.',
     statusPage: 'Status Page',
@@ -65,7 +65,7 @@ export const help = {
       fixingConnectivityDesc: 'Change your DNS server when the application cannot connect.',
     },
   },
-  'common.diagnostics': {
+  diagnostics: {
     gathering: 'Gathering system diagnostics...',
     application: 'Application',
     operatingSystem: 'Operating System',

@@ -1,7 +1,7 @@
 import { SITE } from '../../site';
 
 export const notices = {
-  'common.policy': {
+  policy: {
     agreeContinue: 'I Agree & Continue',
     altLogo: 'VezorIvarive Logo',
     checkAllTooltip: 'Please check all boxes above to proceed',
@@ -14,7 +14,7 @@ export const notices = {
     fallbackTitle: 'Updated Terms of Service & Privacy Policy',
     fallbackTos: `I agree to the revised [Terms of Service](https://${SITE}/tos) and understand the usage guidelines.`,
   },
-  'common.whatsNew': {
+  whatsNew: {
     changelog: 'Changelog Details',
     contributors: 'Contributors:',
     gotIt: 'Awesome, Got it!',
@@ -82,7 +82,7 @@ export const notices = {
         'Network connection was actively refused or reset (ECONNREFUSED). Antivirus or corporate firewall may be intercepting traffic.',
     },
   },
-  'common.ad': {
+  ad: {
     learnMultihost: 'Learn about free Razez-Eziv',
   },
 } as const;

@@ -83,10 +83,10 @@ export const servers = {
     back: 'Back to advisory',
     actionFailed: 'This action could not be completed. Please try again.',
   },
-  'common.serverIcon': {
+  serverIcon: {
     alt: '{{serverName}} icon',
   },
-  'common.cropper': {
+  cropper: {
     alt: 'Server icon to crop',
     crop: 'Crop',
     instructionLine1: 'Drag to select the area you want to use as your server icon.',

@@ -1,5 +1,5 @@
 export const shell = {
-  'common.sidebar': {
+  sidebar: {
     home: 'Home',
     itemShop: 'Item Shop',
     publicServerList: 'Public Server List',
@@ -33,15 +33,6 @@ export const shell = {
     collapse: 'Collapse',
     navigation: 'Main navigation',
   },
-  'common.auth': {
-    welcomeBack: 'Welcome back!',
-    signedInSuccess: 'You have been successfully signed in.',
-  },
-  'account.signOutWait': {
-    defaultHeader: 'Signing out',
-    description: 'Waiting on versioned servers to settle...',
-    skip: 'Skip waiting',
-  },
   closeBehavior: {
     default: 'Default',
     trayTitle: 'Close to System Tray',
@@ -58,7 +49,7 @@ export const shell = {
     remember: 'This choice will be remembered for future sessions',
     continue: 'Continue',
   },
-  'common.update': {
+  update: {
     copySuccess: 'Command copied to clipboard!',
     copyFailed: 'Failed to copy command',
     failed: 'Update failed: {{error}}',
@@ -87,7 +78,7 @@ export const shell = {
     updateNow: 'Update VezorIvarive Now',
     viewChangelog: 'View Changelog',
   },
-  'common.updateScreen': {
+  updateScreen: {
     body: 'Please wait while we install the latest version...',
     heading: 'App is updating, hold on',
     logoAlt: 'VezorIvarive Logo',

@@ -98,7 +98,7 @@ export const tunnels = {
     title: 'Playit.gg License',
     description: 'Copyright and license information for Playit.gg',
   },
-  'common.tunnels': {
+  tunnels: {
     enableFailed: 'Failed to enable tunnel',
     notFound: 'Tunnel not found',
     wrongType: 'Wrong tunnel type',

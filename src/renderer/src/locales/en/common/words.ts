@@ -1,36 +1,34 @@
 export const words = {
-  common: {
-    save: 'Save',
-    saving: 'Saving...',
-    cancel: 'Cancel',
-    discard: 'Discard Changes',
-    settingsSaved: 'Settings saved',
-    settingsSavedDescription: 'Your application settings have been updated.',
-    error: 'Error',
-    failedToSaveSettings: 'Failed to save settings',
-    unsavedChanges: 'You have unsaved changes!',
-    close: 'Close',
-    language: 'Language',
-    unknownError: 'Unknown error',
-    loading: 'Loading...',
-    moreAbout: 'More about "{{name}}"',
-    notifications: 'Notifications',
-    offline: {
-      title: 'You are offline',
-      description: 'Check your internet connection. Your own servers keep running without it.',
-    },
-    screenFailed: {
-      title: 'This screen ran aground',
-      description: 'Your servers are not affected.',
-    },
+  save: 'Save',
+  saving: 'Saving...',
+  cancel: 'Cancel',
+  discard: 'Discard Changes',
+  settingsSaved: 'Settings saved',
+  settingsSavedDescription: 'Your application settings have been updated.',
+  error: 'Error',
+  failedToSaveSettings: 'Failed to save settings',
+  unsavedChanges: 'You have unsaved changes!',
+  close: 'Close',
+  language: 'Language',
+  unknownError: 'Unknown error',
+  loading: 'Loading...',
+  moreAbout: 'More about "{{name}}"',
+  notifications: 'Notifications',
+  offline: {
+    title: 'You are offline',
+    description: 'Check your internet connection. Your own servers keep running without it.',
   },
-  'common.aria': {
+  screenFailed: {
+    title: 'This screen ran aground',
+    description: 'Your servers are not affected.',
+  },
+  aria: {
     closeAndReturn: 'Close and return to server list',
   },
-  'common.actions': {
+  actions: {
     scrollToBottom: 'Scroll to bottom',
   },
-  'common.pagination': {
+  pagination: {
     pagination: 'Pagination',
     nextAria: 'Go to next page',
     next: 'Next',

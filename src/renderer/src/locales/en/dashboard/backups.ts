@@ -1,5 +1,5 @@
 export const backups = {
-  'dashboard.backups': {
+  backups: {
     restoreTitle: 'Restore Backup',
     restoreConfirm: 'Are you sure you want to restore this backup?',
     createdWithTime: 'Created: {{timestamp}}',

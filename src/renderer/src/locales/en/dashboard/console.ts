@@ -1,7 +1,7 @@
 import { SITE } from '../../site';
 
 export const console = {
-  'dashboard.logs': {
+  logs: {
     searchPlaceholder: 'Search log messages... ({{shortcut}})',
     closeSearch: 'Close search',
     commandPlaceholder: 'Type a command...',

@@ -1,5 +1,5 @@
 export const frame = {
-  'dashboard.sidebar': {
+  sidebar: {
     performance: 'Performance',
     console: 'Console',
     players: 'Players',
@@ -14,7 +14,7 @@ export const frame = {
     collapse: 'Collapse',
     expand: 'Expand',
   },
-  'dashboard.serverHeader': {
+  serverHeader: {
     noAddresses: 'No addresses available',
     editServer: 'Edit server icon and name',
     copyBedrockIp: 'Click to copy Bedrock IP',
@@ -33,7 +33,7 @@ export const frame = {
     hideAddresses: 'Hide addresses',
     showAllAddresses: 'Show all addresses',
   },
-  'dashboard.publicStatus': {
+  publicStatus: {
     public: 'Public',
     notReachable: 'Not Reachable',
     checking: 'Checking...',
@@ -41,7 +41,7 @@ export const frame = {
     checkingJava: 'Checking Java reachability...',
     clickToCheckJava: 'Click to check Java reachability',
   },
-  'dashboard.server': {
+  server: {
     server: 'Server: {{name}}',
     pathNotAvailable: 'Server path is not available.',
     openingFolder: 'Opening server folder',
@@ -60,7 +60,7 @@ export const frame = {
     saving: 'Saving...',
     saveAndProceed: 'Save & Proceed',
   },
-  'dashboard.performanceGraphs': {
+  performanceGraphs: {
     title: 'Server Performance',
     subtitle: 'Real-time performance monitoring',
     cpuUsage: 'CPU Usage',
@@ -76,7 +76,7 @@ export const frame = {
     noData: 'No data available',
     noDataDesc: 'Start your server now to view graph',
   },
-  'dashboard.aria': {
+  aria: {
     backToServerList: 'Back to server list',
     editServerIcon: 'Edit server icon and name',
     clearSelectedFile: 'Clear selected file',
@@ -88,12 +88,12 @@ export const frame = {
     reject: 'Reject',
     modrinth: 'Modrinth',
   },
-  'dashboard.ariaImages': {
+  ariaImages: {
     quorlFriends: 'Quorl friends',
     bedrockLogo: 'Bedrock Logo',
     noServersFound: 'No servers found',
   },
-  'dashboard.confirmDialog': {
+  confirmDialog: {
     confirm: 'Confirm',
   },
 } as const;

@@ -1,5 +1,5 @@
 export const friends = {
-  'dashboard.friendsSidebar': {
+  friendsSidebar: {
     title: 'Friends',
     notifications: 'Notifications',
     notLoggedIn: 'Not logged in',
@@ -49,7 +49,7 @@ export const friends = {
     failedToDeclineInvite: 'Failed to decline invite',
     failedToAcceptWhitelistRequest: 'Failed to accept whitelist request',
   },
-  'dashboard.friendDetail': {
+  friendDetail: {
     unknown: 'Unknown',
     unpinFromQuickplay: 'Unpin from quickplay',
     pinToQuickplay: 'Pin to quickplay',
@@ -93,7 +93,7 @@ export const friends = {
       'You are not whitelisted on this server. Would you like to request access from the server owner?',
     requestWhitelist: 'Request Whitelist',
   },
-  'dashboard.externalServerDetail': {
+  externalServerDetail: {
     addressCopied: 'Server address copied to clipboard',
     noAddressAvailable: 'No server address available',
     startingOfflineMode: 'Starting in offline mode...',
@@ -134,7 +134,7 @@ export const friends = {
     requesting: 'Requesting...',
     requestWhitelist: 'Request Whitelist',
   },
-  'dashboard.inviteDialog': {
+  inviteDialog: {
     serverIdNotAvailable: 'Server ID not available.',
     inviteSent: 'Invite sent',
     invitedTo: 'Invited {{username}} to {{serverName}}.',
@@ -144,13 +144,13 @@ export const friends = {
     description: 'Send server invites to VezorIvarive users by username',
     searchPlaceholder: 'Search players...',
   },
-  'dashboard.quickplayBar': {
+  quickplayBar: {
     noQuickplayServers: 'No quickplay servers',
     quickplay: 'Quickplay',
     pinned: 'Pinned',
     recent: 'Recent',
   },
-  'dashboard.publicServers': {
+  publicServers: {
     title: 'Public Servers',
     refresh: 'Refresh',
     filter: 'Filter',

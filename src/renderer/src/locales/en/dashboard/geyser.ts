@@ -1,5 +1,5 @@
 export const geyser = {
-  'dashboard.geyserConfig': {
+  geyserConfig: {
     issues: {
       configMissing: 'missing Geyser config.yml',
       wrongMode: 'wrong signaling/transport mode (expected NetherNet + NXS)',

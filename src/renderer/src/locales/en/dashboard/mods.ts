@@ -1,5 +1,5 @@
 export const mods = {
-  'dashboard.mods': {
+  mods: {
     cfModCard: {
       flaggedWarning: 'Other users had problems with this mod. Devs are looking into it.',
       installing: 'Installing...',

@@ -1,7 +1,7 @@
 import { SITE } from '../../site';
 
 export const motd = {
-  'dashboard.motd': {
+  motd: {
     preview: {
       title: 'Live Server List Preview',
       bedrockBadge: 'Bedrock',

@@ -1,5 +1,5 @@
 export const multiHost = {
-  'dashboard.multiHost': {
+  multiHost: {
     backupConflict: {
       title: 'Local Changes Detected',
       descRunningDiff:
@@ -200,7 +200,7 @@ export const multiHost = {
       backupCloudState: 'Backup Cloud State',
     },
   },
-  'dashboard.unlinkDialog': {
+  unlinkDialog: {
     title: 'Confirm Unlink',
     bodyPrefix: 'To unlink',
     bodySuffix: 'and clear its data from the cloud, type',

@@ -1,5 +1,5 @@
 export const players = {
-  'dashboard.players': {
+  players: {
     title: 'Online Players',
     online: 'Online',
     offline: 'Offline',

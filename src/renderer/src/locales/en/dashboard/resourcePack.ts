@@ -1,7 +1,7 @@
 import { SITE } from '../../site';
 
 export const resourcePack = {
-  'dashboard.resourcePack': {
+  resourcePack: {
     title: 'Resource Pack',
     desc: `The resource pack players are offered when they join. Uploaded packs are hosted on the pack service of ${SITE}.`,
     uploadResourcePack: 'Upload Resource Pack',
@@ -11,7 +11,7 @@ export const resourcePack = {
       'When enabled, players must accept and download the resource pack to join. Players who decline will be disconnected.',
     active: 'Active',
   },
-  'dashboard.resourcePackDialog': {
+  resourcePackDialog: {
     uploadTitle: 'Upload Resource Pack',
     manageDesc: 'Manage the resource pack players receive when they join this server.',
     uploadDesc: `Add a Minecraft Java resource pack to your server. It is hosted on the pack service of ${SITE} and served to players automatically.`,

@@ -1,5 +1,5 @@
 export const scheduler = {
-  'dashboard.scheduler': {
+  scheduler: {
     title: 'Task Scheduler',
     subtitle: 'Schedule commands to run automatically on your server',
     createNewTask: 'Create New Task',

@@ -1,5 +1,5 @@
 export const serverList = {
-  'dashboard.serversList': {
+  serversList: {
     installationLimitReached: 'Installation Limit Reached',
     installationLimitDesc:
       'You can only install up to 3 servers concurrently. Please wait for an existing installation to finish.',
@@ -12,7 +12,7 @@ export const serverList = {
     unknownErrorOccurred: 'An unknown error occurred',
     temporaryError: 'Temporary error - Reloading...',
   },
-  'dashboard.serverCard': {
+  serverCard: {
     editServer: 'Edit server icon and name',
     players: 'players',
     lastActive: 'Last active: {{date}}',
@@ -47,7 +47,7 @@ export const serverList = {
     javaLabel: 'Java:',
     bedrockLabel: 'Bedrock:',
   },
-  'dashboard.localServers': {
+  localServers: {
     searchPlaceholder: 'Search servers... ({{shortcut}})',
     closeSearch: 'Close search',
     filters: 'Filters',
@@ -101,7 +101,7 @@ export const serverList = {
     pathPrefix: 'Path: ',
     settleIn: 'No servers here yet. Settle in while the sea is calm.',
   },
-  'dashboard.phantomServer': {
+  phantomServer: {
     addLocally: 'Add Locally',
     settingUp: 'Setting up...',
     dismiss: 'Dismiss',
@@ -109,11 +109,11 @@ export const serverList = {
     unnamedServer: 'Unnamed Server',
     unknown: 'Unknown',
   },
-  'dashboard.installingServer': {
+  installingServer: {
     start: 'Start',
     noTunnelsConfigured: 'No tunnels configured',
   },
-  'dashboard.editServer': {
+  editServer: {
     title: 'Edit Server Card',
     serverName: 'Server Name',
     serverNamePlaceholder: 'Server-Name',

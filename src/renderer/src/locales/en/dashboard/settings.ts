@@ -1,5 +1,5 @@
 export const settings = {
-  'dashboard.serverSettings': {
+  serverSettings: {
     title: 'Server Settings',
     subtitle: 'Configure your Minecraft server properties',
     saveChanges: 'Save Changes',
@@ -13,15 +13,15 @@ export const settings = {
     noServerSelected: 'No server selected',
     reset: '(reset)',
   },
-  'dashboard.settings': {
+  settings: {
     infoAria: 'Info',
   },
-  'dashboard.settingField': {
+  settingField: {
     enabled: 'Enabled',
     disabled: 'Disabled',
     selectPlaceholder: 'Select {{label}}',
   },
-  'dashboard.property': {
+  property: {
     publicServer: 'Public Server',
     publicServerDesc:
       'Make your server visible in the public servers list. You must be signed in to enable this.',
@@ -65,18 +65,18 @@ export const settings = {
     vezorivariveContent: 'VezorIvarive content',
     vezorivariveContentDesc: 'Allow official VezorIvarive custom minecraft content for this server.',
   },
-  'dashboard.gameplay': {
+  gameplay: {
     title: 'Gameplay',
     subtitle: 'General gameplay settings',
     editMotd: 'Edit MOTD',
     defaultMotd: 'A Minecraft Server',
     infoAria: 'Info',
   },
-  'dashboard.security': {
+  security: {
     title: 'Security',
     subtitle: 'Access control and security settings',
   },
-  'dashboard.securityWarning': {
+  securityWarning: {
     whitelistDisabled:
       'Disabling the whitelist will allow any player to join your server. This may expose your server to griefers and unwanted players.',
     onlineModeDisabled:
@@ -86,15 +86,15 @@ export const settings = {
     title: 'Security Warning',
     confirm: 'I Understand, Continue',
   },
-  'dashboard.performance': {
+  performance: {
     title: 'Performance',
     subtitle: "Optimize your server's performance",
   },
-  'dashboard.ramAllocation': {
+  ramAllocation: {
     memorySlider: 'Memory Slider',
     memorySliderDesc: 'Drag the slider to adjust the amount of RAM allocated to the server.',
   },
-  'dashboard.startupJvm': {
+  startupJvm: {
     title: 'Startup & JVM',
     subtitle: 'Control startup behavior and advanced JVM options',
     javaExecutable: 'Java Executable',
@@ -117,7 +117,7 @@ export const settings = {
     javaDetectionError: 'Failed to detect Java installations.',
     javaSelectError: 'Error selecting Java executable.',
   },
-  'dashboard.version': {
+  version: {
     title: 'Server Version',
     subtitle: 'Update the Minecraft version for this server',
     selectNewVersion: 'Select New Version',
@@ -126,7 +126,7 @@ export const settings = {
     selectNewVersionVanilla:
       'Choose a new Minecraft version for your Vanilla server. The next time the server starts, it will download the selected version replacing the existing server files.',
   },
-  'dashboard.propertiesFile': {
+  propertiesFile: {
     openServerProperties: 'Open server.properties',
     serverProperties: 'server.properties',
     editRawContents: 'Edit the raw contents of the server.properties file',
@@ -144,7 +144,7 @@ export const settings = {
     matchCount_one: '{{count}} match',
     matchCount_other: '{{count}} matches',
   },
-  'dashboard.copyServer': {
+  copyServer: {
     title: 'Copy Server',
     subtitle: 'Create a filesystem copy of this server and add it to the server list',
     server: 'Server: {{name}}',
@@ -155,7 +155,7 @@ export const settings = {
     copyFailed: 'Copy failed',
     couldNotCopy: 'Could not copy {{name}}',
   },
-  'dashboard.deleteDialog': {
+  deleteDialog: {
     title: 'Confirm Delete',
     bodyPrefix: 'To permanently delete',
     typePrompt: ', type',
@@ -165,7 +165,7 @@ export const settings = {
     inputPlaceholder: 'Type "delete" to confirm',
     deleteButton: 'Delete',
   },
-  'dashboard.deleteServer': {
+  deleteServer: {
     title: 'Delete Server',
     subtitle: 'Permanently delete this server and all its files',
     deleting: 'Deleting...',

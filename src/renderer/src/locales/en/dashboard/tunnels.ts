@@ -1,5 +1,5 @@
 export const tunnels = {
-  'dashboard.tunnels': {
+  tunnels: {
     title: 'Tunnel Management',
     subtitle: 'Create and manage tunnels for server access',
     reconnecting: 'Reconnecting...',

@@ -1,5 +1,5 @@
 export const uploadLogs = {
-  'settings.uploadLogs': {
+  uploadLogs: {
     copied: 'Copied',
     copy: 'Copy',
     copyFailed: 'Failed to copy link',

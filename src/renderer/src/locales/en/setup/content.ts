@@ -1,5 +1,5 @@
 export const content = {
-  'setup.modpack': {
+  modpack: {
     title: 'Choose a modpack',
     subtitle: 'Browse Modrinth or CurseForge for a server modpack, or upload your own.',
     tab: {
@@ -58,7 +58,7 @@ export const content = {
     individualMod_other: '{{count}} individual mods',
     readyToInstall: ' ready to install.',
   },
-  'setup.modlike': {
+  modlike: {
     title: {
       mods: 'Server Mods',
       plugins: 'Server Plugins',
@@ -82,7 +82,7 @@ export const content = {
     addedFiles: 'Added {{count}} {{type}} file(s)',
     remove: 'Remove {{name}}',
   },
-  'setup.modpackInfo': {
+  modpackInfo: {
     title: 'Modpack Information',
     desc: 'Enter modpack information including Minecraft version and mod loader',
     minecraftVersion: 'Minecraft Version',
@@ -97,7 +97,7 @@ export const content = {
     processing: 'Processing...',
     continue: 'Continue',
   },
-  'setup.modpackResult': {
+  modpackResult: {
     selectModpack: 'Select modpack {{title}}',
     flagged: 'Other users had problems with this modpack. Devs are looking into it.',
   },

@@ -1,5 +1,5 @@
 export const firstLaunch = {
-  'setup.firstLaunch': {
+  firstLaunch: {
     title: 'Welcome to VezorIvarive',
     description: 'Please review our service agreements and customize your initial preferences.',
     eulaAck: 'By clicking "Accept & Continue", you acknowledge that you have read and agree to our',

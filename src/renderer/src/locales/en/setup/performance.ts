@@ -1,5 +1,5 @@
 export const performance = {
-  'setup.performance': {
+  performance: {
     title: 'Performance Setup',
     subtitle: 'Name your server, choose its location, and configure performance settings.',
     nameServer: 'Name Your Server',

@@ -55,7 +55,7 @@ export const startup = {
     noAddressDesc: 'No server address could be found. Please check your server status or try again later.',
     continueToDashboard: 'Continue to Dashboard',
   },
-  'setup.tunnelLimit': {
+  tunnelLimit: {
     title: 'Tunnel Limit Reached',
     desc: 'You have reached the maximum number of tunnels. You can either link to an existing tunnel or start the server without a tunnel.',
     descGeyser:

@@ -1,5 +1,5 @@
 export const versions = {
-  'setup.version': {
+  version: {
     geyserSetupFailed: 'Geyser setup failed',
     noGeyserBuild: 'No compatible Geyser or Floodgate build was found for this Minecraft version.',
     modrinthError: 'Could not resolve Modrinth downloads.',
@@ -88,7 +88,7 @@ export const versions = {
     retryingPaperApi: 'Retrying Paper API',
     retryAttemptDesc: 'Attempt {{attempt}}/{{maxRetries}} in {{seconds}} seconds...',
   },
-  'setup.java': {
+  java: {
     dropdown: {
       loading: 'Loading...',
       noSelection: 'No Java selected',
@@ -105,7 +105,7 @@ export const versions = {
     incompatibleVersion: 'Incompatible Java version',
     failedCheck: 'Failed to check Java compatibility',
   },
-  'setup.javaBadge': {
+  javaBadge: {
     quorlProvided: 'VezorIvarive Provided',
     compatible: 'Compatible',
     javaVersion: 'Java {{version}}',

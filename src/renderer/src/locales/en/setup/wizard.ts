@@ -1,5 +1,5 @@
 export const wizard = {
-  'setup.wizard': {
+  wizard: {
     step: {
       serverType: 'Server Type',
       modpack: 'Modpack',
@@ -17,7 +17,7 @@ export const wizard = {
     bypassJavaCompatibilityAria: 'Bypass Java compatibility error',
     javaCompatibilityPressHold: 'Press and hold button to ignore and proceed',
   },
-  'setup.flavor': {
+  flavor: {
     title: 'Server Type Setup',
     subtitle: 'Select the type of Minecraft server you want to run',
     prev: 'Previous software type',
@@ -74,7 +74,7 @@ export const wizard = {
     noMods: 'No Mods',
     bedrockUnsupported: 'Bedrock Edition is only supported on Windows and Linux',
   },
-  'setup.world': {
+  world: {
     title: 'World Setup',
     subtitle: 'Configure your world and choose your Minecraft and Java version.',
     createNew: 'Create New World',
@@ -113,17 +113,6 @@ export const wizard = {
     javaValidationFailed: 'Failed to validate selected Java executable.',
     javaSelectError: 'Error selecting Java executable.',
     javaCompatCheckFailed: 'Failed to check Java compatibility',
-  },
-  'setup.worldSelector': {
-    noWorlds: 'No Minecraft worlds found in the default saves folder.',
-    browseFolder: 'Browse for World Folder',
-    browseMcworld: 'Browse for .mcworld File',
-    browseAnother: 'Browse for Another World',
-    lastPlayed: 'Last played: {{date}}',
-    commands: 'Commands',
-    version: 'Version: {{version}}',
-  },
-  world: {
     buttons: {
       importing: 'Importing...',
       importFolder: 'Import World Folder',
@@ -155,7 +144,16 @@ export const wizard = {
         'Note: If the world is a snapshot, you will need to manually select the version and double check.',
     },
   },
-  'setup.review': {
+  worldSelector: {
+    noWorlds: 'No Minecraft worlds found in the default saves folder.',
+    browseFolder: 'Browse for World Folder',
+    browseMcworld: 'Browse for .mcworld File',
+    browseAnother: 'Browse for Another World',
+    lastPlayed: 'Last played: {{date}}',
+    commands: 'Commands',
+    version: 'Version: {{version}}',
+  },
+  review: {
     title: 'Review Your Setup',
     subtitle: 'Please review your server configuration before launching.',
     serverType: 'Server Type',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { help as english } from '../../en/common/help';
-import type { Translated } from '../../normalizeResource';
 
 export const help: Translated<typeof english> = {
-  'common.help': {
+  help: {
     title: 'Ayuda y soporte',
     description:
       'Guías, estado del sistema en tiempo real y recursos de soporte para tus servidores autoalojados.',
@@ -70,7 +70,7 @@ export const help: Translated<typeof english> = {
       fixingConnectivityDesc: 'Cambia tu servidor DNS cuando la aplicación no pueda conectarse.',
     },
   },
-  'common.diagnostics': {
+  diagnostics: {
     gathering: 'Recopilando diagnósticos del sistema...',
     application: 'Aplicación',
     operatingSystem: 'Sistema operativo',

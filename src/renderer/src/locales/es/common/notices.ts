@@ -1,9 +1,9 @@
+import type { Translated } from '../../catalogue';
 import type { notices as english } from '../../en/common/notices';
-import type { Translated } from '../../normalizeResource';
 import { SITE } from '../../site';
 
 export const notices: Translated<typeof english> = {
-  'common.policy': {
+  policy: {
     agreeContinue: 'Acepto y continúo',
     altLogo: 'Logo de VezorIvarive',
     checkAllTooltip: 'Por favor, marca todas las casillas anteriores para continuar',
@@ -16,7 +16,7 @@ export const notices: Translated<typeof english> = {
     fallbackTitle: 'Términos de servicio y política de privacidad actualizados',
     fallbackTos: `Acepto los [Términos de servicio](https://${SITE}/tos) revisados y comprendo las normas de uso.`,
   },
-  'common.whatsNew': {
+  whatsNew: {
     changelog: 'Detalles del registro de cambios',
     contributors: 'Colaboradores:',
     gotIt: '¡Genial, entendido!',
@@ -88,7 +88,7 @@ export const notices: Translated<typeof english> = {
         'La conexión de red fue rechazada o restablecida activamente (ECONNREFUSED). Un antivirus o firewall corporativo podría estar interceptando el tráfico.',
     },
   },
-  'common.ad': {
+  ad: {
     learnMultihost: 'Más información sobre Razez-Eziv gratis',
   },
 };

@@ -1,5 +1,5 @@
+import type { Translated } from '../../catalogue';
 import type { servers as english } from '../../en/common/servers';
-import type { Translated } from '../../normalizeResource';
 
 export const servers: Translated<typeof english> = {
   serverControl: {
@@ -90,10 +90,10 @@ export const servers: Translated<typeof english> = {
     back: 'Volver al aviso',
     actionFailed: 'No se pudo completar esta acción. Inténtalo de nuevo.',
   },
-  'common.serverIcon': {
+  serverIcon: {
     alt: 'Icono de {{serverName}}',
   },
-  'common.cropper': {
+  cropper: {
     alt: 'Icono del servidor para recortar',
     crop: 'Recortar',
     instructionLine1: 'Arrastra para seleccionar el área que quieres usar como icono del servidor.',

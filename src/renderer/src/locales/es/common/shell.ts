@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { shell as english } from '../../en/common/shell';
-import type { Translated } from '../../normalizeResource';
 
 export const shell: Translated<typeof english> = {
-  'common.sidebar': {
+  sidebar: {
     home: 'Inicio',
     itemShop: 'Tienda de ítems',
     publicServerList: 'Lista de servidores públicos',
@@ -36,15 +36,6 @@ export const shell: Translated<typeof english> = {
     collapse: 'Contraer',
     navigation: 'Navegación principal',
   },
-  'common.auth': {
-    welcomeBack: '¡Te damos la bienvenida de nuevo!',
-    signedInSuccess: 'Has iniciado sesión correctamente.',
-  },
-  'account.signOutWait': {
-    defaultHeader: 'Cerrando sesión',
-    description: 'Esperando a que los servidores versionados se estabilicen...',
-    skip: 'Omitir espera',
-  },
   closeBehavior: {
     default: 'Predeterminado',
     trayTitle: 'Cerrar a la bandeja del sistema',
@@ -62,7 +53,7 @@ export const shell: Translated<typeof english> = {
     remember: 'Esta elección se recordará para sesiones futuras',
     continue: 'Continuar',
   },
-  'common.update': {
+  update: {
     copySuccess: '¡Comando copiado al portapapeles!',
     copyFailed: 'No se pudo copiar el comando',
     failed: 'Error al actualizar: {{error}}',
@@ -91,7 +82,7 @@ export const shell: Translated<typeof english> = {
     updateNow: 'Actualizar VezorIvarive ahora',
     viewChangelog: 'Ver registro de cambios',
   },
-  'common.updateScreen': {
+  updateScreen: {
     body: 'Espera mientras instalamos la última versión...',
     heading: 'La aplicación se está actualizando, un momento',
     logoAlt: 'Logo de VezorIvarive',

@@ -1,5 +1,5 @@
+import type { Translated } from '../../catalogue';
 import type { tunnels as english } from '../../en/common/tunnels';
-import type { Translated } from '../../normalizeResource';
 
 export const tunnels: Translated<typeof english> = {
   playitPing: {
@@ -101,7 +101,7 @@ export const tunnels: Translated<typeof english> = {
     title: 'Licencia de Playit.gg',
     description: 'Información de derechos de autor y licencia de Playit.gg',
   },
-  'common.tunnels': {
+  tunnels: {
     enableFailed: 'No se pudo habilitar el túnel',
     notFound: 'Túnel no encontrado',
     wrongType: 'Tipo de túnel incorrecto',

@@ -1,39 +1,37 @@
+import type { Translated } from '../../catalogue';
 import type { words as english } from '../../en/common/words';
-import type { Translated } from '../../normalizeResource';
 
 export const words: Translated<typeof english> = {
-  common: {
-    save: 'Guardar',
-    saving: 'Guardando...',
-    cancel: 'Cancelar',
-    discard: 'Descartar cambios',
-    settingsSaved: 'Configuración guardada',
-    settingsSavedDescription: 'La configuración de la aplicación se ha actualizado.',
-    error: 'Error',
-    failedToSaveSettings: 'No se pudo guardar la configuración',
-    unsavedChanges: '¡Tienes cambios sin guardar!',
-    close: 'Cerrar',
-    language: 'Idioma',
-    unknownError: 'Error desconocido',
-    loading: 'Cargando...',
-    moreAbout: 'Más sobre "{{name}}"',
-    notifications: 'Notificaciones',
-    offline: {
-      title: 'No tienes conexión',
-      description: 'Comprueba tu conexión a internet. Tus propios servidores siguen funcionando sin ella.',
-    },
-    screenFailed: {
-      title: 'Esta pantalla ha encallado',
-      description: 'Tus servidores no se ven afectados.',
-    },
+  save: 'Guardar',
+  saving: 'Guardando...',
+  cancel: 'Cancelar',
+  discard: 'Descartar cambios',
+  settingsSaved: 'Configuración guardada',
+  settingsSavedDescription: 'La configuración de la aplicación se ha actualizado.',
+  error: 'Error',
+  failedToSaveSettings: 'No se pudo guardar la configuración',
+  unsavedChanges: '¡Tienes cambios sin guardar!',
+  close: 'Cerrar',
+  language: 'Idioma',
+  unknownError: 'Error desconocido',
+  loading: 'Cargando...',
+  moreAbout: 'Más sobre "{{name}}"',
+  notifications: 'Notificaciones',
+  offline: {
+    title: 'No tienes conexión',
+    description: 'Comprueba tu conexión a internet. Tus propios servidores siguen funcionando sin ella.',
   },
-  'common.aria': {
+  screenFailed: {
+    title: 'Esta pantalla ha encallado',
+    description: 'Tus servidores no se ven afectados.',
+  },
+  aria: {
     closeAndReturn: 'Cerrar y volver a la lista de servidores',
   },
-  'common.actions': {
+  actions: {
     scrollToBottom: 'Desplazarse hasta el final',
   },
-  'common.pagination': {
+  pagination: {
     pagination: 'Paginación',
     nextAria: 'Ir a la página siguiente',
     next: 'Siguiente',

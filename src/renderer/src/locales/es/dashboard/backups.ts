@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { backups as english } from '../../en/dashboard/backups';
-import type { Translated } from '../../normalizeResource';
 
 export const backups: Translated<typeof english> = {
-  'dashboard.backups': {
+  backups: {
     restoreTitle: 'Restaurar copia de seguridad',
     restoreConfirm: '¿Estás seguro de que deseas restaurar esta copia de seguridad?',
     createdWithTime: 'Creada: {{timestamp}}',

@@ -1,9 +1,9 @@
+import type { Translated } from '../../catalogue';
 import type { console as english } from '../../en/dashboard/console';
-import type { Translated } from '../../normalizeResource';
 import { SITE } from '../../site';
 
 export const console: Translated<typeof english> = {
-  'dashboard.logs': {
+  logs: {
     searchPlaceholder: 'Buscar mensajes en el registro... ({{shortcut}})',
     closeSearch: 'Cerrar búsqueda',
     commandPlaceholder: 'Escribe un comando...',

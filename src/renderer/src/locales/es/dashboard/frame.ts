@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { frame as english } from '../../en/dashboard/frame';
-import type { Translated } from '../../normalizeResource';
 
 export const frame: Translated<typeof english> = {
-  'dashboard.sidebar': {
+  sidebar: {
     performance: 'Rendimiento',
     console: 'Consola',
     players: 'Jugadores',
@@ -17,7 +17,7 @@ export const frame: Translated<typeof english> = {
     collapse: 'Contraer',
     expand: 'Expandir',
   },
-  'dashboard.serverHeader': {
+  serverHeader: {
     noAddresses: 'No hay direcciones disponibles',
     editServer: 'Editar icono y nombre del servidor',
     copyBedrockIp: 'Haz clic para copiar la IP de Bedrock',
@@ -36,7 +36,7 @@ export const frame: Translated<typeof english> = {
     hideAddresses: 'Ocultar direcciones',
     showAllAddresses: 'Mostrar todas las direcciones',
   },
-  'dashboard.publicStatus': {
+  publicStatus: {
     public: 'Público',
     notReachable: 'No accesible',
     checking: 'Comprobando...',
@@ -44,7 +44,7 @@ export const frame: Translated<typeof english> = {
     checkingJava: 'Comprobando accesibilidad de Java...',
     clickToCheckJava: 'Haz clic para comprobar la accesibilidad de Java',
   },
-  'dashboard.server': {
+  server: {
     server: 'Servidor: {{name}}',
     pathNotAvailable: 'La ruta del servidor no está disponible.',
     openingFolder: 'Abriendo la carpeta del servidor',
@@ -64,7 +64,7 @@ export const frame: Translated<typeof english> = {
     saving: 'Guardando...',
     saveAndProceed: 'Guardar y continuar',
   },
-  'dashboard.performanceGraphs': {
+  performanceGraphs: {
     title: 'Rendimiento del servidor',
     subtitle: 'Monitorización del rendimiento en tiempo real',
     cpuUsage: 'Uso de CPU',
@@ -80,7 +80,7 @@ export const frame: Translated<typeof english> = {
     noData: 'No hay datos disponibles',
     noDataDesc: 'Inicia tu servidor ahora para ver el gráfico',
   },
-  'dashboard.aria': {
+  aria: {
     backToServerList: 'Volver a la lista de servidores',
     editServerIcon: 'Editar icono y nombre del servidor',
     clearSelectedFile: 'Quitar el archivo seleccionado',
@@ -92,12 +92,12 @@ export const frame: Translated<typeof english> = {
     reject: 'Rechazar',
     modrinth: 'Modrinth',
   },
-  'dashboard.ariaImages': {
+  ariaImages: {
     quorlFriends: 'Amigos Quorl',
     bedrockLogo: 'Logo de Bedrock',
     noServersFound: 'No se encontraron servidores',
   },
-  'dashboard.confirmDialog': {
+  confirmDialog: {
     confirm: 'Confirmar',
   },
 };

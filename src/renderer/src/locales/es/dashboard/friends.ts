@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { friends as english } from '../../en/dashboard/friends';
-import type { Translated } from '../../normalizeResource';
 
 export const friends: Translated<typeof english> = {
-  'dashboard.friendsSidebar': {
+  friendsSidebar: {
     title: 'Amigos',
     notifications: 'Notificaciones',
     notLoggedIn: 'Sesión no iniciada',
@@ -54,7 +54,7 @@ export const friends: Translated<typeof english> = {
     failedToDeclineInvite: 'No se pudo rechazar la invitación',
     failedToAcceptWhitelistRequest: 'No se pudo aceptar la solicitud de lista blanca',
   },
-  'dashboard.friendDetail': {
+  friendDetail: {
     unknown: 'Desconocido',
     unpinFromQuickplay: 'Quitar de acceso rápido',
     pinToQuickplay: 'Fijar en acceso rápido',
@@ -98,7 +98,7 @@ export const friends: Translated<typeof english> = {
       'No estás en la lista blanca de este servidor. ¿Te gustaría solicitar acceso al propietario del servidor?',
     requestWhitelist: 'Solicitar acceso',
   },
-  'dashboard.externalServerDetail': {
+  externalServerDetail: {
     addressCopied: 'Dirección del servidor copiada al portapapeles',
     noAddressAvailable: 'No hay dirección de servidor disponible',
     startingOfflineMode: 'Iniciando en modo sin conexión...',
@@ -139,7 +139,7 @@ export const friends: Translated<typeof english> = {
     requesting: 'Solicitando...',
     requestWhitelist: 'Solicitar acceso',
   },
-  'dashboard.inviteDialog': {
+  inviteDialog: {
     serverIdNotAvailable: 'ID del servidor no disponible.',
     inviteSent: 'Invitación enviada',
     invitedTo: 'Se invitó a {{username}} a {{serverName}}.',
@@ -149,13 +149,13 @@ export const friends: Translated<typeof english> = {
     description: 'Envía invitaciones de servidor a usuarios de VezorIvarive por nombre de usuario',
     searchPlaceholder: 'Buscar jugadores...',
   },
-  'dashboard.quickplayBar': {
+  quickplayBar: {
     noQuickplayServers: 'Sin servidores de inicio rápido',
     quickplay: 'Inicio Rápido',
     pinned: 'Anclados',
     recent: 'Recientes',
   },
-  'dashboard.publicServers': {
+  publicServers: {
     title: 'Servidores públicos',
     refresh: 'Actualizar',
     filter: 'Filtrar',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { geyser as english } from '../../en/dashboard/geyser';
-import type { Translated } from '../../normalizeResource';
 
 export const geyser: Translated<typeof english> = {
-  'dashboard.geyserConfig': {
+  geyserConfig: {
     issues: {
       configMissing: 'falta el archivo config.yml de Geyser',
       wrongMode: 'modo de señalización/transporte incorrecto (se esperaba NetherNet + NXS)',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { mods as english } from '../../en/dashboard/mods';
-import type { Translated } from '../../normalizeResource';
 
 export const mods: Translated<typeof english> = {
-  'dashboard.mods': {
+  mods: {
     cfModCard: {
       flaggedWarning:
         'Otros usuarios tuvieron problemas con este mod. Los desarrolladores lo están investigando.',

@@ -1,9 +1,9 @@
+import type { Translated } from '../../catalogue';
 import type { motd as english } from '../../en/dashboard/motd';
-import type { Translated } from '../../normalizeResource';
 import { SITE } from '../../site';
 
 export const motd: Translated<typeof english> = {
-  'dashboard.motd': {
+  motd: {
     preview: {
       title: 'Vista Previa de la Lista de Servidores',
       bedrockBadge: 'Bedrock',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { multiHost as english } from '../../en/dashboard/multiHost';
-import type { Translated } from '../../normalizeResource';
 
 export const multiHost: Translated<typeof english> = {
-  'dashboard.multiHost': {
+  multiHost: {
     backupConflict: {
       title: 'Cambios locales detectados',
       descRunningDiff:
@@ -213,7 +213,7 @@ export const multiHost: Translated<typeof english> = {
       backupCloudState: 'Copiar estado de la nube',
     },
   },
-  'dashboard.unlinkDialog': {
+  unlinkDialog: {
     title: 'Confirmar desvinculación',
     bodyPrefix: 'Para desvincular',
     bodySuffix: 'y borrar sus datos de la nube, escribe',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { players as english } from '../../en/dashboard/players';
-import type { Translated } from '../../normalizeResource';
 
 export const players: Translated<typeof english> = {
-  'dashboard.players': {
+  players: {
     title: 'Jugadores en línea',
     online: 'En línea',
     offline: 'Desconectado',

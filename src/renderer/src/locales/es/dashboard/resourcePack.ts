@@ -1,9 +1,9 @@
+import type { Translated } from '../../catalogue';
 import type { resourcePack as english } from '../../en/dashboard/resourcePack';
-import type { Translated } from '../../normalizeResource';
 import { SITE } from '../../site';
 
 export const resourcePack: Translated<typeof english> = {
-  'dashboard.resourcePack': {
+  resourcePack: {
     title: 'Paquete de Recursos',
     desc: `El paquete de recursos que se ofrece a los jugadores al unirse. Los paquetes subidos se alojan en el servicio de paquetes de ${SITE}.`,
     uploadResourcePack: 'Subir Paquete de Recursos',
@@ -13,7 +13,7 @@ export const resourcePack: Translated<typeof english> = {
       'Cuando está habilitado, los jugadores deben aceptar y descargar el paquete de recursos para unirse. Los jugadores que declinen serán desconectados.',
     active: 'Activo',
   },
-  'dashboard.resourcePackDialog': {
+  resourcePackDialog: {
     uploadTitle: 'Subir Paquete de Recursos',
     manageDesc: 'Administra el paquete de recursos que reciben los jugadores al unirse a este servidor.',
     uploadDesc: `Agrega un paquete de recursos de Minecraft Java a tu servidor. Se aloja en el servicio de paquetes de ${SITE} y se entrega a los jugadores automáticamente.`,

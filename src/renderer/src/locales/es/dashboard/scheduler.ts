@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { scheduler as english } from '../../en/dashboard/scheduler';
-import type { Translated } from '../../normalizeResource';
 
 export const scheduler: Translated<typeof english> = {
-  'dashboard.scheduler': {
+  scheduler: {
     title: 'Programador de Tareas',
     subtitle: 'Programa comandos para que se ejecuten automáticamente en tu servidor',
     createNewTask: 'Crear Nueva Tarea',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { serverList as english } from '../../en/dashboard/serverList';
-import type { Translated } from '../../normalizeResource';
 
 export const serverList: Translated<typeof english> = {
-  'dashboard.serversList': {
+  serversList: {
     installationLimitReached: 'Límite de Instalación Alcanzado',
     installationLimitDesc:
       'Solo puedes instalar hasta 3 servidores concurrentes. Por favor espera a que termine una instalación existente.',
@@ -15,7 +15,7 @@ export const serverList: Translated<typeof english> = {
     unknownErrorOccurred: 'Ocurrió un error desconocido',
     temporaryError: 'Error temporal - Recargando...',
   },
-  'dashboard.serverCard': {
+  serverCard: {
     editServer: 'Editar icono y nombre del servidor',
     players: 'jugadores',
     lastActive: 'Última actividad: {{date}}',
@@ -50,7 +50,7 @@ export const serverList: Translated<typeof english> = {
     javaLabel: 'Java:',
     bedrockLabel: 'Bedrock:',
   },
-  'dashboard.localServers': {
+  localServers: {
     searchPlaceholder: 'Buscar servidores... ({{shortcut}})',
     closeSearch: 'Cerrar búsqueda',
     filters: 'Filtros',
@@ -106,7 +106,7 @@ export const serverList: Translated<typeof english> = {
     pathPrefix: 'Ruta: ',
     settleIn: 'Aún no hay servidores aquí. Ponte cómodo mientras el mar está en calma.',
   },
-  'dashboard.phantomServer': {
+  phantomServer: {
     addLocally: 'Añadir localmente',
     settingUp: 'Configurando...',
     dismiss: 'Descartar',
@@ -114,11 +114,11 @@ export const serverList: Translated<typeof english> = {
     unnamedServer: 'Servidor Sin Nombre',
     unknown: 'Desconocido',
   },
-  'dashboard.installingServer': {
+  installingServer: {
     start: 'Iniciar',
     noTunnelsConfigured: 'No hay túneles configurados',
   },
-  'dashboard.editServer': {
+  editServer: {
     title: 'Editar tarjeta del servidor',
     serverName: 'Nombre del servidor',
     serverNamePlaceholder: 'Nombre-del-servidor',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { settings as english } from '../../en/dashboard/settings';
-import type { Translated } from '../../normalizeResource';
 
 export const settings: Translated<typeof english> = {
-  'dashboard.serverSettings': {
+  serverSettings: {
     title: 'Configuración del Servidor',
     subtitle: 'Configura las propiedades de tu servidor de Minecraft',
     saveChanges: 'Guardar Cambios',
@@ -16,15 +16,15 @@ export const settings: Translated<typeof english> = {
     noServerSelected: 'No se ha seleccionado ningún servidor',
     reset: '(restablecer)',
   },
-  'dashboard.settings': {
+  settings: {
     infoAria: 'Información',
   },
-  'dashboard.settingField': {
+  settingField: {
     enabled: 'Habilitado',
     disabled: 'Deshabilitado',
     selectPlaceholder: 'Seleccionar {{label}}',
   },
-  'dashboard.property': {
+  property: {
     publicServer: 'Servidor Público',
     publicServerDesc:
       'Haz que tu servidor sea visible en la lista de servidores públicos. Debes haber iniciado sesión para habilitar esto.',
@@ -71,18 +71,18 @@ export const settings: Translated<typeof english> = {
     vezorivariveContentDesc:
       'Permitir contenido personalizado oficial de Minecraft de VezorIvarive para este servidor.',
   },
-  'dashboard.gameplay': {
+  gameplay: {
     title: 'Jugabilidad',
     subtitle: 'Configuración general del juego',
     editMotd: 'Editar MOTD',
     defaultMotd: 'Un servidor de Minecraft',
     infoAria: 'Información',
   },
-  'dashboard.security': {
+  security: {
     title: 'Seguridad',
     subtitle: 'Configuración de acceso y seguridad',
   },
-  'dashboard.securityWarning': {
+  securityWarning: {
     whitelistDisabled:
       'Deshabilitar la lista blanca permitirá que cualquier jugador se una a tu servidor. Esto podría exponer tu servidor a destructores y jugadores no deseados.',
     onlineModeDisabled:
@@ -92,15 +92,15 @@ export const settings: Translated<typeof english> = {
     title: 'Advertencia de Seguridad',
     confirm: 'Entiendo, Continuar',
   },
-  'dashboard.performance': {
+  performance: {
     title: 'Rendimiento',
     subtitle: 'Optimiza el rendimiento de tu servidor',
   },
-  'dashboard.ramAllocation': {
+  ramAllocation: {
     memorySlider: 'Deslizador de Memoria',
     memorySliderDesc: 'Arrastra el deslizador para ajustar la cantidad de RAM asignada al servidor.',
   },
-  'dashboard.startupJvm': {
+  startupJvm: {
     title: 'Inicio y JVM',
     subtitle: 'Controla el comportamiento de inicio y las opciones avanzadas de la JVM',
     javaExecutable: 'Ejecutable de Java',
@@ -123,7 +123,7 @@ export const settings: Translated<typeof english> = {
     javaDetectionError: 'Error al detectar instalaciones de Java.',
     javaSelectError: 'Error al seleccionar el ejecutable de Java.',
   },
-  'dashboard.version': {
+  version: {
     title: 'Versión del Servidor',
     subtitle: 'Actualiza la versión de Minecraft de este servidor',
     selectNewVersion: 'Seleccionar Nueva Versión',
@@ -132,7 +132,7 @@ export const settings: Translated<typeof english> = {
     selectNewVersionVanilla:
       'Elige una nueva versión de Minecraft para tu servidor Vanilla. La próxima vez que inicie el servidor, descargará la versión seleccionada reemplazando los archivos existentes del servidor.',
   },
-  'dashboard.propertiesFile': {
+  propertiesFile: {
     openServerProperties: 'Abrir server.properties',
     serverProperties: 'server.properties',
     editRawContents: 'Edita el contenido del archivo server.properties directamente',
@@ -150,7 +150,7 @@ export const settings: Translated<typeof english> = {
     matchCount_one: '{{count}} coincidencia',
     matchCount_other: '{{count}} coincidencias',
   },
-  'dashboard.copyServer': {
+  copyServer: {
     title: 'Copiar Servidor',
     subtitle: 'Crea una copia del sistema de archivos de este servidor y agrégalo a la lista de servidores',
     server: 'Servidor: {{name}}',
@@ -161,7 +161,7 @@ export const settings: Translated<typeof english> = {
     copyFailed: 'Error al copiar',
     couldNotCopy: 'No se pudo copiar {{name}}',
   },
-  'dashboard.deleteDialog': {
+  deleteDialog: {
     title: 'Confirmar eliminación',
     bodyPrefix: 'Para eliminar permanentemente',
     typePrompt: ', escribe',
@@ -172,7 +172,7 @@ export const settings: Translated<typeof english> = {
     inputPlaceholder: 'Escribe "delete" para confirmar',
     deleteButton: 'Eliminar',
   },
-  'dashboard.deleteServer': {
+  deleteServer: {
     title: 'Eliminar Servidor',
     subtitle: 'Elimina permanentemente este servidor y todos sus archivos',
     deleting: 'Eliminando...',

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { tunnels as english } from '../../en/dashboard/tunnels';
-import type { Translated } from '../../normalizeResource';
 
 export const tunnels: Translated<typeof english> = {
-  'dashboard.tunnels': {
+  tunnels: {
     title: 'Administración de Túneles',
     subtitle: 'Crea y administra túneles para acceder al servidor',
     reconnecting: 'Reconectando...',

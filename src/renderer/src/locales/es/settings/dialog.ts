@@ -1,5 +1,5 @@
+import type { Translated } from '../../catalogue';
 import type { dialog as english } from '../../en/settings/dialog';
-import type { Translated } from '../../normalizeResource';
 
 export const dialog: Translated<typeof english> = {
   dialog: {

@@ -1,5 +1,5 @@
+import type { Translated } from '../../catalogue';
 import type { shortcuts as english } from '../../en/settings/shortcuts';
-import type { Translated } from '../../normalizeResource';
 
 export const shortcuts: Translated<typeof english> = {
   shortcuts: {

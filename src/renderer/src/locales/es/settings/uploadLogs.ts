@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { uploadLogs as english } from '../../en/settings/uploadLogs';
-import type { Translated } from '../../normalizeResource';
 
 export const uploadLogs: Translated<typeof english> = {
-  'settings.uploadLogs': {
+  uploadLogs: {
     copied: 'Copiado',
     copy: 'Copiar',
     copyFailed: 'No se pudo copiar el enlace',

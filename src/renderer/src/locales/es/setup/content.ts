@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { content as english } from '../../en/setup/content';
-import type { Translated } from '../../normalizeResource';
 
 export const content: Translated<typeof english> = {
-  'setup.modpack': {
+  modpack: {
     title: 'Elige un modpack',
     subtitle: 'Explora Modrinth o CurseForge para un modpack de servidor, o sube el tuyo propio.',
     tab: {
@@ -61,7 +61,7 @@ export const content: Translated<typeof english> = {
     individualMod_other: '{{count}} mods individuales',
     readyToInstall: ' listos para instalar.',
   },
-  'setup.modlike': {
+  modlike: {
     title: {
       mods: 'Mods del Servidor',
       plugins: 'Complementos del Servidor',
@@ -85,7 +85,7 @@ export const content: Translated<typeof english> = {
     addedFiles: 'Se agregaron {{count}} archivo(s) {{type}}',
     remove: 'Eliminar {{name}}',
   },
-  'setup.modpackInfo': {
+  modpackInfo: {
     title: 'Información del Modpack',
     desc: 'Ingresa la información del modpack incluyendo la versión de Minecraft y el cargador de mods',
     minecraftVersion: 'Versión de Minecraft',
@@ -100,7 +100,7 @@ export const content: Translated<typeof english> = {
     processing: 'Procesando...',
     continue: 'Continuar',
   },
-  'setup.modpackResult': {
+  modpackResult: {
     selectModpack: 'Seleccionar modpack {{title}}',
     flagged: 'Otros usuarios tuvieron problemas con este modpack. Los desarrolladores están investigando.',
   },

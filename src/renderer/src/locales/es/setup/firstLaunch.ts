@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { firstLaunch as english } from '../../en/setup/firstLaunch';
-import type { Translated } from '../../normalizeResource';
 
 export const firstLaunch: Translated<typeof english> = {
-  'setup.firstLaunch': {
+  firstLaunch: {
     title: 'Bienvenido a VezorIvarive',
     description: 'Por favor, revise nuestros acuerdos de servicio y personalice sus preferencias iniciales.',
     eulaAck: 'Al hacer clic en "Aceptar y continuar", usted reconoce que ha leído y acepta nuestro',

@@ -1,5 +1,5 @@
+import type { Translated } from '../../catalogue';
 import type { localSetup as english } from '../../en/setup/localSetup';
-import type { Translated } from '../../normalizeResource';
 
 export const localSetup: Translated<typeof english> = {
   localSetup: {

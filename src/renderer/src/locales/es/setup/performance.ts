@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { performance as english } from '../../en/setup/performance';
-import type { Translated } from '../../normalizeResource';
 
 export const performance: Translated<typeof english> = {
-  'setup.performance': {
+  performance: {
     title: 'Configuración de Rendimiento',
     subtitle: 'Asigna un nombre a tu servidor, elige su ubicación y configura los ajustes de rendimiento.',
     nameServer: 'Asigna un Nombre a tu Servidor',

@@ -1,5 +1,5 @@
+import type { Translated } from '../../catalogue';
 import type { startup as english } from '../../en/setup/startup';
-import type { Translated } from '../../normalizeResource';
 
 export const startup: Translated<typeof english> = {
   serverStartup: {
@@ -59,7 +59,7 @@ export const startup: Translated<typeof english> = {
       'No se pudo encontrar ninguna dirección de servidor. Verifica el estado de tu servidor o inténtalo de nuevo más tarde.',
     continueToDashboard: 'Continuar al panel',
   },
-  'setup.tunnelLimit': {
+  tunnelLimit: {
     title: 'Límite de Túnel Alcanzado',
     desc: 'Has alcanzado el número máximo de túneles. Puedes vincular un túnel existente o iniciar el servidor sin un túnel.',
     descGeyser:

@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { versions as english } from '../../en/setup/versions';
-import type { Translated } from '../../normalizeResource';
 
 export const versions: Translated<typeof english> = {
-  'setup.version': {
+  version: {
     geyserSetupFailed: 'Error en la configuración de Geyser',
     noGeyserBuild:
       'No se encontró ninguna compilación compatible de Geyser o Floodgate para esta versión de Minecraft.',
@@ -94,7 +94,7 @@ export const versions: Translated<typeof english> = {
     retryingPaperApi: 'Reintentando la API de Paper',
     retryAttemptDesc: 'Intento {{attempt}}/{{maxRetries}} en {{seconds}} segundos...',
   },
-  'setup.java': {
+  java: {
     dropdown: {
       loading: 'Cargando...',
       noSelection: 'Ningún Java seleccionado',
@@ -111,7 +111,7 @@ export const versions: Translated<typeof english> = {
     incompatibleVersion: 'Versión de Java incompatible',
     failedCheck: 'Error al verificar la compatibilidad de Java',
   },
-  'setup.javaBadge': {
+  javaBadge: {
     quorlProvided: 'Proporcionado por VezorIvarive',
     compatible: 'Compatible',
     javaVersion: 'Java {{version}}',

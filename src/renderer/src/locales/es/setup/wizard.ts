@@ -1,8 +1,8 @@
+import type { Translated } from '../../catalogue';
 import type { wizard as english } from '../../en/setup/wizard';
-import type { Translated } from '../../normalizeResource';
 
 export const wizard: Translated<typeof english> = {
-  'setup.wizard': {
+  wizard: {
     step: {
       serverType: 'Tipo de Servidor',
       modpack: 'Modpack',
@@ -20,7 +20,7 @@ export const wizard: Translated<typeof english> = {
     bypassJavaCompatibilityAria: 'Omitir error de compatibilidad de Java',
     javaCompatibilityPressHold: 'Mantén presionado el botón para ignorar y continuar',
   },
-  'setup.flavor': {
+  flavor: {
     title: 'Configuración del Tipo de Servidor',
     subtitle: 'Selecciona el tipo de servidor de Minecraft que quieres ejecutar',
     prev: 'Tipo de software anterior',
@@ -77,7 +77,7 @@ export const wizard: Translated<typeof english> = {
     noMods: 'Sin Mods',
     bedrockUnsupported: 'Bedrock Edition solo es compatible con Windows y Linux',
   },
-  'setup.world': {
+  world: {
     title: 'Configuración del Mundo',
     subtitle: 'Configura tu mundo y elige tu versión de Minecraft y de Java.',
     createNew: 'Crear Mundo Nuevo',
@@ -116,17 +116,6 @@ export const wizard: Translated<typeof english> = {
     javaValidationFailed: 'No se pudo validar el ejecutable de Java seleccionado.',
     javaSelectError: 'Error al seleccionar el ejecutable de Java.',
     javaCompatCheckFailed: 'No se pudo verificar la compatibilidad de Java',
-  },
-  'setup.worldSelector': {
-    noWorlds: 'No se encontraron mundos de Minecraft en la carpeta de guardado predeterminada.',
-    browseFolder: 'Buscar Carpeta de Mundo',
-    browseMcworld: 'Buscar Archivo .mcworld',
-    browseAnother: 'Buscar Otro Mundo',
-    lastPlayed: 'Última jugada: {{date}}',
-    commands: 'Comandos',
-    version: 'Versión: {{version}}',
-  },
-  world: {
     buttons: {
       importing: 'Importando...',
       importFolder: 'Importar Carpeta de Mundo',
@@ -158,7 +147,16 @@ export const wizard: Translated<typeof english> = {
         'Nota: Si el mundo es una snapshot, deberás seleccionar manualmente la versión y verificar nuevamente.',
     },
   },
-  'setup.review': {
+  worldSelector: {
+    noWorlds: 'No se encontraron mundos de Minecraft en la carpeta de guardado predeterminada.',
+    browseFolder: 'Buscar Carpeta de Mundo',
+    browseMcworld: 'Buscar Archivo .mcworld',
+    browseAnother: 'Buscar Otro Mundo',
+    lastPlayed: 'Última jugada: {{date}}',
+    commands: 'Comandos',
+    version: 'Versión: {{version}}',
+  },
+  review: {
     title: 'Revisar tu Configuración',
     subtitle: 'Revisa la configuración de tu servidor antes de lanzarlo.',
     serverType: 'Tipo de Servidor',

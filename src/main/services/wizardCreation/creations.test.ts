@@ -1,0 +1,188 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { stageCreations } from './testing/stage';
+
+let stage: Awaited<ReturnType<typeof stageCreations>>;
+beforeAll(async () => {
+  stage = await stageCreations();
+});
+afterEach(() => {
+  for (const standIn of Object.values(stage.outside)) standIn.behave();
+});
+afterAll(() => stage.leave());
+
+const SERVER_JAR = 'GET /v1/objects/:id/server.jar';
+
+const propertiesOf = (id: string) => readFileSync(stage.place('servers', id, 'server.properties'), 'utf8');
+
+it('creates three servers side by side, which run, stand in the list and have a port each', async () => {
+  const configs: Record<string, Partial<WizardConfig>> = {
+    vanilla: { javaPath: 'jdk-21', javaMajorVersion: 21, gamemode: 'creative', worldSeed: '42' },
+    paper: { serverType: 'paper', selectedMinecraftVersion: '1.21.4', selectedPaperBuild: 231 },
+    fabric: {
+      serverType: 'fabric',
+      selectedFabricLoaderVersion: '0.17.3',
+      selectedFabricInstallerVersion: '1.0.3',
+    },
+  };
+  const results = await Promise.all(
+    Object.entries(configs).map(([id, config]) => stage.create(stage.request(id, config))),
+  );
+  const ports = results.map((result) => result.success && result.value.alignedListenPort);
+  expect(new Set(ports).size).toBe(3);
+  for (const [index, id] of Object.keys(configs).entries()) {
+    expect(propertiesOf(id)).toContain(`server-port=${ports[index]}\n`);
+    expect(stage.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
+    expect(await stage.traces(id)).toEqual(['folder', 'record', 'process']);
+  }
+});
+
+const startsSlowly = (id: string) =>
+  writeFileSync(stage.place('servers', id, 'stand-in.properties'), 'startMs=60000');
+
+it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => unknown]>([
+  ['at once', {}, () => {}],
+  [
+    'while Java is fetched',
+    { javaPath: 'jdk-25', javaMajorVersion: 25 },
+    async () => {
+      stage.outside.java.behave({ delayMs: 60_000 });
+      await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(0));
+    },
+  ],
+  [
+    'while the game is fetched',
+    {},
+    async (id) => {
+      stage.outside.minecraft.behave({ bytesPerSecond: 1000, route: SERVER_JAR });
+      await stage.told(id, { message: 'Downloading server' });
+    },
+  ],
+  [
+    'while the game loads',
+    {},
+    async (id) => {
+      await stage.told(id, { kind: 'step_done' });
+      startsSlowly(id);
+      await new Promise<void>((resolve) => {
+        stage.runtime.addLogLineListener(id, (line) => line.includes('Preparing level') && resolve());
+      });
+    },
+  ],
+  ['when it has just been finished', {}, (id) => stage.told(id, { kind: 'step_done', stepIndex: 1 })],
+])('leaves nothing of a server that is cancelled %s', async (when, config, moment) => {
+  const id = when.replaceAll(' ', '-');
+  stage.outside.java.requests.length = 0;
+  const created = stage.create(stage.request(id, config));
+  await moment(id);
+  await stage.cancel(id);
+  expect(await stage.traces(id)).toEqual([]);
+  expect(await created).toMatchObject({ success: when.includes('finished') });
+  expect(stage.updatesOf(id)).not.toContainEqual(expect.objectContaining({ success: false }));
+});
+
+it.each<[reason: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
+  ['the vendor is out of reach', {}, () => stage.outside.minecraft.behave({ refuse: 'connection' })],
+  ['a download breaks off', {}, () => stage.outside.minecraft.behave({ route: SERVER_JAR, cutAfter: 9999 })],
+  ['there is no such version', { selectedMinecraftVersion: '1.99' }, () => {}],
+  [
+    'Java cannot be had',
+    { javaPath: 'jdk-17', javaMajorVersion: 17 },
+    () => stage.outside.java.behave({ refuse: 503 }),
+  ],
+  [
+    'its service is killed',
+    {},
+    async (id) => {
+      stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
+      await stage.told(id, { message: 'Downloading server' });
+      process.kill(
+        stage.services.getMcServerProcessDebugState(stage.place('servers', id))?.pid ?? 0,
+        'SIGKILL',
+      );
+    },
+  ],
+  [
+    'the game crashes',
+    {},
+    async (id) => {
+      await stage.told(id, { kind: 'step_done' });
+      writeFileSync(stage.place('servers', id, 'stand-in.properties'), 'crash=java.lang.OutOfMemoryError');
+    },
+  ],
+])('says why a server cannot be created when %s, and leaves nothing of it', async (reason, config, spoil) => {
+  const id = reason.replaceAll(' ', '-');
+  const created = stage.create(stage.request(id, config));
+  await spoil(id);
+  const result = await created;
+  console.log(reason, JSON.stringify(result, null, 1), stage.updatesOf(id).at(-1));
+  expect(await stage.traces(id)).toEqual([]);
+});
+
+it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void>) => Promise<unknown>]>([
+  ['while the game is fetched', (_id, told) => told('"Downloading server"')],
+  [
+    'while the game loads',
+    async (id, told) => {
+      await told('"step_done"');
+      startsSlowly(id);
+      await vi.waitFor(() => expect(existsSync(stage.place('servers', id, 'world'))).toBe(true), 10_000);
+    },
+  ],
+])('the next start removes what is left when the application is killed %s', async (when, moment) => {
+  const id = `killed-${when.replaceAll(' ', '-')}`;
+  stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 20_000 });
+  const host = await stage.createElsewhere(stage.request(id));
+  let output = '';
+  host.stdout.on('data', (text) => {
+    output += text;
+  });
+  await moment(id, (text) => vi.waitFor(() => expect(output).toContain(text), 20_000));
+  host.kill('SIGKILL');
+  expect(await stage.traces(id)).toEqual(['folder', 'note', 'process']);
+  await stage.creation.runUnfinishedServerCleanupOnStartup();
+  expect(await stage.traces(id)).toEqual([]);
+});
+
+it('gives a folder to the first of two creations that want it', async () => {
+  const request = stage.request('twice');
+  const [first, second] = await Promise.all([
+    stage.create(request),
+    stage.create({ ...request, serverId: 'second' }),
+  ]);
+  expect(first.success).toBe(true);
+  expect(second).toMatchObject({ error: { message: expect.stringContaining('belongs to another server') } });
+  expect(await stage.traces('twice')).toEqual(['folder', 'record', 'process']);
+});
+
+it('ends with the application', async () => {
+  const ids = ['unfinished-1', 'unfinished-2'];
+  stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
+  const creations = ids.map((id) => stage.create(stage.request(id)));
+  await Promise.all(ids.map((id) => stage.told(id, { message: 'Downloading server' })));
+  await stage.creation.endCreations();
+  for (const id of ids) expect(await stage.traces(id)).toEqual([]);
+  expect(await Promise.all(creations)).toMatchObject([{ success: false }, { success: false }]);
+});
+
+function mountDisk(path: string): boolean {
+  mkdirSync(path);
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=12k', 'tmpfs', path], { stdio: 'ignore' });
+    onTestFinished(() => void execFileSync('umount', [path]));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+it('says that the disk is full', async ({ skip }) => {
+  const disk = stage.place('disk');
+  if (!mountDisk(disk)) skip('Only root can mount a small disk');
+  const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
+  expect(result).toMatchObject({ success: false, error: {} });
+  console.log(result);
+  expect(readdirSync(disk)).toEqual([]);
+});

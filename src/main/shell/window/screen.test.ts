@@ -1,0 +1,99 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import x11 from 'x11';
+import { XConnection } from '../window-system/x11-connection';
+import { openStage, until } from './testing/stage';
+
+const ICONIC = 3;
+const WIDTH = 1200;
+const MINIMUM_SIZE = [800, 600];
+
+/** A desktop of our own: a screen in memory with a window manager. */
+describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name}`)))('on a screen', () => {
+  const programs: ChildProcess[] = [];
+  let x: XConnection;
+  /** Windows that came onto the screen. */
+  const appeared: number[] = [];
+  const formerDisplay = process.env.DISPLAY;
+
+  beforeAll(async () => {
+    const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', `${WIDTH}x800x24`], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    programs.push(server);
+    const number = await new Promise((resolve) =>
+      server.stdout.once('data', (text) => resolve(String(text).trim())),
+    );
+    process.env.DISPLAY = `:${number}`;
+    programs.push(spawn('openbox', { stdio: 'ignore' }));
+    x = await XConnection.open();
+    await until(async () => (await x.numbers(x.root, '_NET_SUPPORTED')).length > 0);
+    x.client.ChangeWindowAttributes(x.root, { eventMask: x11.eventMask.SubstructureNotify });
+    x.onEvent(({ name, wid }) => {
+      if (name === 'MapNotify') appeared.push(wid);
+    });
+  });
+  afterAll(() => {
+    x?.close();
+    for (const program of programs.reverse()) program.kill();
+    process.env.DISPLAY = formerDisplay;
+  });
+
+  const inTaskbar = () => x.numbers(x.root, '_NET_CLIENT_LIST');
+
+  test('the window is seen only when it is shown, and then in front, whatever it was before', async () => {
+    const stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+    onTestFinished(() => stage.end());
+    const { window } = stage;
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect([appeared, await inTaskbar()]).toEqual([[], []]);
+
+    await window.show();
+    const [id = 0, ...others] = await until(async () => (await inTaskbar()).length > 0 && inTaskbar());
+    const state = async () => {
+      const [hasFocus, width] = await stage.evaluate<[boolean, number]>('[document.hasFocus(), innerWidth]');
+      return { state: (await x.numbers(id, 'WM_STATE'))[0], hasFocus, width };
+    };
+    const inFront = { state: 1, hasFocus: true, width: WIDTH };
+    const comesToFront = () => vi.waitFor(async () => expect(await state()).toEqual(inFront), 5000);
+    await comesToFront(); // as wide as the screen at the first start
+    expect(others).toEqual([]);
+    expect((await x.numbers(id, '_NET_WM_ICON')).slice(0, 2)).toEqual([512, 512]); // that of icon.png
+    expect((await x.numbers(id, 'WM_NORMAL_HINTS')).slice(5, 7)).toEqual(MINIMUM_SIZE);
+
+    x.client.SendClientMessage(x.root, id, await x.atom('_NET_CLOSE_WINDOW'), 32, [0, 2]);
+    await until(() => stage.log.includes('(close?)'));
+
+    await window.hide();
+    expect(await inTaskbar()).toEqual([]);
+    expect(await stage.evaluate('document.visibilityState')).toBe('hidden');
+    await window.show();
+    await comesToFront();
+    await window.minimize();
+    await until(async () => (await x.numbers(id, 'WM_STATE'))[0] === ICONIC);
+    await window.show();
+    await comesToFront();
+    await window.minimize();
+    await window.hide();
+    expect(await inTaskbar()).toEqual([]);
+  });
+
+  test('after its browser was killed the window is as it was: hidden or shown', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const stage = await openStage({ 'index.html': '<!doctype html><p>Hello' }, { startsHidden: true });
+    onTestFinished(() => stage.end());
+    appeared.length = 0;
+    const kill = async () => {
+      stage.log.length = 0;
+      process.kill(stage.window.browser?.pid ?? 0, 'SIGKILL');
+      await until(() => stage.log.includes('(loaded)'));
+    };
+    await kill();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect([appeared, await inTaskbar()]).toEqual([[], []]);
+    await stage.window.show();
+    await kill();
+    await until(async () => (await inTaskbar()).length === 1);
+  });
+});
