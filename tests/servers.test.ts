@@ -38,9 +38,11 @@ it('starts the servers that are marked for it, once, and lets them save when it 
   await application.until(() => expect(record('marked')?.lastStartedAt).toBeTruthy());
   const before = record('marked');
   await page.reload();
-  const list = await page.evaluate(
-    () => new Promise<unknown>((resolve) => window.hostBridge.ipc.on('server-list-updated', resolve)),
-  );
+  const list = await page.evaluate(() => {
+    const answer = new Promise((resolve) => window.hostBridge.ipc.on('server-list-updated', resolve));
+    window.hostBridge.ipc.send('GLOBAL_LISTENERS_READY'); // as every page does that has loaded
+    return answer;
+  });
   expect(list).toMatchObject([{ id: 'marked', pid: before?.pid }, { id: 'other' }]);
   application.process.kill('SIGTERM');
   expect(await application.exited).toBe(0);

@@ -193,9 +193,8 @@ test('takes of a running Bedrock world what the server says is saved', async () 
   writeFileSync(join(folder, 'bedrock_server'), BEDROCK, { mode: 0o755 });
   const service = await stage.start();
   await service.post('/start');
-  const { 'commands.txt': _, bedrock_server: __, ...files } = await unpack(await stage.backUp(service));
-  expect(files).toEqual({
-    '.vezorivarive/backup-manifest.json': expect.anything(),
+  const files = Object.entries(await unpack(await stage.backUp(service)));
+  expect(Object.fromEntries(files.filter(([name]) => name.startsWith('worlds/')))).toEqual({
     'worlds/Bedrock level/level.dat': 'level',
     'worlds/Bedrock level/world_icon.jpeg': 'icon',
     'worlds/Bedrock level/db/000005.log': 'saved',

@@ -184,25 +184,27 @@ describe('after a restore that', () => {
     ],
   ];
 
-  test.each(cases)('%s, the folder is the %s one', async (_, result, ...faults) => {
-    const { folder } = stage;
-    putFiles(folder, { ...OLD_WORLD, ...PLUGINS });
-    const first = await stage.start();
-    const backup = await stage.backUp(first);
-    const old = filesIn(folder);
-    rmSync(join(folder, 'world/gone later'));
-    putFiles(folder, NEW_WORLD);
-    const current = filesIn(folder);
+  test.concurrent.for(cases)(
+    '%s, the folder is the %s one',
+    async ([, result, ...faults], { expect, onTestFinished }) => {
+      const stage = new Stage();
+      onTestFinished(() => stage.clear());
+      const { folder } = stage;
+      putFiles(folder, { ...OLD_WORLD, ...PLUGINS });
+      const first = await stage.start();
+      const backup = await stage.backUp(first);
+      const old = filesIn(folder);
+      rmSync(join(folder, 'world/gone later'));
+      putFiles(folder, NEW_WORLD);
+      const wanted = result === 'old' ? filesIn(folder) : old;
 
-    const service = await stage.start(faults);
-    const answer = await stage.restore(service, backup).catch(() => undefined);
-    const wanted = result === 'old' ? current : old;
-    if (answer) {
-      expect([answer.status, filesIn(folder)]).toEqual([result === 'old' ? 500 : 200, wanted]);
-    }
-    await service.end();
-    await stage.start();
-    expect(filesIn(folder)).toEqual(wanted);
-    expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
-  });
+      const service = await stage.start(faults);
+      const answer = await stage.restore(service, backup).catch(() => undefined);
+      if (answer) expect([answer.status, filesIn(folder)]).toEqual([result === 'old' ? 500 : 200, wanted]);
+      await service.end();
+      await stage.start();
+      expect(filesIn(folder)).toEqual(wanted);
+      expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
+    },
+  );
 });

@@ -67,7 +67,7 @@ export class ZipWriter {
   #written = 0;
   #sum = 0;
 
-  private constructor(private readonly file: FileHandle) {}
+  constructor(private readonly file: Pick<FileHandle, 'appendFile' | 'read' | 'sync' | 'close'>) {}
 
   /** Fails when there is such a file. Whoever creates an archive closes it. */
   static async create(path: string): Promise<ZipWriter> {

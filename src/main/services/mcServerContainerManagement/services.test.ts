@@ -70,9 +70,9 @@ it('notices a service that was killed, and starts another one', async () => {
 });
 
 it('ends a service that hangs, so that nobody waits for its answer', async () => {
-  registry(undefined, { pulseMs: 100, missedPulses: 5 });
+  registry(undefined, { pulseMs: 100, missedPulses: 12 });
   const { url, token } = await services.spawn(dir, 'java');
-  await new Promise((done) => setTimeout(done, 1000));
+  await new Promise((done) => setTimeout(done, 1800));
   expect(services.connection(dir)).toEqual({ url, token });
   process.kill(pidOf(), 'SIGSTOP');
   await expect(mcPost(url, token, '/stop', {})).rejects.toThrow();

@@ -1,5 +1,6 @@
 import i18next, { type InitOptions } from 'i18next';
 import { initReactI18next } from 'react-i18next';
+import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { readLocal } from '../lib/localStore';
 import type { Catalogue } from './catalogue';
 import type { Lookup, Namespace } from './keys';
@@ -46,7 +47,7 @@ const OPTIONS: InitOptions = {
   ns: ['common', 'settings', 'setup', 'dashboard'] satisfies Namespace[],
   defaultNS: 'common',
   fallbackNS: 'common',
-  interpolation: { escapeValue: false },
+  interpolation: { escapeValue: false, defaultVariables: { site: DEFAULT_SERVICES.webDomain } },
   react: { nsMode: 'fallback' },
 };
 

@@ -36,8 +36,9 @@ type TextOf<
         | (Key extends `${Each}.${infer Rest}` ? TextIn<Tables[Each], Rest> : never);
     }[Name | 'common'];
 
+/** `site` is filled by itself. */
 type Placeholder<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
-  ? Name | Placeholder<Rest>
+  ? Exclude<Name, 'site'> | Placeholder<Rest>
   : never;
 type Values<Name extends string> = {
   readonly [Each in Name]: Each extends 'count' ? number : string | number;

@@ -7,6 +7,7 @@ import {
   mcGet,
   mcPost,
   relayConsoleWs,
+  stopMcServerForDir,
 } from '../../mcServerContainerManagement';
 import { addLogLineToCache, getOnlinePlayersForServer } from '../live';
 import { endGameProcess } from './gameProcess';
@@ -96,7 +97,11 @@ async function endProcess({ pid, server, launchedAt }: Run, graceMs: number): Pr
 }
 
 async function saveAndEnd(run: Run): Promise<void> {
-  if (run.launchedAt === undefined) return; // what is still being launched ends with the service
+  if (run.launchedAt === undefined) {
+    // What is still being launched ends with the service.
+    if (run.isStopWanted && run.server?.serverPath) await stopMcServerForDir(run.server.serverPath);
+    return;
+  }
   const isStopped = await stopThroughService(run, {}, run.patience);
   if (!isStopped && !run.patience.aborted) await endProcess(run, GRACE_MS);
 }

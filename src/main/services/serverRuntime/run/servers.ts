@@ -5,47 +5,47 @@ import { killJavaProcessesForDir, stopMcServerForDir } from '../../mcServerConta
 import { getServerListSnapshot, readServerList } from '../../serverList';
 import type { TrayServer } from '../../tray';
 import { getCachedServerStatus } from '../live';
-import { ServerControl, type StopOptions } from './control';
+import { ServerRunner, type StopOptions } from './runner';
 
-const controls = new Map<string, ServerControl>();
+const runners = new Map<string, ServerRunner>();
 
-function controlOf(serverId: string): ServerControl {
-  const control = controls.get(serverId) ?? new ServerControl(serverId);
-  controls.set(serverId, control);
-  return control;
+function runnerOf(serverId: string): ServerRunner {
+  const runner = runners.get(serverId) ?? new ServerRunner(serverId);
+  runners.set(serverId, runner);
+  return runner;
 }
 
 /**
  * Answers when the server is ready for players, or will not be. A start that is under way is shared, a server that is
  * just ending is started as soon as nothing is left of its run, and one that is online is left alone.
  */
-export const startExistingServer = (serverId: string): Promise<StartResult> => controlOf(serverId).start();
+export const startExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).start();
 
 /** Starts a server for the first time. Who creates it puts it on the list once this has succeeded. */
 export const startNewServer = (server: ServerRecord): Promise<StartResult> =>
-  controlOf(server.id).start(server);
+  runnerOf(server.id).start(server);
 
 /** Ends a server, or a start that is under way. Its game saves first, unless it is forced. */
 export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>
-  controlOf(serverId).stop(options);
+  runnerOf(serverId).stop(options);
 
 export const restartExistingServer = (serverId: string, options: StopOptions = {}): Promise<StartResult> =>
-  controlOf(serverId).restart(options);
+  runnerOf(serverId).restart(options);
 
 /** A server that nobody has entered yet has nothing to save. One that came up meanwhile is stopped as usual. */
 export async function cancelStartingServer(
   serverId: string,
   { waitForFullState }: Pick<StopOptions, 'waitForFullState'> = {},
 ): Promise<PlainResult> {
-  const control = controlOf(serverId);
-  const isGoingUp = control.state === 'preparing' || control.state === 'starting';
-  await control.stop({ waitForFullState, force: isGoingUp });
+  const runner = runnerOf(serverId);
+  const isGoingUp = runner.state === 'preparing' || runner.state === 'starting';
+  await runner.stop({ waitForFullState, force: isGoingUp });
   return { success: true };
 }
 
 /** Whether something of the server runs, or is on its way up or down. */
 export const isServerActive = (serverId: string): boolean =>
-  (controls.get(serverId)?.state ?? 'offline') !== 'offline';
+  (runners.get(serverId)?.state ?? 'offline') !== 'offline';
 
 /** Ends the control service of a folder, and whatever game runs there. */
 export async function endServiceOfFolder(serverPath: string): Promise<void> {
@@ -55,7 +55,7 @@ export async function endServiceOfFolder(serverPath: string): Promise<void> {
 
 /** Ends the games that an earlier run of the application has left running. Answers as soon as it knows of them. */
 export async function cleanServerProcesses(): Promise<void> {
-  for (const server of await readServerList()) controlOf(server.id).endLeftover(server);
+  for (const server of await readServerList()) runnerOf(server.id).endLeftover(server);
 }
 
 /** Starts the servers that are marked to start with the application. Nobody waits for them. */
@@ -71,10 +71,10 @@ export async function startServersOnLaunch(): Promise<void> {
 
 /** For the end of the application: answers when every world is saved. */
 export async function stopAllServers(): Promise<void> {
-  const ends = Array.from(controls.values(), async (control) => {
-    const stopped = await control.stop({ waitForFullState: true });
-    if (!stopped.success && control.state !== 'offline') {
-      console.error(`Failed to stop server ${control.serverId}:`, stopped.error);
+  const ends = Array.from(runners.values(), async (runner) => {
+    const stopped = await runner.stop({ waitForFullState: true });
+    if (!stopped.success && runner.state !== 'offline') {
+      console.error(`Failed to stop server ${runner.serverId}:`, stopped.error);
     }
   });
   await Promise.all(ends);

@@ -21,10 +21,10 @@ export type Descriptions<Category extends string> = Readonly<
   Record<Category, { readonly title: string; readonly description: string }>
 >;
 
-export interface Classification<Category extends string = string> {
-  readonly categories: readonly Category[];
-  /** The line that first showed each category, redacted. */
-  readonly matchedLines: readonly string[];
+export interface Cause<Category extends string> {
+  readonly category: Category;
+  /** What first showed it, redacted. Some failures say it without a line. */
+  readonly line?: string;
 }
 
 const phrase = (text: string): Phrase => ({ texts: text.toLowerCase().split(' … ') });
@@ -50,7 +50,7 @@ function stands({ texts, unless }: Phrase, line: string): boolean {
 /** Makes the function that finds the causes in console messages, the oldest first. Each may hold several lines. */
 export function classifierFor<Category extends string>(
   patterns: Patterns<Category>,
-): (messages: readonly string[]) => Classification<Category> {
+): (messages: readonly string[]) => readonly Cause<Category>[] {
   const rows = patterns.map(([category, signs]) => ({
     category,
     signs: signs.map((sign) => (typeof sign === 'string' ? phrase(sign) : sign)),
@@ -65,21 +65,22 @@ export function classifierFor<Category extends string>(
         if (!found.has(category) && signs.some(isShown)) found.set(category, redactPii(message.trim()));
       }
     }
-    return { categories: [...found.keys()], matchedLines: [...found.values()] };
+    return Array.from(found, ([category, line]) => ({ category, line }));
   };
 }
 
-/** A failure that shows no cause still has a category. */
-export const orUnknown = <Category extends string>(
-  found: Classification<Category>,
-): Classification<Category | 'unknown'> =>
-  found.categories.length > 0 ? found : { categories: ['unknown'], matchedLines: [] };
-
-/** Makes the function that puts a classification into words. */
-export const explainerFor =
-  <Category extends string>(texts: Descriptions<Category | 'unknown'>) =>
-  ({ categories, matchedLines }: Classification<Category | 'unknown'>): ServerErrorInfo => {
-    const descriptions = categories.map((category) => ({ category, ...texts[category] }));
-    const primaryCategory = categories[0] ?? 'unknown';
-    return { categories, matchedLines, primaryCategory, ...texts[primaryCategory], descriptions };
+/** Puts causes into words for the player. The first one counts as the cause. */
+export function explain<Category extends string>(
+  causes: readonly Cause<Category | 'unknown'>[],
+  texts: Descriptions<Category | 'unknown'>,
+): ServerErrorInfo {
+  const [primary = { category: 'unknown' } as const, ...others] = causes;
+  const descriptions = [primary, ...others].map(({ category }) => ({ category, ...texts[category] }));
+  return {
+    categories: descriptions.map(({ category }) => category),
+    matchedLines: causes.flatMap(({ line }) => line ?? []),
+    primaryCategory: primary.category,
+    ...texts[primary.category],
+    descriptions,
   };
+}

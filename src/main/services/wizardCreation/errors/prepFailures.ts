@@ -1,11 +1,5 @@
-import {
-  classifierFor,
-  type Descriptions,
-  explainerFor,
-  orUnknown,
-  type Patterns,
-  without,
-} from './classification';
+import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import { classifierFor, type Descriptions, explain, type Patterns, without } from './classification';
 
 /** What the player reads about a server whose files could not be prepared. */
 const PREP_ERROR_DESCRIPTIONS = {
@@ -116,15 +110,15 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
     'curseforge_no_download_url',
     ['has no working download URL', 'CURSEFORGE_NO_DOWNLOAD_URL', 'no working download URL from the API'],
   ],
-  ['mc_server_error', [/mc_server\b.*returned 5\d\d/i, 'mc_server startup timeout']],
+  ['mc_server_error', [/mc_server\b.*returned 5\d\d/i, 'mc_server startup timeout', 'mc_server exited']],
   ['tunnel_creation_failed', ['Tunnel creation failed', 'tunnel not found in active tunnels list']],
   ['server_already_running', ['Cannot update while server is running', 'mc_server … returned 409']],
-  ['version_not_found', ['not found in manifest', /Paper API 40\d/i]],
+  ['version_not_found', ['not found in manifest', /Paper API 40\d/i, 'No Paper builds found']],
   ['world_in_use', ['Imported world is currently in use', 'world … in use … another process']],
   [
     'world_not_found',
     [
-      'World directory not found',
+      'World directory … not found',
       'Not a valid Bedrock world',
       'Failed to import world … Invalid',
       "EINVAL … can't copy between filesystems",
@@ -163,6 +157,13 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
       'unexpected end of file',
       'end of central directory',
       'invalid comment length',
+      // Our own downloads say it like this.
+      'did not answer within',
+      'sent nothing for',
+      'The connection broke off',
+      /The file's \w+ is \w+ instead of/,
+      / answered [45]\d\d\b/,
+      /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT)\b/,
     ],
   ],
   ['java_not_found', ['spawn ENOENT', /Cannot find java\b/i]],
@@ -179,7 +180,7 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
   ['process_terminated', [/(?:^|:\s+)terminated[^\S\n]*$/im]],
 ];
 
-const classify = classifierFor(PREP_PATTERNS);
+const findCauses = classifierFor(PREP_PATTERNS);
 
 /** What these failures say of files follows from them, and is no cause of its own. */
 const COVERED: Partial<Record<PrepFailure, readonly PrepFailure[]>> = {
@@ -188,11 +189,11 @@ const COVERED: Partial<Record<PrepFailure, readonly PrepFailure[]>> = {
 };
 
 /** Finds out from the last lines of the console, and from the failure itself, why files could not be prepared. */
-export function classifyPrepError(logLines: readonly string[], rawError?: string) {
-  const { categories, matchedLines } = classify(rawError ? [...logLines, rawError] : logLines);
-  const covered = categories.flatMap((category) => COVERED[category] ?? []);
-  const isCause = (_: unknown, index: number) => !covered.some((category) => category === categories[index]);
-  return orUnknown({ categories: categories.filter(isCause), matchedLines: matchedLines.filter(isCause) });
+export function classifyPrepError(logLines: readonly string[], rawError?: string): ServerErrorInfo {
+  const causes = findCauses(rawError ? [...logLines, rawError] : logLines);
+  const covered = causes.flatMap(({ category }) => COVERED[category] ?? []);
+  return explain(
+    causes.filter(({ category }) => !covered.includes(category)),
+    PREP_ERROR_DESCRIPTIONS,
+  );
 }
-
-export const buildPrepErrorInfo = explainerFor(PREP_ERROR_DESCRIPTIONS);

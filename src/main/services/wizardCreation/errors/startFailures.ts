@@ -1,4 +1,5 @@
-import { classifierFor, type Descriptions, explainerFor, orUnknown, type Patterns } from './classification';
+import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import { classifierFor, type Descriptions, explain, type Patterns } from './classification';
 
 /** What the player reads about a server that did not start. */
 const ERROR_DESCRIPTIONS = {
@@ -91,7 +92,6 @@ const ERROR_DESCRIPTIONS = {
     description:
       'The Minecraft End User License Agreement has not been accepted, so the server cannot start. Try running setup again to regenerate the eula file.',
   },
-  /** No line tells this; whoever waited in vain knows it. */
   timeout: {
     title: 'Startup timed out',
     description:
@@ -275,9 +275,14 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
   ['unsupported_mc_version', ['has no intermediary']],
 ];
 
-const classify = classifierFor(SERVER_LOG_ERROR_PATTERNS);
+const findCauses = classifierFor(SERVER_LOG_ERROR_PATTERNS);
 
-/** Finds out from the last lines of its console why a server did not start. */
-export const classifyServerError = (logLines: readonly string[]) => orUnknown(classify(logLines));
-
-export const buildServerErrorInfo = explainerFor(ERROR_DESCRIPTIONS);
+/**
+ * Finds out from the last lines of its console why a server did not start. The failure itself counts only when they tell
+ * nothing: whoever waited in vain says so.
+ */
+export function classifyServerError(logLines: readonly string[], rawError = ''): ServerErrorInfo {
+  const causes = findCauses(logLines);
+  const isLate = causes.length === 0 && /timed out/i.test(rawError);
+  return explain(isLate ? [{ category: 'timeout' }] : causes, ERROR_DESCRIPTIONS);
+}

@@ -1,5 +1,3 @@
-import { SITE } from '../../site';
-
 export const notices = {
   policy: {
     agreeContinue: 'I Agree & Continue',
@@ -9,10 +7,12 @@ export const notices = {
     exitApp: 'Exit Application',
     fallbackDescription:
       'We have updated our agreements. Please review them and agree to each one to continue.',
-    fallbackEula: `I agree to the [End User License Agreement (EULA)](https://${SITE}/eula)`,
-    fallbackPrivacy: `I acknowledge the updated [Privacy Policy](https://${SITE}/privacy-policy) and data processing terms.`,
+    fallbackEula: 'I agree to the [End User License Agreement (EULA)](https://{{site}}/eula)',
+    fallbackPrivacy:
+      'I acknowledge the updated [Privacy Policy](https://{{site}}/privacy-policy) and data processing terms.',
     fallbackTitle: 'Updated Terms of Service & Privacy Policy',
-    fallbackTos: `I agree to the revised [Terms of Service](https://${SITE}/tos) and understand the usage guidelines.`,
+    fallbackTos:
+      'I agree to the revised [Terms of Service](https://{{site}}/tos) and understand the usage guidelines.',
   },
   whatsNew: {
     changelog: 'Changelog Details',

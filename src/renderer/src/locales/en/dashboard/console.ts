@@ -1,5 +1,3 @@
-import { SITE } from '../../site';
-
 export const console = {
   logs: {
     searchPlaceholder: 'Search log messages... ({{shortcut}})',
@@ -72,7 +70,8 @@ export const console = {
       copy: 'Copy',
       openInBrowser: 'Open in Browser',
       privacyNotice: 'Privacy Notice',
-      privacyDesc: `This creates an unlisted public link on the log service of ${SITE}. Please ensure your log does not contain private passwords or sensitive credentials.`,
+      privacyDesc:
+        'This creates an unlisted public link on the log service of {{site}}. Please ensure your log does not contain private passwords or sensitive credentials.',
       expirationNotice: 'Logs automatically expire after 30 days of inactivity.',
       done: 'Done',
       cancel: 'Cancel',

@@ -1,5 +1,3 @@
-import { SITE } from '../../site';
-
 export const motd = {
   motd: {
     preview: {
@@ -82,7 +80,7 @@ export const motd = {
     presets: {
       defaultQuorl: {
         name: 'VezorIvarive Default',
-        desc: `Branded header with your server name and ${SITE} link`,
+        desc: 'Branded header with your server name and {{site}} link',
       },
       matrix: {
         name: 'Matrix',

@@ -1,9 +1,7 @@
-import { SITE } from '../../site';
-
 export const resourcePack = {
   resourcePack: {
     title: 'Resource Pack',
-    desc: `The resource pack players are offered when they join. Uploaded packs are hosted on the pack service of ${SITE}.`,
+    desc: 'The resource pack players are offered when they join. Uploaded packs are hosted on the pack service of {{site}}.',
     uploadResourcePack: 'Upload Resource Pack',
     noPackConfigured: 'No pack configured. Upload a .zip (max 250 MiB)',
     requireResourcePack: 'Require resource pack',
@@ -14,7 +12,8 @@ export const resourcePack = {
   resourcePackDialog: {
     uploadTitle: 'Upload Resource Pack',
     manageDesc: 'Manage the resource pack players receive when they join this server.',
-    uploadDesc: `Add a Minecraft Java resource pack to your server. It is hosted on the pack service of ${SITE} and served to players automatically.`,
+    uploadDesc:
+      'Add a Minecraft Java resource pack to your server. It is hosted on the pack service of {{site}} and served to players automatically.',
     willDelete: 'The uploaded pack will be deleted and your server will have no resource pack.',
     confirmRemove: 'Confirm Remove',
     removing: 'Removing…',

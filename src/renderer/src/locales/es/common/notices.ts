@@ -1,6 +1,5 @@
 import type { Translated } from '../../catalogue';
 import type { notices as english } from '../../en/common/notices';
-import { SITE } from '../../site';
 
 export const notices: Translated<typeof english> = {
   policy: {
@@ -11,10 +10,12 @@ export const notices: Translated<typeof english> = {
     exitApp: 'Salir de la aplicación',
     fallbackDescription:
       'Hemos actualizado nuestros acuerdos. Por favor, revísalos y acepta cada uno para continuar.',
-    fallbackEula: `Acepto el [Acuerdo de licencia de usuario final (EULA)](https://${SITE}/eula)`,
-    fallbackPrivacy: `Reconozco la [Política de privacidad](https://${SITE}/privacy-policy) actualizada y las condiciones de tratamiento de datos.`,
+    fallbackEula: 'Acepto el [Acuerdo de licencia de usuario final (EULA)](https://{{site}}/eula)',
+    fallbackPrivacy:
+      'Reconozco la [Política de privacidad](https://{{site}}/privacy-policy) actualizada y las condiciones de tratamiento de datos.',
     fallbackTitle: 'Términos de servicio y política de privacidad actualizados',
-    fallbackTos: `Acepto los [Términos de servicio](https://${SITE}/tos) revisados y comprendo las normas de uso.`,
+    fallbackTos:
+      'Acepto los [Términos de servicio](https://{{site}}/tos) revisados y comprendo las normas de uso.',
   },
   whatsNew: {
     changelog: 'Detalles del registro de cambios',

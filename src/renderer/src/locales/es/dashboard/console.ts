@@ -1,6 +1,5 @@
 import type { Translated } from '../../catalogue';
 import type { console as english } from '../../en/dashboard/console';
-import { SITE } from '../../site';
 
 export const console: Translated<typeof english> = {
   logs: {
@@ -74,7 +73,8 @@ export const console: Translated<typeof english> = {
       copy: 'Copiar',
       openInBrowser: 'Abrir en el navegador',
       privacyNotice: 'Aviso de privacidad',
-      privacyDesc: `Esto crea un enlace público no listado en el servicio de registros de ${SITE}. Asegúrate de que tu registro no contenga contraseñas privadas ni credenciales confidenciales.`,
+      privacyDesc:
+        'Esto crea un enlace público no listado en el servicio de registros de {{site}}. Asegúrate de que tu registro no contenga contraseñas privadas ni credenciales confidenciales.',
       expirationNotice: 'Los registros caducan automáticamente tras 30 días de inactividad.',
       done: 'Listo',
       cancel: 'Cancelar',

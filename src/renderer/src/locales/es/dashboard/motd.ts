@@ -1,6 +1,5 @@
 import type { Translated } from '../../catalogue';
 import type { motd as english } from '../../en/dashboard/motd';
-import { SITE } from '../../site';
 
 export const motd: Translated<typeof english> = {
   motd: {
@@ -86,7 +85,7 @@ export const motd: Translated<typeof english> = {
     presets: {
       defaultQuorl: {
         name: 'VezorIvarive Predeterminado',
-        desc: `Encabezado de marca con el nombre de tu servidor y el enlace a ${SITE}`,
+        desc: 'Encabezado de marca con el nombre de tu servidor y el enlace a {{site}}',
       },
       matrix: {
         name: 'Matrix',

@@ -1,11 +1,10 @@
 import type { Translated } from '../../catalogue';
 import type { resourcePack as english } from '../../en/dashboard/resourcePack';
-import { SITE } from '../../site';
 
 export const resourcePack: Translated<typeof english> = {
   resourcePack: {
     title: 'Paquete de Recursos',
-    desc: `El paquete de recursos que se ofrece a los jugadores al unirse. Los paquetes subidos se alojan en el servicio de paquetes de ${SITE}.`,
+    desc: 'El paquete de recursos que se ofrece a los jugadores al unirse. Los paquetes subidos se alojan en el servicio de paquetes de {{site}}.',
     uploadResourcePack: 'Subir Paquete de Recursos',
     noPackConfigured: 'No hay paquete configurado. Sube un .zip (máx. 250 MiB)',
     requireResourcePack: 'Requerir paquete de recursos',
@@ -16,7 +15,8 @@ export const resourcePack: Translated<typeof english> = {
   resourcePackDialog: {
     uploadTitle: 'Subir Paquete de Recursos',
     manageDesc: 'Administra el paquete de recursos que reciben los jugadores al unirse a este servidor.',
-    uploadDesc: `Agrega un paquete de recursos de Minecraft Java a tu servidor. Se aloja en el servicio de paquetes de ${SITE} y se entrega a los jugadores automáticamente.`,
+    uploadDesc:
+      'Agrega un paquete de recursos de Minecraft Java a tu servidor. Se aloja en el servicio de paquetes de {{site}} y se entrega a los jugadores automáticamente.',
     willDelete: 'El paquete subido se eliminará y tu servidor no tendrá ningún paquete de recursos.',
     confirmRemove: 'Confirmar Eliminación',
     removing: 'Eliminando…',

@@ -27,7 +27,7 @@ export interface StopOptions {
 }
 
 /** Starts and ends one server. Everybody who wants something of it comes through here, one run after another. */
-export class ServerControl {
+export class ServerRunner {
   #state: ServerState = 'offline';
   /** The latest that has begun. */
   #run: Run;
@@ -66,12 +66,12 @@ export class ServerControl {
     this.#next?.answer({ success: false, error: 'Start cancelled' });
     this.#next = undefined;
     this.#enter('stop', run);
-    try {
-      await (waitForFullState ? run.end : run.gameEnd);
-      return { success: true };
-    } catch (error) {
-      return { success: false, error: `Shutdown failed: ${messageOf(error)}` };
-    }
+    const result = await run.gameEnd.then(
+      (): PlainResult => ({ success: true }),
+      (error): PlainResult => ({ success: false, error: `Shutdown failed: ${messageOf(error)}` }),
+    );
+    if (waitForFullState) await run.end;
+    return result;
   }
 
   /** Only a server that is up has to go down first. */

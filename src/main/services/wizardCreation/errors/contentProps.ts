@@ -1,0 +1,71 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { StoredServer } from '#shared/types/server-record';
+
+/** The modpack of a server, as the list of its mods names it. */
+export interface ModpackDetails {
+  readonly source?: 'modrinth' | 'curseforge' | 'local';
+  readonly projectId?: string;
+  readonly versionId?: string;
+  /** Of the pack that players install, where it is another file. */
+  readonly clientFileId?: string;
+  readonly name?: string;
+  readonly versionName?: string;
+  readonly iconUrl?: string;
+}
+
+type Row = Readonly<Record<string, unknown>>;
+
+const isRow = (value: unknown): value is Row => typeof value === 'object' && value !== null;
+
+/** The first of these fields that holds a text. */
+function textOf(row: Row | undefined, ...fields: readonly string[]): string | undefined {
+  const texts = fields.map((field) => String(row?.[field] ?? '').trim());
+  return texts.find((text) => text !== '');
+}
+
+const fileIdOf = (row: Row | undefined) => textOf(row, 'versionId', 'fileID', 'modVersion');
+
+/** Reads the modpack out of a list of mods, which may come from another computer. */
+export function getRequiredModsModpackDetails(requiredMods: unknown): ModpackDetails | undefined {
+  const rows = (Array.isArray(requiredMods) ? requiredMods : [])
+    .filter(isRow)
+    .filter((row) => textOf(row, 'type')?.toLowerCase() === 'modpack');
+  const scopeOf = (row: Row) => textOf(row, 'modScope')?.toLowerCase();
+  const server =
+    rows.find((row) => scopeOf(row) === 'server') ?? rows.find((row) => scopeOf(row) !== 'client') ?? rows[0];
+  if (!server) return undefined;
+  const source = textOf(server, 'source')?.toLowerCase();
+  return {
+    source: (['modrinth', 'curseforge', 'local'] as const).find((known) => known === source),
+    projectId: textOf(server, 'projectId'),
+    versionId: fileIdOf(server),
+    clientFileId: fileIdOf(rows.find((row) => scopeOf(row) === 'client')),
+    name: textOf(server, 'name', 'fileName'),
+    versionName: textOf(server, 'versionNumber', 'versionName'),
+    iconUrl: textOf(server, 'icon_url', 'iconUrl'),
+  };
+}
+
+/** The names of the mods in a server's folder; none when it has no such folder. */
+async function getModNames(serverPath: string): Promise<string[]> {
+  const names = await readdir(join(serverPath, 'mods')).catch(() => []);
+  return names.filter((name) => /\.jar$/i.test(name)).map((name) => name.slice(0, -'.jar'.length));
+}
+
+const MODDED = ['fabric', 'forge', 'neoforge', 'quilt'];
+
+/** What a server consists of beside the game, for the report of a failure. Says only what there is. */
+export async function buildServerContentProps(
+  server: Pick<StoredServer, 'serverType' | 'serverPath' | 'required_mods' | 'selectedPlugins'>,
+): Promise<Readonly<Record<string, unknown>>> {
+  const { serverType = '', serverPath, required_mods, selectedPlugins = [] } = server;
+  const modpack = getRequiredModsModpackDetails(required_mods)?.name;
+  const plugins = serverType === 'paper' ? selectedPlugins.map(({ name }) => name).filter(Boolean) : [];
+  const mods = serverPath && MODDED.includes(serverType) ? await getModNames(serverPath) : [];
+  return {
+    ...(modpack && { modpack_name: modpack }),
+    ...(plugins.length > 0 && { plugins }),
+    ...(mods.length > 0 && { mods }),
+  };
+}

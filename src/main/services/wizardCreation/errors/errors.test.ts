@@ -1,0 +1,226 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import {
+  buildServerContentProps,
+  buildServerErrorProps,
+  classifyPrepError,
+  classifyServerError,
+  getRequiredModsModpackDetails,
+  redactPii,
+  ServerSetupErrors,
+} from '.';
+
+describe('a failed start', () => {
+  it.each<[category: string, ...lines: string[]]>([
+    [
+      'port_conflict',
+      '[12:34:56] [Server thread/INFO]: Starting Minecraft server on *:25565',
+      '[12:34:56] [Server thread/WARN]: **** FAILED TO BIND TO PORT!',
+      '[12:34:56] [Server thread/WARN]: The exception was: java.net.BindException: Address already in use',
+    ],
+    [
+      'out_of_memory',
+      'Error occurred during initialization of VM',
+      'Could not reserve enough space for 33554432KB object heap',
+    ],
+    [
+      'java_version_mismatch',
+      'Error: LinkageError occurred while loading main class net.minecraft.bundler.Main',
+      'java.lang.UnsupportedClassVersionError: net/minecraft/bundler/Main has been compiled by a more recent version of the Java Runtime (class file version 65.0)',
+    ],
+    ['java_version_mismatch', 'Unsupported Java detected (68.0). Only up to Java 21 is supported.'],
+    [
+      'world_lock',
+      'net.minecraft.util.DirectoryLock$LockException: /srv/world/session.lock: already locked (possibly by other Minecraft instance?)',
+    ],
+    [
+      'plugin_crash',
+      "[12:34:56] [Server thread/ERROR]: Could not load plugin 'Shop.jar' in folder 'plugins'",
+    ],
+    [
+      'fabric_mod_error',
+      '[12:34:56] [main/ERROR]: Some of your mods are incompatible with the game or each other!',
+      'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible',
+    ],
+    ['client_mod_error', 'Cannot load class net.minecraft.client.Minecraft in environment type SERVER'],
+    [
+      'missing_file',
+      'O sistema n�o pode encontrar o caminho especificado.',
+      '[12:34:56] [main/INFO]: Stopping',
+    ],
+    [
+      'eula_not_accepted',
+      '[12:34:56] [main/INFO]: You need to agree to the EULA in order to run the server. Go to eula.txt for more info.',
+    ],
+    ['unknown', '[12:34:56] [Server thread/INFO]: Preparing spawn area: 83%', 'EACCESS_LEVEL=3'],
+    ['unknown'],
+  ])('shows %s', (category, ...lines) => {
+    const info = classifyServerError(lines);
+    expect(info).toMatchObject({ primaryCategory: category, title: info.descriptions[0]?.title });
+    expect(info.matchedLines).toHaveLength(category === 'unknown' ? 0 : info.categories.length);
+  });
+
+  it('counts each cause once, in the order in which they show', () => {
+    const both = '  java.lang.OutOfMemoryError while enabling plugin from 10.0.0.7:25565  ';
+    const redacted = 'java.lang.OutOfMemoryError while enabling plugin from [REDACTED_IP]';
+    expect(classifyServerError(['session.lock', both, 'heap space'])).toEqual({
+      categories: ['world_lock', 'out_of_memory', 'plugin_crash'],
+      matchedLines: ['session.lock', redacted, redacted],
+      primaryCategory: 'world_lock',
+      title: 'World is locked',
+      description: expect.stringContaining('locked by another process'),
+      descriptions: [
+        { category: 'world_lock', title: 'World is locked', description: expect.any(String) },
+        { category: 'out_of_memory', title: 'Not enough memory', description: expect.any(String) },
+        { category: 'plugin_crash', title: 'Plugin failed to load', description: expect.any(String) },
+      ],
+    });
+  });
+
+  it('is late when that is all that is known', () => {
+    const late = 'Server startup timed out';
+    expect(classifyServerError(['Loading'], late).categories).toEqual(['timeout']);
+    expect(classifyServerError(['heap space'], late).categories).toEqual(['out_of_memory']);
+  });
+
+  it('is found out quickly in a line without end', () => {
+    const line = 'mod port lock plugin maximum failed fabric '.repeat(50_000);
+    const begin = performance.now();
+    classifyServerError([line]);
+    classifyPrepError([line.replaceAll('mod', 'a:b:c')]);
+    expect(performance.now() - begin).toBeLessThan(2000);
+  });
+});
+
+describe('a failed preparation', () => {
+  it.each<[categories: string[], rawError: string | undefined, ...lines: string[]]>([
+    [['unknown'], undefined],
+    [['resource_busy'], "EBUSY: resource busy or locked, unlink 'server.jar'", 'Downloading server'],
+    [
+      ['mc_server_error'],
+      'mc_server POST /create returned 500: EACCES: permission denied, no such file or directory',
+    ],
+    [
+      ['server_already_running'],
+      'mc_server POST /create returned 409: Cannot update while server is running',
+    ],
+    [['download_error'], 'Failed to download server.jar: ENOENT: no such file or directory'],
+    [['disk_full'], 'Failed to download server.jar: ENOSPC: no space left on device'],
+    [['process_terminated'], 'Failed to download server.jar: terminated'],
+    [['process_terminated'], 'The stream has ended:\n  terminated\nmore'],
+    [['tunnel_creation_failed'], 'Tunnel creation failed: fetch failed'],
+    [['download_error'], 'TypeError: fetch failed'],
+    [['version_not_found'], 'Version 1.99 not found in manifest'],
+    [['installer_failed'], 'Forge installer exited with code 1'],
+    [['permission_denied'], 'The installer failed: EACCES'],
+    [['world_not_found'], 'World directory not found at: /srv/worlds/Old'],
+    [
+      ['curseforge_browser_required'],
+      'CF_REQUIRES_BROWSER_RESOLUTION: modpack files missing CDN URLs (fileIds=1)',
+    ],
+    [['download_error'], 'Java download failed'],
+    [['download_error'], 'getaddrinfo ENOTFOUND piston-meta.mojang.com'],
+    [['download_error'], 'piston-data.mojang.com sent nothing for 30 s'],
+    [['download_error'], "The file's sha1 is 0a1b instead of 2c3d"],
+    [['mc_server_error'], 'mc_server exited (code 1) before ready.'],
+    [['disk_full', 'missing_file'], 'ENOENT: gone', 'No space left on device'],
+  ])('shows %j in %j', (categories, rawError, ...lines) => {
+    const info = classifyPrepError(lines, rawError);
+    expect(info.categories).toEqual(categories);
+    expect(info.matchedLines).toHaveLength(categories[0] === 'unknown' ? 0 : categories.length);
+    expect(info.title).not.toBe('');
+  });
+});
+
+it.each([
+  ['/192.168.0.7:51234 lost connection', '/[REDACTED_IP] lost connection'],
+  ['from [2001:db8::7]:25565, [beef] and [abc]', 'from [REDACTED_IP]:25565, [beef] and [abc]'],
+  ['fe80::1 2001:db8:0:0:0:0:0:7 ::', '[REDACTED_IP] [REDACTED_IP] [REDACTED_IP]'],
+  [
+    '[12:34:56] 1.21.4, 999.1.1.1, std::string, /::1, 01.2.3.4',
+    '[REDACTED_IP] 1.21.4, 999.1.1.1, std::string, /::1, 01.2.3.4',
+  ],
+  ['Player connected: A, xuid: 2535412345678901', 'Player connected: A, xuid: [REDACTED_XUID]'],
+  ['xuid: 123456789', 'xuid: 123456789'],
+])('%s is handed on as %s', (line, redacted) => {
+  expect(redactPii(line)).toBe(redacted);
+});
+
+it('reports what a server consists of, and nothing that tells who plays', async () => {
+  const serverPath = await mkdtemp(join(tmpdir(), 'vezorivarive-content-'));
+  onTestFinished(() => rm(serverPath, { recursive: true }));
+  await mkdir(join(serverPath, 'mods/disabled.jar'), { recursive: true });
+  for (const name of ['Lithium.JAR', 'notes.txt']) await writeFile(join(serverPath, 'mods', name), '');
+  const pack = {
+    type: 'Modpack',
+    source: 'Modrinth',
+    id: '1',
+    name: ' Sky ',
+    fileName: 'sky.mrpack',
+    projectId: 'p',
+  };
+  const client = { ...pack, modScope: 'client' as const, fileID: '7' };
+  const server = {
+    id: 'a',
+    name: 'A',
+    serverPath,
+    serverType: 'fabric' as const,
+    required_mods: [client, pack],
+  };
+
+  expect(getRequiredModsModpackDetails(server.required_mods)).toEqual({
+    source: 'modrinth',
+    projectId: 'p',
+    clientFileId: '7',
+    name: 'Sky',
+  });
+  expect(getRequiredModsModpackDetails({ type: 'modpack' })).toBeUndefined();
+  const rawError = 'No answer from 10.0.0.7';
+  expect(await buildServerErrorProps({ server, logLines: ['Hello 10.0.0.8', ' b'], rawError })).toEqual({
+    error_categories: ['unknown'],
+    error_matched_lines: 'Hello [REDACTED_IP]\n b',
+    raw_error: 'No answer from [REDACTED_IP]',
+    modpack_name: 'Sky',
+    mods: expect.arrayContaining(['Lithium']),
+  });
+  expect(await buildServerContentProps({ serverType: 'forge', serverPath: '/nowhere' })).toEqual({});
+});
+
+describe('what the player reads', () => {
+  it('keeps a long reason short', () => {
+    const reason = 'x'.repeat(281);
+    const error = ServerSetupErrors.serverPreparationFailed(
+      { phase: 'OTHER', serverId: 'a' },
+      new Error(reason),
+    );
+    expect(error).toEqual({
+      type: 'SERVER/SERVER_PREPARATION_FAILED',
+      message: `Server preparation failed: ${reason}`,
+      userMessage: `Failed to prepare server files: ${reason.slice(1)}…`,
+      context: { operation: 'SERVER_SETUP', phase: 'OTHER', serverId: 'a' },
+      retryable: true,
+      cause: new Error(reason),
+    });
+  });
+
+  it.each([
+    [
+      ServerSetupErrors.serverPreparationFailed({}),
+      'Server preparation failed: ',
+      /check your configuration/,
+    ],
+    [ServerSetupErrors.serverStartFailed({}, 'Late'), 'Server startup failed: Late', /check the logs/],
+    [ServerSetupErrors.invalidRamAmount({}), 'Invalid RAM amount: 0MB', /at least 512MB/],
+    [ServerSetupErrors.log4jPatchFailed({}), 'Failed to download Log4j patch file', /security patches/],
+    [
+      ServerSetupErrors.jarDownloadFailed({ version: '1.21' }),
+      'Failed to download server JAR for server version 1.21',
+      /internet connection/,
+    ],
+  ])('says it when little is known', (error, message, userMessage) => {
+    expect(error.message).toBe(message);
+    expect(error.userMessage).toMatch(userMessage);
+  });
+});
