@@ -3,6 +3,7 @@ import type { Figure } from './figure';
 
 const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   host: async () => (await import('./host')).benchHost(),
+  servers: async () => (await import('./servers')).benchServers(),
 };
 
 const wanted = process.argv.slice(2);

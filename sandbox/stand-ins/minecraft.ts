@@ -57,6 +57,19 @@ const VERSIONS = (
 ).map(([id, type, time]) => ({ id, type, releaseTime: `${time}+00:00` }));
 
 const FIRST_WITH_SERVER = '2012-03-29';
+
+/** The Java that versions need since then, the newest first. */
+const JAVA_SINCE = [
+  ['2025-12-16', 25],
+  ['2024-04-03', 21],
+  ['2021-11-17', 17],
+  ['2021-05-12', 16],
+  ['', 8],
+] as const;
+
+/** Settings for the log of old servers, in the place of the vendor's. */
+const logSettings = (name: string) =>
+  Buffer.from(`<?xml version="1.0" encoding="UTF-8"?>\n<Configuration name="${name}"/>\n`);
 const sha1 = (bytes: Buffer) => createHash('sha1').update(bytes).digest('hex');
 
 /**
@@ -86,7 +99,8 @@ export function minecraft() {
         const jar = await serverJar(`vanilla ${id}`);
         const url = `${standIn.url}/v1/objects/${id}/server.jar`;
         const server = version.releaseTime > FIRST_WITH_SERVER && { sha1: sha1(jar), size: jar.length, url };
-        return { json: { ...version, downloads: server ? { server } : {} } };
+        const [, majorVersion] = JAVA_SINCE.find(([since]) => version.releaseTime >= since) ?? [];
+        return { json: { ...version, javaVersion: { majorVersion }, downloads: server ? { server } : {} } };
       },
       'GET /users/profiles/minecraft/:name': (_request, { name = '' }) => {
         if (!/^\w{3,16}$/.test(name) || name.startsWith('Nobody')) return { status: 404 };
@@ -95,8 +109,19 @@ export function minecraft() {
       'GET /v1/objects/:id/server.jar': async (_request, { id }) => ({
         body: await serverJar(`vanilla ${id}`),
       }),
+      'GET /v1/objects/:sha1/:name': (_request, { name = '' }) => ({ body: logSettings(name) }),
     },
-    (url) => ({ minecraftVersions: `${url}/mc/game/version_manifest_v2.json`, minecraftProfiles: url }),
+    (url) => {
+      const settingsAt = (name: string) => `${url}/v1/objects/${sha1(logSettings(name))}/${name}`;
+      return {
+        minecraftVersions: `${url}/mc/game/version_manifest_v2.json`,
+        log4jSettings: {
+          'log4j2_17-111.xml': settingsAt('log4j2_17-111.xml'),
+          'log4j2_112-116.xml': settingsAt('log4j2_112-116.xml'),
+        },
+        minecraftProfiles: url,
+      };
+    },
   );
   return standIn;
 }

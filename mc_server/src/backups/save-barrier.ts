@@ -29,7 +29,7 @@ export type SavedLengths = ReadonlyMap<string, number>;
 
 /** Reads the answer to a query, once all of it is there. */
 export function parseSavedLengths(output: string): SavedLengths | undefined {
-  const [, list] = /Data saved\. Files are now ready to be copied\.\s*?\n(.+)\n/.exec(output) ?? [];
+  const [, list] = /Data saved\. Files are now ready to be copied\.\s*?\n([^\n]+)\n/.exec(output) ?? [];
   if (list === undefined) return undefined;
   const files = list.replace(/^\[\d{4}-\d\d-\d\d [^\]]*\]\s*/, '').matchAll(/(.+?):(\d+)(?:, |\s*$)/g);
   return new Map(Array.from(files, ([, name, length]) => [`worlds/${name}`, Number(length)]));

@@ -1,5 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
+import { mkdtempSync, rmSync, truncateSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -36,41 +36,27 @@ test('more files than the old format can count', async () => {
   expect([entries, rights.get('tiles/69999.png')]).toEqual([70_000, 0o640]);
 });
 
-const MANY = 64 * 1024 * 1024;
+test('a file of more than 4 GB, and one that begins behind as much', async () => {
+  const beginning = await ZipWriter.create(path);
+  const block = await packBlock(Buffer.alloc(64 * 1024 * 1024));
+  beginning.begin(about('big', 65 * block.content.length));
+  for (let number = 0; number < 65; number++) await beginning.write(block);
+  beginning.finish();
+  await beginning.end();
+  await beginning.close();
+  const big = await ZipReader.open(path);
+  expect(big.entries).toMatchObject([{ path: 'big', size: 65 * block.content.length }]);
+  big.close();
 
-/** A file that takes no space for long runs of nothing. */
-async function openSparse() {
-  const file = await open(path, 'wx+');
-  let size = 0;
-  return {
-    async appendFile(bytes: Buffer) {
-      if (bytes.length < MANY) await file.write(bytes, 0, bytes.length, size);
-      size += bytes.length;
-    },
-    read: file.read.bind(file),
-    sync: () => file.truncate(size),
-    close: () => file.close(),
-  };
-}
-
-test.each([
-  { what: 'a file of more than 4 GB', isPackedWell: true },
-  { what: 'an archive of more than 4 GB', isPackedWell: false },
-])('$what, and another file behind it', async ({ isPackedWell }) => {
-  const zip = new ZipWriter((await openSparse()) as unknown as FileHandle);
-  const nothing = Buffer.alloc(MANY);
-  const block = isPackedWell ? await packBlock(nothing) : { content: nothing, packed: nothing };
-  zip.begin(about('big', 65 * MANY));
-  for (let number = 0; number < 65; number++) await zip.write(block);
-  zip.finish();
-  zip.begin(about('small'));
+  truncateSync(path, 5_000_000_000); // takes no space
+  const zip = new ZipWriter(await open(path, 'a+'), 5_000_000_000);
+  zip.begin(about('far'));
   await zip.write(await packBlock(Buffer.from('here')));
   zip.finish();
   await zip.end();
   await zip.close();
   const reader = await ZipReader.open(path);
-  const [big, small] = reader.entries;
-  expect(big?.size).toBe(65 * MANY);
-  expect(small && (await reader.read(small)).toString()).toBe('here');
+  const [far] = reader.entries;
+  expect(far && (await reader.read(far)).toString()).toBe('here');
   reader.close();
 });

@@ -64,10 +64,16 @@ export class ZipWriter {
   #entry: Entry | undefined;
   #waiting: Buffer[] = [];
   #waitingSize = 0;
-  #written = 0;
+  #written: number;
   #sum = 0;
 
-  constructor(private readonly file: Pick<FileHandle, 'appendFile' | 'read' | 'sync' | 'close'>) {}
+  /** Archives may begin behind something else in their file. */
+  constructor(
+    private readonly file: FileHandle,
+    private readonly start = 0,
+  ) {
+    this.#written = start;
+  }
 
   /** Fails when there is such a file. Whoever creates an archive closes it. */
   static async create(path: string): Promise<ZipWriter> {
@@ -160,7 +166,7 @@ export class ZipWriter {
   async #readBack(): Promise<void> {
     const buffer = Buffer.allocUnsafe(WRITE_SIZE);
     let sum = 0;
-    for (let at = 0; ; ) {
+    for (let at = this.start; ; ) {
       const { bytesRead } = await this.file.read(buffer, 0, buffer.length, at);
       if (bytesRead === 0) break;
       sum = crc32(buffer.subarray(0, bytesRead), sum);

@@ -7,6 +7,7 @@ import {
   cleanServerProcesses,
   initializeAllStatusesOffline,
   startServersOnLaunch,
+  startWatchers,
 } from '../services/serverRuntime';
 import type { Step } from './steps';
 
@@ -30,6 +31,12 @@ export function hydration(first: boolean): readonly Step[] {
       run: async () =>
         sendToRenderer(IPC_CHANNELS.PREFERENCES_UPDATED, await userPreferencesService.getAll()),
     },
+    ...once({
+      name: 'files of the servers',
+      run: async () => {
+        for (const { id } of await readServerList()) void startWatchers(id);
+      },
+    }),
     ...once({ name: 'servers that start with the application', run: startServersOnLaunch }),
   ];
 }

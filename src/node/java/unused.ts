@@ -1,11 +1,8 @@
-import { readdir, readFile, readlink, rename, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, readlink, rename } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { runProgram } from '../processes';
 import { isUpdateOf, readCurrentPointer } from './managed-folder';
-import { SCRATCH_PREFIX, withScratchFolder } from './scratch';
-
-/** No work of which a scratch folder is left takes longer. */
-const SCRATCH_AGE_MS = 2 * 60 * 60_000;
+import { removeAbandonedScratch, withScratchFolder } from './scratch';
 
 /** The paths and command lines of everything that runs. */
 async function runningPrograms(): Promise<string> {
@@ -38,13 +35,9 @@ export async function removeUnused(root: string, major: number, kept: string): P
   const used = [kept, await readCurrentPointer(root, major)];
   for (const name of await readdir(root)) {
     const path = join(root, name);
-    if (isUpdateOf(major, name) && !used.some((file) => file?.startsWith(path + sep))) {
-      if (await isInUse(path)) continue;
-      await withScratchFolder(root, (scratch) => rename(path, join(scratch, 'old'))).catch(() => {});
-    } else if (name.startsWith(SCRATCH_PREFIX)) {
-      const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Date.now() }));
-      if (Date.now() - mtimeMs < SCRATCH_AGE_MS) continue;
-      await rm(path, { recursive: true, force: true }).catch(() => {});
-    }
+    if (!isUpdateOf(major, name) || used.some((file) => file?.startsWith(path + sep))) continue;
+    if (await isInUse(path)) continue;
+    await withScratchFolder(root, (scratch) => rename(path, join(scratch, 'old'))).catch(() => {});
   }
+  await removeAbandonedScratch(root);
 }

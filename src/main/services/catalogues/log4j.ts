@@ -42,7 +42,11 @@ export async function placeLog4jSettings(serverPath: string, jvmArgs: readonly s
     const target = join(serverPath, name);
     if (!jvmArgs.includes(SETTINGS_ARGUMENT + name) || existsSync(target)) continue;
     const [, sha1] = /\/([0-9a-f]{40})\/[^/]+$/.exec(url) ?? [];
-    if (!sha1) throw new Error(`The address of ${name} names no SHA-1`);
-    await reliableRetry(() => download(url, target, { digests: { sha1 }, maxBytes: 1024 * 1024 }));
+    try {
+      if (!sha1) throw new Error(`${url} names no SHA-1`);
+      await reliableRetry(() => download(url, target, { digests: { sha1 }, maxBytes: 1024 * 1024 }));
+    } catch (cause) {
+      throw new Error(`Failed to download Log4j patch file: ${name}`, { cause });
+    }
   }
 }

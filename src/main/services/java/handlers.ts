@@ -43,9 +43,9 @@ export const tellStage =
 
 /** The vendor knows what a version needs that is too new for our table, or only a preview. */
 async function compatibilityOf(version: string, serverType?: string): Promise<JavaCompatibilityInfo> {
+  if (serverType === 'bedrock') return getJavaCompatibilityInfo(version, serverType);
   const known = findJavaCompatibility(version, serverType);
-  if (known || serverType === 'bedrock') return known ?? getJavaCompatibilityInfo(version, serverType);
-  return runsWithJavaFrom((await getRequiredJavaMajor(version)) ?? USUAL_MAJOR);
+  return known ?? runsWithJavaFrom((await getRequiredJavaMajor(version)) ?? USUAL_MAJOR);
 }
 
 export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Desktop, 'chooseFiles'>): void {

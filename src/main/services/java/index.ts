@@ -1,6 +1,7 @@
 import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { type InstalledJava, listInstalledJavas } from '#node/java/managed-folder';
+import { removeAbandonedScratch } from '#node/java/scratch';
 import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contract/java';
 import { application } from '../../application';
 import type { Desktop, ShellWindow } from '../../shell';
@@ -14,6 +15,9 @@ const runtimes = new JavaRuntimes(application.userDataDir);
 
 export const registerJavaHandlers = (desktop: Pick<Desktop, 'chooseFiles'>): void =>
   registerJavaChannels(runtimes, desktop);
+
+/** Removes what is left of downloads during which the application was ended. Never fails. */
+export const cleanupTempFiles = (): Promise<void> => removeAbandonedScratch(runtimes.root);
 
 export interface JavaRepairOptions {
   /** Hears what is going on when a runtime has to be fetched. */

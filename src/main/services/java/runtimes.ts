@@ -10,6 +10,10 @@ import { isFile, JavaList } from './javaList';
 import { findOnPath, probeJava } from './probe';
 import { findNeighbour } from './repair';
 
+/** Without a folder, it is a command in the user's environment. */
+const isThere = async (javaPath: string): Promise<boolean> =>
+  basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
+
 type OnStage = (stage: string) => void;
 
 /** The Java runtimes of this computer: those that the application fetches and keeps itself, and those of others. */
@@ -52,7 +56,7 @@ export class JavaRuntimes {
 
   /** Sees to it that there is a Java to run with: the given one, or else the application's own. */
   async check({ javaPath, majorVersion }: WantedJava, onStage?: OnStage): Promise<JavaCheck> {
-    if (await isFile(javaPath)) return { success: true, javaPath, downloaded: false };
+    if (await isThere(javaPath)) return { success: true, javaPath, downloaded: false };
     const present = this.isInstalling(majorVersion) ? undefined : await this.find(majorVersion);
     if (present && (await probeJava(present).catch(() => undefined))) {
       return { success: true, javaPath: present, downloaded: false };
@@ -69,8 +73,7 @@ export class JavaRuntimes {
    * own are fetched again, those of others are only looked for. Nothing when there is none of the same major version.
    */
   async resolve(javaPath: string, onStage?: OnStage): Promise<string | undefined> {
-    if (basename(javaPath) === javaPath) return (await findOnPath(javaPath)) && javaPath;
-    if (await isFile(javaPath)) return javaPath;
+    if (await isThere(javaPath)) return javaPath;
     const majorVersion = await managedMajorOf(this.root, javaPath);
     if (majorVersion === undefined) return findNeighbour(javaPath);
     const check = await this.check({ javaPath, majorVersion }, onStage);

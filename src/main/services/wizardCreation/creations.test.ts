@@ -83,41 +83,56 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
   expect(stage.updatesOf(id)).not.toContainEqual(expect.objectContaining({ success: false }));
 });
 
-it.each<[reason: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
-  ['the vendor is out of reach', {}, () => stage.outside.minecraft.behave({ refuse: 'connection' })],
-  ['a download breaks off', {}, () => stage.outside.minecraft.behave({ route: SERVER_JAR, cutAfter: 9999 })],
-  ['there is no such version', { selectedMinecraftVersion: '1.99' }, () => {}],
+it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
   [
+    'download_error',
+    'the vendor is out of reach',
+    {},
+    () => stage.outside.minecraft.behave({ refuse: 'connection' }),
+  ],
+  [
+    'download_error',
+    'a download breaks off',
+    {},
+    () => stage.outside.minecraft.behave({ route: SERVER_JAR, cutAfter: 9999 }),
+  ],
+  [
+    'download_error',
     'Java cannot be had',
     { javaPath: 'jdk-17', javaMajorVersion: 17 },
     () => stage.outside.java.behave({ refuse: 503 }),
   ],
+  ['version_not_found', 'there is no such version', { selectedMinecraftVersion: '1.99' }, () => {}],
   [
+    'process_terminated',
     'its service is killed',
     {},
     async (id) => {
       stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
       await stage.told(id, { message: 'Downloading server' });
-      process.kill(
-        stage.services.getMcServerProcessDebugState(stage.place('servers', id))?.pid ?? 0,
-        'SIGKILL',
-      );
+      const service = stage.services.getMcServerProcessDebugState(stage.place('servers', id));
+      process.kill(service?.pid as number, 'SIGKILL');
     },
   ],
   [
+    'out_of_memory',
     'the game crashes',
     {},
     async (id) => {
       await stage.told(id, { kind: 'step_done' });
-      writeFileSync(stage.place('servers', id, 'stand-in.properties'), 'crash=java.lang.OutOfMemoryError');
+      const manners = 'crash=Could not reserve enough space for object heap';
+      writeFileSync(stage.place('servers', id, 'stand-in.properties'), manners);
     },
   ],
-])('says why a server cannot be created when %s, and leaves nothing of it', async (reason, config, spoil) => {
-  const id = reason.replaceAll(' ', '-');
+])('tells of a %s and leaves nothing when %s', async (cause, when, config, spoil) => {
+  const id = when.replaceAll(' ', '-');
   const created = stage.create(stage.request(id, config));
   await spoil(id);
-  const result = await created;
-  console.log(reason, JSON.stringify(result, null, 1), stage.updatesOf(id).at(-1));
+  expect(await created).toMatchObject({
+    success: false,
+    error: { context: { serverId: id, error_info: { primaryCategory: cause } } },
+  });
+  expect(stage.updatesOf(id).at(-1)).toMatchObject({ kind: 'step_done', success: false });
   expect(await stage.traces(id)).toEqual([]);
 });
 
@@ -153,7 +168,8 @@ it('gives a folder to the first of two creations that want it', async () => {
     stage.create({ ...request, serverId: 'second' }),
   ]);
   expect(first.success).toBe(true);
-  expect(second).toMatchObject({ error: { message: expect.stringContaining('belongs to another server') } });
+  const description = expect.stringContaining('belongs to another server');
+  expect(second).toMatchObject({ error: { context: { error_info: { description } } } });
   expect(await stage.traces('twice')).toEqual(['folder', 'record', 'process']);
 });
 
@@ -182,7 +198,6 @@ it('says that the disk is full', async ({ skip }) => {
   const disk = stage.place('disk');
   if (!mountDisk(disk)) skip('Only root can mount a small disk');
   const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
-  expect(result).toMatchObject({ success: false, error: {} });
-  console.log(result);
+  expect(result).toMatchObject({ error: { context: { error_info: { primaryCategory: 'disk_full' } } } });
   expect(readdirSync(disk)).toEqual([]);
 });

@@ -23,7 +23,7 @@ interface Stage {
   readonly label: string;
   readonly steps: readonly Step[];
   /** Says why it failed. */
-  readonly explain: (creation: Creation, cause: unknown) => AppError;
+  readonly explain: (creation: Creation, cause: unknown) => AppError | Promise<AppError>;
 }
 
 /** The road of a new server. Where a step `ends` it by its failure, everything is taken back. */
@@ -72,7 +72,7 @@ export async function runWizardCreationPipeline(
       try {
         await walk(`Creation of ${name}`, steps, signal);
       } catch (cause) {
-        const error = explain(creation, cause);
+        const error = await explain(creation, cause);
         const errorMessage = error.userMessage ?? error.message;
         progress.tell({ kind: 'step_done', stepIndex, success: false, errorMessage });
         await takeBack(creation);

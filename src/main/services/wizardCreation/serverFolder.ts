@@ -17,6 +17,9 @@ import {
 /** No folder is begun while leftovers are removed: it could be one of them. */
 const queue = new SerialQueue();
 
+/** A folder that cannot be a new server's. The message tells the player what to do about it. */
+export class FolderRefusal extends Error {}
+
 /** Whether a path is the folder or lies in it. */
 function isWithin(path: string, folder: string): boolean {
   const way = relative(folder, path);
@@ -27,7 +30,9 @@ function isWithin(path: string, folder: string): boolean {
 async function checkPlace(folder: string, begun: readonly string[]): Promise<void> {
   const { defaultServerDirectory } = await userPreferencesService.getAll();
   if (defaultServerDirectory && isWithin(defaultServerDirectory, folder)) {
-    throw new Error(`${folder} is the place for all servers. Choose a folder of its own for the new one.`);
+    throw new FolderRefusal(
+      `${folder} is the place for all servers. Choose a folder of its own for the new one.`,
+    );
   }
   const servers = await readServerList();
   const taken = [
@@ -35,7 +40,7 @@ async function checkPlace(folder: string, begun: readonly string[]): Promise<voi
     ...servers.flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat()),
   ];
   if (taken.some((other) => isWithin(folder, other) || isWithin(other, folder))) {
-    throw new Error(`${folder} belongs to another server. Choose another folder for the new one.`);
+    throw new FolderRefusal(`${folder} belongs to another server. Choose another folder for the new one.`);
   }
 }
 
@@ -43,20 +48,20 @@ async function isEmpty(folder: string): Promise<boolean> {
   try {
     return (await readdir(folder)).length === 0;
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return true;
-    throw error;
+    return codeOf(error) === 'ENOENT';
   }
 }
 
 /** Takes a folder for a new server. `begun` are those of the other creations. */
 export const beginServerFolder = (path: string, begun: readonly string[]): Promise<void> =>
   queue.run(async () => {
-    if (!isAbsolute(path.trim())) throw new Error('The new server needs a folder. Choose a place for it.');
+    if (!isAbsolute(path.trim()))
+      throw new FolderRefusal('The new server needs a folder. Choose a place for it.');
     const folder = normalizeDir(path);
     await checkPlace(folder, begun);
     if (await isUnfinishedServerDirectory(folder)) await discardServerFolder(folder); // of an earlier attempt
     if (!(await isEmpty(folder))) {
-      throw new Error(
+      throw new FolderRefusal(
         `${folder} exists already and is not empty. Choose another name or place for the server.`,
       );
     }

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
-import { nodeBuild } from '../../../../scripts/build.mjs';
 import { openStage, until } from './testing/stage';
 
 type Stage = Awaited<ReturnType<typeof openStage>>;
@@ -84,10 +83,15 @@ test('a browser ends with its host; one that hangs then makes way for the next s
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
   const program = join(home, 'host.mjs');
   await build({
-    ...nodeBuild,
-    minify: true, // as users get it
     stdin: { contents: HOST, resolveDir: import.meta.dirname, loader: 'ts' },
     outfile: program,
+    bundle: true,
+    minify: true, // as users get it
+    platform: 'node',
+    format: 'esm',
+    banner: {
+      js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);`,
+    },
   });
   const files = ['index.html', 'bridge.js'].map((name) => join(home, name));
   for (const file of files) await writeFile(file, '');

@@ -1,84 +1,222 @@
-import { createInstance, type i18n as I18n } from 'i18next';
-import { beforeAll, describe, expect, it } from 'vitest';
-import { catalogueOptions, resources } from './i18n';
-import { withShortNames } from './normalizeResource';
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Catalogue } from './catalogue';
+import { tables as english } from './en';
+import { tables as spanish } from './es';
+import type { Lookup, Namespace } from './keys';
 
-describe('withShortNames', () => {
-  it('finds every text with and without the namespace in front', () => {
-    const table = {
-      'common.save': 'Save',
-      'account.title': 'Account',
-      playitRegion: { back: 'Back' },
-    } as const;
-    expect(withShortNames(table, 'common')).toEqual({
-      'common.save': 'Save',
-      save: 'Save',
-      'account.title': 'Account',
-      'common.account.title': 'Account',
-      'playitRegion.back': 'Back',
-      'common.playitRegion.back': 'Back',
-    });
-  });
+type AnyLookup = (key: string, values?: object) => string;
 
-  it('lets the key that is written with its namespace have that form', () => {
-    const table = { title: 'bare', 'settings.title': 'prefixed' };
-    expect(withShortNames(table, 'settings')).toEqual({ title: 'prefixed', 'settings.title': 'prefixed' });
-    const reversed = { 'settings.title': 'prefixed', title: 'bare' };
-    expect(withShortNames(reversed, 'settings')).toEqual({ title: 'bare', 'settings.title': 'prefixed' });
-  });
+interface ScreenProps {
+  readonly useTranslation: typeof import('./useTranslation').useTranslation;
+  readonly namespaces: readonly Namespace[];
+  readonly onTexts: (t: unknown) => void;
+}
+
+function Screen({ useTranslation, namespaces, onTexts }: ScreenProps) {
+  onTexts(useTranslation(namespaces).t);
+  return null;
+}
+
+/** A new window whose local storage holds this language. */
+async function openWindow(language: string | null) {
+  vi.resetModules();
+  vi.stubGlobal('localStorage', { getItem: () => language });
+  const i18n = await import('./i18n');
+  const { useTranslation } = await import('./useTranslation');
+  await i18n.textsReady;
+  /** What a screen of these namespaces is given. */
+  const textsOf = <const Name extends Namespace>(...namespaces: readonly Name[]): Lookup<Name> => {
+    const onTexts = vi.fn();
+    renderToStaticMarkup(createElement(Screen, { useTranslation, namespaces, onTexts }));
+    return onTexts.mock.lastCall?.[0];
+  };
+  return { ...i18n, textsOf };
+}
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.doUnmock('./es');
 });
 
-describe('looking up a text', () => {
-  let texts: I18n;
-  beforeAll(async () => {
-    texts = createInstance();
-    await texts.init({
-      ...catalogueOptions,
-      lng: 'es',
-      resources: {
-        en: {
-          common: { 'common.cancel': 'Cancel', onlyEnglish: 'English' },
-          settings: { title: 'Settings' },
-          dashboard: {
-            'players.ban': 'Ban',
-            'players.ban.label': 'Ban {{name}}',
-            days_one: '{{count}} day',
-            days_other: '{{count}} days',
-            plain: '{{count}} in all',
-          },
-        },
-        es: { common: { 'common.cancel': 'Cancelar' }, settings: {}, dashboard: { 'players.ban': 'Banear' } },
-      },
-    });
+describe('the tables', () => {
+  const rowsOf = (table: Catalogue, path = ''): [key: string, text: string][] =>
+    Object.entries(table).flatMap(([name, value]) =>
+      typeof value === 'string' ? [[path + name, value] as const] : rowsOf(value, `${path}${name}.`),
+    ) as [string, string][];
+  const namespaces = Object.keys(english) as Namespace[];
+  const rows = namespaces.flatMap((namespace) => {
+    const translated = new Map(rowsOf(spanish[namespace]));
+    return rowsOf(english[namespace]).map(([key, en]) => ({
+      key: `${namespace}.${key}`,
+      en,
+      es: translated.get(key) ?? '',
+    }));
+  });
+  const keysWhere = (isWrong: (row: (typeof rows)[number]) => boolean) =>
+    rows.filter(isWrong).map(({ key }) => key);
+
+  it('have lost none of their texts', () => {
+    const fewest = { common: 618, settings: 167, setup: 566, dashboard: 1595 };
+    for (const [namespace, count] of Object.entries(fewest))
+      expect(keysWhere(({ key }) => key.startsWith(`${namespace}.`)).length).toBeGreaterThanOrEqual(count);
+    expect(keysWhere(({ en, es }) => en.trim() === '' || es.trim() === '')).toEqual([]);
   });
 
-  it.each<[string, string | readonly string[], string, object, string]>([
-    ['in the chosen language', 'dashboard', 'players.ban', {}, 'Banear'],
-    ['in English where a text is missing', 'dashboard', 'players.ban.label', { name: 'Mara' }, 'Ban Mara'],
-    ['in common, whatever the screen names', 'dashboard', 'common.cancel', {}, 'Cancelar'],
-    ['in a later namespace of the screen', ['common', 'settings'], 'title', {}, 'Settings'],
-    ['in the namespace that the key names', 'dashboard', 'settings:title', {}, 'Settings'],
-    ['for one', 'dashboard', 'days', { count: 1 }, '1 day'],
-    ['for none', 'dashboard', 'days', { count: 0 }, '0 days'],
-    ['with a count and no plural', 'dashboard', 'plain', { count: 2 }, '2 in all'],
-    ['by the default text', 'dashboard', 'nowhere', { defaultValue: 'Hi {{name}}', name: 'Mara' }, 'Hi Mara'],
-    ['by the key itself', 'dashboard', 'nowhere.at.all', {}, 'nowhere.at.all'],
+  it('ask for the same values and keep the same blanks at their ends in both languages', () => {
+    const placeholders = (text: string) => [...new Set(text.match(/\{\{\w+\}\}/g))].sort().join();
+    const ends = (text: string) => `${text.startsWith(' ')} ${text.endsWith(' ')}`;
+    expect(keysWhere(({ en, es }) => placeholders(en) !== placeholders(es))).toEqual([]);
+    expect(keysWhere(({ en, es }) => ends(en) !== ends(es))).toEqual([]);
+  });
+
+  it('have a form for one and a form for others of each text that counts', () => {
+    const stems = (ending: string) =>
+      keysWhere(({ key }) => key.endsWith(ending)).map((key) => key.slice(0, -ending.length));
+    expect(stems('_one')).toEqual(stems('_other'));
+    expect(keysWhere(({ key, en }) => /_(one|other)$/.test(key) && !en.includes('{{count}}'))).toEqual([]);
+  });
+
+  it('are translated but for names', () => {
+    const same = new Set(
+      `Asia Atlanta Australia Chicago Chile Colorado Dallas Denver Illinois India Miami Seattle Texas Washington
+      Bedrock Catppuccin CurseForge Discord Edition Fabric Forge Geyser Java Minecraft Mocha Modrinth NeoForge NetherNet
+      Paper Playit Premium Quilt Quorl Vanilla VezorIvarive Desktop Ko Fi Matrix Simple Voice Chat EULA Cron Wiki
+      TCP UDP MC MB OP ms server properties Beta Color Compatible Error ERROR Experimental Manual
+      Modpack Mods mod mods plugin plugins s`.split(/\s+/),
+    );
+    const words = (text: string) => text.replace(/\{\{\w+\}\}/g, '').match(/\p{L}+/gu) ?? [];
+    expect(keysWhere(({ en, es }) => en === es && words(en).some((word) => !same.has(word)))).toEqual([]);
+  });
+
+  it.each(['en', 'es'] as const)(
+    'answer to every key with and without the namespace in front (%s)',
+    async (language) => {
+      const { textsOf } = await openWindow(language);
+      const raw = { skipInterpolation: true };
+      const lookups = new Map(namespaces.map((name) => [name, textsOf(name) as unknown as AnyLookup]));
+      const isWrong = (row: (typeof rows)[number]) => {
+        const [namespace = '', ...rest] = row.key.split('.');
+        const t = lookups.get(namespace as Namespace);
+        return t?.(row.key, raw) !== row[language] || t(rest.join('.'), raw) !== row[language];
+      };
+      expect(keysWhere(isWrong)).toEqual([]);
+    },
+  );
+});
+
+describe('a text is found', () => {
+  it.each<[string, readonly Namespace[], string, object, english: string, spanish: string]>([
+    ['in common, whatever the screen names', ['dashboard'], 'common.cancel', {}, 'Cancel', 'Cancelar'],
+    [
+      'in a later namespace of the screen',
+      ['common', 'dashboard'],
+      'editServer.serverNameEmpty',
+      {},
+      'Server name cannot be empty',
+      'El nombre del servidor no puede estar vacío',
+    ],
+    ['in the namespace that the key names', ['dashboard'], 'settings:theme.title', {}, 'Theme', 'Tema'],
+    ['where others begin with its key', ['dashboard'], 'players.actions.ban', {}, 'Ban', 'Bannear'],
+    [
+      'that begins like another',
+      ['dashboard'],
+      'players.actions.ban.label',
+      {},
+      'Ban Player',
+      'Banear Jugador',
+    ],
+    ['for one', ['dashboard'], 'logs.linesCount', { count: 1 }, '1 line', '1 línea'],
+    ['for none', ['dashboard'], 'logs.linesCount', { count: 0 }, '0 lines', '0 líneas'],
+    [
+      'for many',
+      ['setup'],
+      'modpack.individualMod',
+      { count: 2 },
+      '2 individual mods',
+      '2 mods individuales',
+    ],
+    [
+      'with a count and no plural',
+      ['dashboard'],
+      'friendDetail.modsCount',
+      { count: 1 },
+      '1 mod(s)',
+      '1 mod(s)',
+    ],
     [
       'with values as they are',
-      'dashboard',
-      'players.ban.label',
+      ['dashboard'],
+      'serverCard.movingFiles',
       { name: '<b>$t(common.cancel) {{name}}</b>' },
-      'Ban <b>$t(common.cancel) {{name}}</b>',
+      'Moving "<b>$t(common.cancel) {{name}}</b>" files...',
+      'Moviendo archivos de "<b>$t(common.cancel) {{name}}</b>"...',
     ],
-  ])('%s', (_case, namespaces, key, options, text) => {
-    const t = texts.getFixedT(null, namespaces as 'common') as unknown as (key: string, o: object) => string;
-    expect(t(key, options)).toBe(text);
+    [
+      'with the address of our site',
+      ['common'],
+      'policy.fallbackEula',
+      {},
+      'I agree to the [End User License Agreement (EULA)](https://vezorivarive.com/eula)',
+      'Acepto el [Acuerdo de licencia de usuario final (EULA)](https://vezorivarive.com/eula)',
+    ],
+    [
+      'by its default, where the tables hold none',
+      ['dashboard'],
+      'property.enforceSecureProfile',
+      { defaultValue: 'Secure profile of {{name}}', name: 'Mara' },
+      'Secure profile of Mara',
+      'Secure profile of Mara',
+    ],
+  ])('%s', async (_case, namespaces, key, values, inEnglish, inSpanish) => {
+    const { changeLanguage, textsOf } = await openWindow('en');
+    expect((textsOf(...namespaces) as unknown as AnyLookup)(key, values)).toBe(inEnglish);
+    await changeLanguage('es');
+    expect((textsOf(...namespaces) as unknown as AnyLookup)(key, values)).toBe(inSpanish);
+  });
+
+  it('only when key and values are right, which the compiler sees', async () => {
+    const { t, textsOf } = await openWindow('en');
+    const dashboard = textsOf('dashboard');
+    expect(t('setup:performance.ramAvailable', { ram: 512 })).toBe('Available: 512 MB');
+    expect(dashboard('players.playerCount', { count: 3 })).toBe('3 players');
+    // @ts-expect-error no such key
+    expect(dashboard('players.titel')).toBe('players.titel');
+    // @ts-expect-error a key of another namespace
+    expect(dashboard('wizard.installLimitReached')).toBe('wizard.installLimitReached');
+    // @ts-expect-error the count is missing
+    expect(dashboard('players.selectedCount')).toBe('{{count}} selected');
   });
 });
 
-it('uses the same placeholders in both languages', () => {
-  const placeholders = (table: object) =>
-    Object.entries(table).map(([key, text]) => [key, (String(text).match(/\{\{\w+\}\}/g) ?? []).sort()]);
-  for (const [namespace, english] of Object.entries(resources.en))
-    expect(placeholders(resources.es[namespace as keyof typeof resources.es])).toEqual(placeholders(english));
+describe('the language', () => {
+  beforeEach(() => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+  });
+
+  it.each([
+    ['the saved one from the first screen on', 'es', 'Guardar'],
+    ['English where none is saved', null, 'Save'],
+    ['English where the saved one is none of ours', 'tlh', 'Save'],
+  ])('is %s', async (_case, saved, text) => {
+    const { t } = await openWindow(saved);
+    expect(t('save')).toBe(text);
+  });
+
+  it('is the one chosen last, however long each takes to load', async () => {
+    const { changeLanguage, t } = await openWindow('en');
+    await Promise.all([changeLanguage('es'), changeLanguage('en')]);
+    expect(t('save')).toBe('Save');
+  });
+
+  it('stays when another cannot be loaded', async () => {
+    const { changeLanguage, t } = await openWindow('en');
+    vi.doMock('./es', () => {
+      throw new Error('The file is gone');
+    });
+    await changeLanguage('es');
+    expect(t('save')).toBe('Save');
+    expect(console.error).toHaveBeenCalledOnce();
+  });
 });

@@ -8,7 +8,7 @@ export type Namespace = keyof Tables;
 type KeysOf<Table> = {
   [Name in keyof Table & string]: Table[Name] extends string ? Name : `${Name}.${KeysOf<Table[Name]>}`;
 }[keyof Table & string];
-type WithoutPlural<Key> = Key extends `${infer Stem}_other` ? Stem : Key;
+type WithoutPlural<Key> = Key extends `${infer Stem}_other` ? Stem : Exclude<Key, `${string}_one`>;
 type ShortKeys = { [Name in Namespace]: WithoutPlural<KeysOf<Tables[Name]>> };
 type Keys = { [Name in Namespace]: ShortKeys[Name] | `${Name}.${ShortKeys[Name]}` };
 type KeysWithNamespace = { [Name in Namespace]: `${Name}:${ShortKeys[Name]}` }[Namespace];

@@ -55,7 +55,7 @@ export interface JavaRequests {
       | { readonly success: false; readonly message: string }
     )
   >;
-  /** Without a path, the best runtime that somebody else has installed. */
+  /** Without a path, the newest one of this computer. */
   JAVA_DETECT_VERSION: Request<[path?: string], JavaChoice>;
   /** The user picks one in a dialog. */
   JAVA_SELECT_MANUAL: Request<[], JavaChoice>;

@@ -1,5 +1,4 @@
 import { createSocket } from 'node:dgram';
-import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
@@ -23,19 +22,16 @@ async function readListenPort({ serverPath = '', serverType }: ServerRecord): Pr
   return { port: port >= 0 ? port : isBedrock ? 19132 : 25565, isBedrock };
 }
 
-async function isTaken({ port, isBedrock }: ListenPort): Promise<boolean> {
-  const socket = isBedrock ? createSocket('udp4') : createServer();
-  const listening = once(socket, 'listening');
-  try {
+const isTaken = ({ port, isBedrock }: ListenPort): Promise<boolean> =>
+  new Promise((resolve) => {
+    const socket = isBedrock ? createSocket('udp4') : createServer();
+    const answer = (taken: boolean) => socket.close(() => resolve(taken));
+    // Any other hindrance is for the game to tell.
+    socket.once('error', (error) => answer(codeOf(error) === 'EADDRINUSE'));
+    socket.once('listening', () => answer(false));
     if ('bind' in socket) socket.bind({ port, exclusive: true });
     else socket.listen({ port, exclusive: true });
-    await listening;
-    await new Promise<void>((resolve) => socket.close(() => resolve()));
-    return false;
-  } catch (error) {
-    return codeOf(error) === 'EADDRINUSE'; // any other hindrance is for the game to tell
-  }
-}
+  });
 
 /** Takes the port in a server's properties for its run. Fails with a sentence for the player when somebody has it. */
 export async function claimListenPort(server: ServerRecord): Promise<void> {

@@ -1,4 +1,6 @@
-import { existsSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
@@ -142,4 +144,84 @@ it('a game whose service was killed saves, ends and comes back', async () => {
   expect(isAlive(pid)).toBe(false);
   expect(isSaved('orphan')).toBe(true);
   await stage.runtime.stopExistingServer('orphan');
+});
+
+it('says why a server cannot start, and leaves it offline', async () => {
+  const { startExistingServer } = stage.runtime;
+  const stranger = createServer().listen(0);
+  await once(stranger, 'listening');
+  const { port } = stranger.address() as AddressInfo;
+  await stage.addServer('without-java', { javaPath: '/nowhere/java' });
+  await stage.addServer('mute', {}, { crash: 'Unrecognized VM option' });
+  await stage.addServer('late-comer', {}, { properties: { 'server-port': port } });
+  rmSync(await stage.addServer('lost'), { recursive: true });
+
+  const ids = ['unknown', 'without-java', 'mute', 'late-comer', 'lost'];
+  expect(await Promise.all(ids.map(startExistingServer))).toEqual([
+    { success: false, error: 'Server unknown not found', correlationId: expect.stringMatching(/^launch/) },
+    {
+      success: false,
+      error: "Java executable not found at /nowhere/java. Please update your server's Java path.",
+      correlationId: expect.stringMatching(/^launch/),
+    },
+    { success: false, error: 'Server process exited before startup completed' },
+    { success: false, error: expect.stringContaining(`Port ${port} is already used by another program`) },
+    { success: false, error: `The folder of lost is missing: ${join(stage.folder, 'lost')}` },
+  ]);
+  expect(ids.map((id) => statuses(id).at(-1))).toEqual([undefined, ...Array(4).fill('offline')]);
+  expect(log('mute')).toContain('Unrecognized VM option');
+  expect(existsSync(join(stage.folder, 'lost'))).toBe(false);
+
+  stranger.close();
+  await stage.addServer('neighbour', {}, { properties: { 'server-port': port } });
+  expect(await startExistingServer('late-comer')).toEqual({ success: true });
+  expect(await startExistingServer('neighbour')).toMatchObject({
+    error: expect.stringContaining('already used by your server late-comer'),
+  });
+  await stage.runtime.stopExistingServer('late-comer', { waitForFullState: true });
+  expect(await startExistingServer('neighbour')).toEqual({ success: true });
+});
+
+it('starts no server whose folder somebody moves, copies or removes', async () => {
+  await stage.addServer('going');
+  const removal = stage.page.ask('REMOVE_SERVER', 'going');
+  await vi.waitFor(() => expect(stage.list.isServerFolderHeld('going')).toBe(true));
+  expect(await stage.runtime.startExistingServer('going')).toEqual({
+    success: false,
+    error: 'going is being moved, copied or removed',
+  });
+  expect(await removal).toEqual({ success: true });
+});
+
+it('asks before it runs a start script of the user, and lets go of a start that waits for that', async () => {
+  await stage.addServer('scripted', {}, { start: 'start.sh' });
+  const held = () =>
+    stage.page.until(() => stage.page.heard<readonly { id: string }[]>('java-security-updated').at(-1)?.[0]);
+  const first = stage.runtime.startExistingServer('scripted');
+  await held();
+  await stage.page.ask('cancel-server-start', { serverId: 'scripted' });
+  expect(await first).toEqual({
+    success: false,
+    error: 'Server startup cancelled at Java security advisory',
+  });
+
+  const second = stage.page.ask('start-existing-server', 'scripted');
+  const { id } = await held();
+  await stage.page.ask('java-security-action', id, 'request-start');
+  await stage.page.ask('java-security-action', id, 'confirm-start');
+  expect(await second).toEqual({ success: true });
+});
+
+it('takes commands for the console, and "stop" for the wish to stay offline', async () => {
+  await stage.addServer('commanded', { autoRestartOnCrash: true });
+  await stage.page.ask('start-existing-server', 'commanded');
+  const command = (text: string) =>
+    stage.page.ask('server-send-command', { serverId: 'commanded', command: text });
+  const said = says('commanded', 'one stop two');
+  expect(await command('say one\nstop\r\n two')).toEqual({ success: true, sent: true });
+  await said;
+  expect(await command(' /stop ')).toEqual({ success: true, sent: true });
+  await becomes('commanded', 'offline');
+  expect(stage.runtime.isServerActive('commanded')).toBe(false);
+  expect(await command('list')).toEqual({ success: true, sent: false });
 });

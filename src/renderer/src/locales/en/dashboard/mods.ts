@@ -16,7 +16,7 @@ export const mods = {
     },
     modBackupWarningDialog: {
       creatingBackupToast: 'Creating backup before {{action}}ing {{modName}}...',
-      backupSuccessToast: 'Backup created',
+      backupSuccessToast: 'Backup created successfully',
       backupFailedToast: 'Backup failed. Action cancelled for safety.',
       titleDisable: 'Disable {{itemType}}?',
       titleEnable: 'Enable {{itemType}}?',

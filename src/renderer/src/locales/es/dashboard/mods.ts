@@ -20,7 +20,7 @@ export const mods: Translated<typeof english> = {
     },
     modBackupWarningDialog: {
       creatingBackupToast: 'Creando copia de seguridad antes de {{action}} {{modName}}...',
-      backupSuccessToast: 'Copia de seguridad creada',
+      backupSuccessToast: 'Copia de seguridad creada correctamente',
       backupFailedToast: 'Error al crear la copia de seguridad. Acción cancelada por seguridad.',
       titleDisable: '¿Desactivar {{itemType}}?',
       titleEnable: '¿Activar {{itemType}}?',

@@ -1,0 +1,141 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { GAME_JAR, installGame } from '../sandbox/game';
+import { TestUser } from '../tests/application';
+import { type Figure, median } from './figure';
+
+const LISTED = 200;
+const RUNNING = 20;
+const TIMED_STARTS = 5;
+
+/** Runs inside the host and writes down how long its event loop was held up at most since it was last asked. */
+const WATCH = `data:text/javascript,${encodeURIComponent(`
+import { writeFileSync } from 'node:fs';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+const file = process.env.BENCH_DELAY;
+delete process.env.NODE_OPTIONS;
+const delay = monitorEventLoopDelay({ resolution: 1 });
+delay.enable();
+process.on('SIGUSR2', () => {
+  writeFileSync(file, String(delay.max / 1e6));
+  delay.reset();
+});
+`)}`;
+
+const ids = Array.from({ length: LISTED }, (_, index) => `server-${index}`);
+
+async function addServers(user: TestUser): Promise<void> {
+  // The stand-in looks for its jar beside the code, which was built to another place.
+  if (!existsSync(GAME_JAR)) copyFileSync(join('sandbox', 'game', 'game.jar'), GAME_JAR);
+  const servers: object[] = [];
+  for (const [index, id] of ids.entries()) {
+    const serverPath = join(user.home, 'servers', id);
+    if (index < RUNNING) await installGame(serverPath);
+    else mkdirSync(serverPath, { recursive: true });
+    servers.push({ id, name: id, serverPath, serverType: 'vanilla', ram: 128 });
+  }
+  mkdirSync(user.userData, { recursive: true });
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
+}
+
+/** From the word of a page that it listens to the last that it is sent. */
+const fillPage = (page: Page): Promise<number> =>
+  page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        const { ipc } = window.hostBridge;
+        const begun = performance.now();
+        const done = () => {
+          ipc.off('preferences:updated', done);
+          resolve(performance.now() - begun);
+        };
+        ipc.on('preferences:updated', done);
+        ipc.send('GLOBAL_LISTENERS_READY');
+      }),
+  );
+
+/** Answers when the window heard that the server has this status, on the clock of the machine. */
+const change = (page: Page, channel: 'start-existing-server' | 'stop-existing-server', id: string) =>
+  page.evaluate(
+    ([channel, id]) =>
+      new Promise<{ asked: number; heard: number }>((resolve) => {
+        const { ipc } = window.hostBridge;
+        const wanted = channel === 'start-existing-server' ? 'online' : 'stopping';
+        const hear = (told: { serverId: string; status: string }) => {
+          if (told.serverId !== id || told.status !== wanted) return;
+          ipc.off('server-status-store-update', hear);
+          resolve({ asked, heard: performance.timeOrigin + performance.now() });
+        };
+        ipc.on('server-status-store-update', hear);
+        const asked = performance.timeOrigin + performance.now();
+        void ipc.invoke(channel, id);
+      }),
+    [channel, id] as const,
+  );
+
+export async function benchServers(): Promise<readonly Figure[]> {
+  const user = new TestUser();
+  await addServers(user);
+  const file = join(user.home, 'delay');
+  const { application, page } = await user.open({
+    env: { NODE_OPTIONS: `--import=${WATCH}`, BENCH_DELAY: file },
+  });
+  await page.getByRole('heading').first().waitFor();
+  const longestDelay = async () => {
+    writeFileSync(file, '');
+    application.process.kill('SIGUSR2');
+    return application.until(() => {
+      const delay = readFileSync(file, 'utf8');
+      if (!delay) throw new Error('The host has not answered yet');
+      return Number(delay);
+    });
+  };
+
+  const fills: number[] = [];
+  for (let run = 0; run < 5; run++) fills.push(await fillPage(page));
+
+  const starts: number[] = [];
+  for (const id of ids.slice(0, TIMED_STARTS)) {
+    const { heard } = await change(page, 'start-existing-server', id);
+    // The line about the finished start is the last one until the host greets the players.
+    starts.push(heard - statSync(join(user.home, 'servers', id, 'logs', 'latest.log')).mtimeMs);
+  }
+
+  await longestDelay();
+  for (const id of ids.slice(TIMED_STARTS, RUNNING)) await change(page, 'start-existing-server', id);
+  console.log('starting', await longestDelay());
+  await new Promise((r) => setTimeout(r, 5000));
+  console.log('idle running', await longestDelay());
+  for (let i = 0; i < 50; i++) {
+    await page.evaluate(
+      (ids) =>
+        Promise.all(
+          ids.map((serverId) =>
+            window.hostBridge.ipc.invoke('server-send-command', { serverId, command: 'burst 50' }),
+          ),
+        ),
+      ids.slice(0, RUNNING),
+    );
+    await new Promise((r) => setTimeout(r, 100));
+  }
+  const busy = await longestDelay();
+
+  const stops: number[] = [];
+  for (const id of ids.slice(0, RUNNING)) {
+    const { asked, heard } = await change(page, 'stop-existing-server', id);
+    stops.push(heard - asked);
+  }
+  await user.leave();
+  return [
+    { name: `Filling a page with ${LISTED} servers`, value: median(fills), unit: 'ms', limit: 300 },
+    { name: 'From the wish to stop a server to the window', value: median(stops), unit: 'ms', limit: 20 },
+    { name: 'From the line that ends a start to "online"', value: median(starts), unit: 'ms', limit: 100 },
+    {
+      name: `The longest that ${RUNNING} running servers held up the host`,
+      value: busy,
+      unit: 'ms',
+      limit: 50,
+    },
+  ];
+}

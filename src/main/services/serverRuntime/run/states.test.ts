@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest';
+import { admitCrashRestart, nextState, type ServerEvent, type ServerState } from './states';
+
+/** Where a server stands after these events, of which those that come too late change nothing. */
+const after = (events: string) =>
+  events
+    .split(' ')
+    .reduce<ServerState>((state, event) => nextState(state, event as ServerEvent) ?? state, 'offline');
+
+const UP = 'start launched ready';
+
+it.each([
+  [UP, 'online'],
+  [`${UP} start`, 'online'],
+  ['start start launched start', 'starting'],
+  ['start stop launched ready', 'ending'],
+  ['start ended tidied', 'offline'],
+  [`${UP} stop ended tidied`, 'offline'],
+  [`${UP} stop start`, 'restarting'],
+  [`${UP} stop start tidied`, 'preparing'],
+  [`${UP} stop start stop tidied`, 'offline'],
+  [`${UP} ended crashed`, 'recovering'],
+  [`${UP} ended crashed start`, 'preparing'],
+  [`${UP} ended crashed stop`, 'offline'],
+  [`${UP} ended start crashed`, 'preparing'],
+  ['found start tidied', 'preparing'],
+  ['start found', 'preparing'],
+  ['stop tidied', 'offline'],
+])('%s: %s', (events, state) => {
+  expect(after(events)).toBe(state);
+});
+
+it('brings a server back five times in two minutes', () => {
+  let restarts: readonly number[] = [];
+  const crash = (second: number) => {
+    const admitted = admitCrashRestart(restarts, second * 1000);
+    restarts = admitted ?? restarts;
+    return admitted !== undefined;
+  };
+  expect([0, 20, 40, 60, 80, 100, 119].map(crash)).toEqual([true, true, true, true, true, false, false]);
+  expect([121, 122].map(crash)).toEqual([true, false]);
+});

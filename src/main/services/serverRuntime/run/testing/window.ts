@@ -1,0 +1,66 @@
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import type { receiveFromPage } from '../../../../channels';
+import type { ShellWindow } from '../../../../shell';
+
+/** A window that remembers what the host tells it. */
+export class WatchingWindow {
+  readonly said: ToPage[] = [];
+  readonly window: ShellWindow;
+  destroyed = false;
+  timesShown = 0;
+  #waiting: (() => void)[] = [];
+
+  /** `receive` is the one of the host that the window belongs to. */
+  constructor(private readonly receive: typeof receiveFromPage) {
+    const shown = async () => {
+      this.timesShown += 1;
+    };
+    const isDestroyed = () => this.destroyed;
+    this.window = {
+      id: 1,
+      get destroyed() {
+        return isDestroyed();
+      },
+      post: (said: ToPage) => this.#take(said),
+      show: shown,
+    } as Partial<ShellWindow> as ShellWindow;
+  }
+
+  /** What came on a channel, the oldest first. */
+  heard<Payload>(channel: string): Payload[] {
+    return this.said.flatMap((said) =>
+      said.kind === 'event' && said.channel === channel ? [said.args[0] as Payload] : [],
+    );
+  }
+
+  /** Every status that the window was told of a server, repeats left out. */
+  statuses(serverId: string): string[] {
+    return this.heard<{ serverId: string; status: string }>('server-status-store-update')
+      .filter((told) => told.serverId === serverId)
+      .map(({ status }) => status)
+      .filter((status, index, all) => status !== all[index - 1]);
+  }
+
+  /** Answers as soon as `found` finds something, which it looks for after each message. */
+  async until<Value>(found: () => Value | undefined | false): Promise<Value> {
+    for (;;) {
+      const value = found();
+      if (value) return value;
+      await new Promise<void>((resolve) => this.#waiting.push(resolve));
+    }
+  }
+
+  /** What the page gets for a request: the answer, or the message of the refusal. */
+  async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+    const id = this.said.length;
+    await this.receive(this.window, { kind: 'request', id, channel, args });
+    const answer = this.said.findLast((said) => said.kind !== 'event' && said.id === id);
+    if (answer?.kind === 'answer') return answer.value;
+    return answer?.kind === 'refusal' ? `refused: ${answer.message}` : undefined;
+  }
+
+  #take(said: ToPage): void {
+    this.said.push(said);
+    for (const look of this.#waiting.splice(0)) look();
+  }
+}

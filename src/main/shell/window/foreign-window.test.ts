@@ -1,0 +1,88 @@
+import { readFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { WindowDownload } from '../types';
+import { isWithin } from './foreign-window';
+import { openForeignWindow } from './index';
+import { openStage, until } from './testing/stage';
+
+test.each([
+  ['https://example.com/a', true],
+  ['http://www.EXAMPLE.com:8080/', true],
+  ['https://notexample.com/', false],
+  ['https://example.com.evil.net/', false],
+  ['https://evil.net/?https://example.com/', false],
+  ['file://example.com/etc/passwd', false],
+  ['no address', false],
+])('a foreign window may go to %s: %s', (url, may) => {
+  expect(isWithin(['Example.com'], url)).toBe(may);
+});
+
+/** A site that remembers its visitors, leads them elsewhere and has a file for them. */
+const visits: string[] = [];
+const site = createServer((request, response) => {
+  visits.push(`${request.headers.host?.split(':')[0]}${request.url} ${request.headers.cookie ?? 'unknown'}`);
+  if (request.url === '/mod') {
+    response.setHeader('content-disposition', 'attachment; filename="../mod.jar"');
+    response.end('a jar');
+    return;
+  }
+  const port = (site.address() as AddressInfo).port;
+  const next: Record<string, string> = {
+    '/start': `location.href = 'http://elsewhere.localhost:${port}/away'; setTimeout(() => open('/popup'), 200)`,
+    '/popup': `setTimeout(() => { location.href = '/mod' }, 200)`,
+  };
+  response.setHeader('set-cookie', 'visitor=known');
+  response.setHeader('content-type', 'text/html');
+  response.end(
+    `<!doctype html><title>${request.url}</title><script>${next[request.url ?? ''] ?? ''}</script>`,
+  );
+});
+
+let stage: Awaited<ReturnType<typeof openStage>>;
+beforeAll(async () => {
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+  stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+});
+afterAll(async () => {
+  await stage.end();
+  site.close();
+});
+
+test('a foreign window keeps to its hosts, brings its downloads, and forgets everything when it closes', async () => {
+  const { port } = site.address() as AddressInfo;
+  const open = () =>
+    openForeignWindow({
+      url: `http://shop.localhost:${port}/start`,
+      width: 500,
+      height: 500,
+      downloadDir: join(stage.home, 'downloads'),
+      allowedHosts: ['shop.localhost'],
+    });
+  for (const _visit of ['first', 'second']) {
+    visits.length = 0;
+    const window = await open();
+    const downloads: WindowDownload[] = [];
+    window.onDownload((download) => downloads.push(download));
+    const done = await until(() => downloads.find(({ state }) => state === 'completed'));
+    expect(done).toMatchObject({ url: `http://shop.localhost:${port}/mod`, receivedBytes: 5, totalBytes: 5 });
+    expect(await readFile(done.path ?? '', 'utf8')).toBe('a jar');
+    expect(visits.filter((visit) => !visit.includes('favicon'))).toEqual([
+      'shop.localhost/start unknown',
+      'shop.localhost/popup visitor=known',
+      'shop.localhost/mod visitor=known',
+    ]);
+    expect(await stage.pages()).toHaveLength(2);
+    await window.close();
+    await until(async () => (await stage.pages()).length === 1);
+  }
+
+  await expect(
+    openForeignWindow({ url: 'file:///etc/passwd', width: 1, height: 1, allowedHosts: ['shop.localhost'] }),
+  ).rejects.toThrow('not among');
+  const last = await open();
+  await stage.window.destroy();
+  await last.closed;
+});
