@@ -8,7 +8,9 @@ import { onBeforeQuit } from './lifecycle/shutDown';
 import { type Step, walk } from './lifecycle/steps';
 import { openTray } from './lifecycle/trayAtStart';
 import { analyticsService } from './services/analytics';
+import { registerMinecraftVersionHandlers } from './services/catalogues';
 import { errorRingBufferService } from './services/failures';
+import { cleanupTempFiles, registerJavaHandlers } from './services/java';
 import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
 import { registerSeasonalIconHandlers } from './services/seasonalIcon';
 import { registerServerDirectoryHandler, registerServerListHandlers } from './services/serverList';
@@ -77,6 +79,8 @@ async function start(): Promise<void> {
       name: 'start and stop of servers',
       run: () => registerServerRunHandlers({ mainWindow: currentMainWindow, desktop }),
     },
+    { name: 'Java', run: () => registerJavaHandlers(desktop) },
+    { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
   ];
 
   await walk('Start', [
@@ -101,6 +105,7 @@ async function start(): Promise<void> {
           force: true,
         }),
     },
+    { name: 'left-over temporary files', run: () => void cleanupTempFiles() },
     { name: 'analytics', run: () => void analyticsService.initialize() },
   ]);
 }
