@@ -17,9 +17,13 @@ const file = process.env.BENCH_DELAY;
 delete process.env.NODE_OPTIONS;
 const delay = monitorEventLoopDelay({ resolution: 1 });
 delay.enable();
+import inspector from 'node:inspector';
+const session = new inspector.Session(); session.connect();
+session.post('Profiler.enable'); session.post('Profiler.setSamplingInterval', {interval: 500}); session.post('Profiler.start');
 process.on('SIGUSR2', () => {
   writeFileSync(file, String(delay.max / 1e6));
   delay.reset();
+  session.post('Profiler.stop', (e, r) => { writeFileSync('/tmp/prof-' + Date.now() + '.json', JSON.stringify(r.profile)); session.post('Profiler.start'); delay.reset(); });
 });
 `)}`;
 
