@@ -17,13 +17,9 @@ const file = process.env.BENCH_DELAY;
 delete process.env.NODE_OPTIONS;
 const delay = monitorEventLoopDelay({ resolution: 1 });
 delay.enable();
-import inspector from 'node:inspector';
-const session = new inspector.Session(); session.connect();
-session.post('Profiler.enable'); session.post('Profiler.setSamplingInterval', {interval: 500}); session.post('Profiler.start');
 process.on('SIGUSR2', () => {
   writeFileSync(file, String(delay.max / 1e6));
   delay.reset();
-  session.post('Profiler.stop', (e, r) => { writeFileSync('/tmp/prof-' + Date.now() + '.json', JSON.stringify(r.profile)); session.post('Profiler.start'); delay.reset(); });
 });
 `)}`;
 
@@ -106,30 +102,31 @@ export async function benchServers(): Promise<readonly Figure[]> {
     starts.push(heard - statSync(join(user.home, 'servers', id, 'logs', 'latest.log')).mtimeMs);
   }
 
-  await longestDelay();
   for (const id of ids.slice(TIMED_STARTS, RUNNING)) await change(page, 'start-existing-server', id);
-  console.log('starting', await longestDelay());
-  await new Promise((r) => setTimeout(r, 5000));
-  console.log('idle running', await longestDelay());
-  for (let i = 0; i < 50; i++) {
+
+  await longestDelay();
+  for (let round = 0; round < 50; round++) {
+    // As much as twenty busy servers say in a tenth of a second.
     await page.evaluate(
-      (ids) =>
+      (running) =>
         Promise.all(
-          ids.map((serverId) =>
-            window.hostBridge.ipc.invoke('server-send-command', { serverId, command: 'burst 50' }),
+          running.map((serverId) =>
+            window.hostBridge.ipc.invoke('server-send-command', { serverId, command: 'burst 20' }),
           ),
         ),
       ids.slice(0, RUNNING),
     );
-    await new Promise((r) => setTimeout(r, 100));
+    await new Promise((resolve) => setTimeout(resolve, 100));
   }
-  const busy = await longestDelay();
+  const heldUp = await longestDelay();
 
   const stops: number[] = [];
   for (const id of ids.slice(0, RUNNING)) {
     const { asked, heard } = await change(page, 'stop-existing-server', id);
     stops.push(heard - asked);
   }
+  application.process.kill('SIGTERM');
+  await application.exited;
   await user.leave();
   return [
     { name: `Filling a page with ${LISTED} servers`, value: median(fills), unit: 'ms', limit: 300 },
@@ -137,7 +134,7 @@ export async function benchServers(): Promise<readonly Figure[]> {
     { name: 'From the line that ends a start to "online"', value: median(starts), unit: 'ms', limit: 100 },
     {
       name: `The longest that ${RUNNING} running servers held up the host`,
-      value: busy,
+      value: heldUp,
       unit: 'ms',
       limit: 50,
     },

@@ -18,8 +18,6 @@ function onPath(program) {
   });
 }
 
-const anyOnPath = (...programs) => programs.some(onPath);
-
 function run(command, args, options = {}) {
   const done = spawnSync(command, args, { stdio: ['ignore', 'inherit', 'inherit'], cwd: root, ...options });
   return done.status === 0;
@@ -39,53 +37,58 @@ function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
-/** What the system must bring. `tests`: needed only to test. */
-const SYSTEM = [
-  {
-    what: 'a Chromium-family browser (Chromium, Chrome, Edge or Brave)',
-    packages: ['chromium'],
-    present: () =>
-      Boolean(process.env.VEZORIVARIVE_BROWSER) ||
-      anyOnPath(
-        'chromium',
-        'chromium-browser',
-        'google-chrome',
-        'google-chrome-stable',
-        'microsoft-edge',
-        'brave-browser',
-      ),
-  },
-  {
-    tests: true,
-    what: 'Java 17 or newer',
-    packages: ['default-jre-headless'],
-    present: () => anyOnPath('java'),
-  },
-  {
-    tests: true,
-    what: 'a virtual display with a window manager (Xvfb, openbox)',
-    packages: ['xvfb', 'openbox'],
-    present: () => onPath('Xvfb') && onPath('openbox'),
-  },
-  { tests: true, what: 'a D-Bus daemon', packages: ['dbus'], present: () => onPath('dbus-daemon') },
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'brave-browser',
 ];
+
+/** Programs that only the tests need, and the packages that bring them on Debian and Ubuntu. */
+const TEST_PROGRAMS = {
+  java: 'default-jre-headless',
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  zenity: 'zenity',
+  xmessage: 'x11-utils',
+  'dbus-daemon': 'dbus',
+  'xdg-mime': 'xdg-utils',
+  gio: 'libglib2.0-bin',
+  zip: 'zip',
+};
+
+function missingPrograms(tests) {
+  const missing = [];
+  if (!process.env.VEZORIVARIVE_BROWSER && !BROWSERS.some(onPath)) {
+    missing.push({
+      what: 'a Chromium-family browser (Chromium, Chrome, Edge or Brave)',
+      package: 'chromium',
+    });
+  }
+  if (tests) {
+    for (const [program, name] of Object.entries(TEST_PROGRAMS)) {
+      if (!onPath(program)) missing.push({ what: program, package: name });
+    }
+  }
+  return missing;
+}
 
 function installSystem(tests) {
   if (process.platform !== 'linux') return; // there the application itself finds the browser, or says what is missing
-  const missing = SYSTEM.filter((part) => (tests || !part.tests) && !part.present());
+  const missing = missingPrograms(tests);
   if (missing.length === 0) return;
-  const packages = missing.flatMap((part) => part.packages);
+  const packages = missing.map((part) => part.package);
   if (process.getuid?.() === 0 && onPath('apt-get')) {
     console.log(`Installing ${packages.join(', ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
-    if (
-      run('apt-get', ['update', '-q'], quiet) &&
-      run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], quiet)
-    )
-      return;
+    run('apt-get', ['update', '-q'], quiet);
+    if (run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], quiet)) return;
   }
-  console.error(`Please install ${missing.map((part) => part.what).join(' and ')}, then try again.`);
+  console.error(`Please install ${missing.map((part) => part.what).join(', ')}, then try again.`);
   process.exit(1);
 }
 

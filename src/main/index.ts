@@ -22,6 +22,7 @@ import {
   serversForTray,
   stopExistingServer,
 } from './services/serverRuntime';
+import { registerMinecraftHandlers, runUnfinishedServerCleanupOnStartup } from './services/wizardCreation';
 import { acquireInstanceLock, createDesktop } from './shell';
 
 /** The start of the application, from the command line to the shown window. */
@@ -81,6 +82,7 @@ async function start(): Promise<void> {
     },
     { name: 'Java', run: () => registerJavaHandlers(desktop) },
     { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
+    { name: 'new servers', run: () => registerMinecraftHandlers() },
   ];
 
   await walk('Start', [
@@ -107,6 +109,8 @@ async function start(): Promise<void> {
     },
     { name: 'left-over temporary files', run: () => void cleanupTempFiles() },
     { name: 'analytics', run: () => void analyticsService.initialize() },
+    // Last, because it takes its time where something still works in one of their folders.
+    { name: 'unfinished servers', run: runUnfinishedServerCleanupOnStartup },
   ]);
 }
 

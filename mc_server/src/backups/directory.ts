@@ -1,9 +1,11 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
-import { BACKUP_MANIFEST_PATH, type BackupManifest, parseManifest } from './manifest';
+import { BACKUP_MANIFEST_PATH } from './manifest';
 
 const READ_SIZE = 256 * 1024;
+/** For some million files. */
+const LONGEST_MANIFEST = 500_000_000;
 
 /** yauzl asks for a directory entry by entry, and each would be a read of its own. */
 class BufferedFile extends RandomAccessReader {
@@ -46,7 +48,8 @@ export interface BackupDirectory {
   readonly entries: number;
   /** By the name of the entry, as Unix counts them. 0 when the archive was made elsewhere. */
   readonly rights: ReadonlyMap<string, number>;
-  readonly manifest?: BackupManifest;
+  /** As text: that of a large world takes a moment to parse. */
+  readonly manifest?: string;
 }
 
 export async function readBackupDirectory(path: string): Promise<BackupDirectory> {
@@ -61,12 +64,9 @@ export async function readBackupDirectory(path: string): Promise<BackupDirectory
       rights.set(entry.fileName, (entry.externalFileAttributes >>> 16) & 0o777);
       if (entry.fileName === BACKUP_MANIFEST_PATH) manifest = entry;
     }
-    const content = manifest && (await text(await zip.openReadStreamPromise(manifest)));
-    return {
-      entries: zip.entryCount,
-      rights,
-      manifest: content === undefined ? undefined : parseManifest(content),
-    };
+    if (!manifest || manifest.uncompressedSize > LONGEST_MANIFEST) return { entries: zip.entryCount, rights };
+    const content = await text(await zip.openReadStreamPromise(manifest));
+    return { entries: zip.entryCount, rights, manifest: content };
   } finally {
     await file.close();
   }

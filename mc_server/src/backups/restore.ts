@@ -10,7 +10,7 @@ import { alone } from './create';
 import { readBackupDirectory } from './directory';
 import { seconds } from './durable';
 import { exchangeFolder, type RestorePhase } from './folder-exchange';
-import { BACKUP_MANIFEST_PATH, type FileTimes } from './manifest';
+import { BACKUP_MANIFEST_PATH, type FileTimes, parseManifest } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup } from './save-barrier';
 
@@ -77,7 +77,8 @@ async function unpackBackup(
   folder: string,
   leftOut: readonly string[],
 ): Promise<readonly string[]> {
-  const { rights, manifest } = await readBackupDirectory(archive);
+  const { rights, manifest: text = '' } = await readBackupDirectory(archive);
+  const manifest = parseManifest(text);
   await extractZip(archive, folder, {
     maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
     filter: ({ path }) => path !== BACKUP_MANIFEST_PATH && !leftOut.includes(path),

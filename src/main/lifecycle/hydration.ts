@@ -11,6 +11,13 @@ import {
 } from '../services/serverRuntime';
 import type { Step } from './steps';
 
+/** One server after another: many at once would keep the page from being answered. */
+async function followFiles(): Promise<void> {
+  for (const { id } of await readServerList()) {
+    await startWatchers(id).catch((error) => console.error(`[Hydration] Files of ${id}:`, error));
+  }
+}
+
 /**
  * Fills a page that has begun to listen with the state of the host, in this order. `first` is true once in the
  * life of the host: a page that was reloaded must not stop, clean or start anything again.
@@ -31,12 +38,7 @@ export function hydration(first: boolean): readonly Step[] {
       run: async () =>
         sendToRenderer(IPC_CHANNELS.PREFERENCES_UPDATED, await userPreferencesService.getAll()),
     },
-    ...once({
-      name: 'files of the servers',
-      run: async () => {
-        for (const { id } of await readServerList()) void startWatchers(id);
-      },
-    }),
+    ...once({ name: 'files of the servers', run: () => void followFiles() }),
     ...once({ name: 'servers that start with the application', run: startServersOnLaunch }),
   ];
 }

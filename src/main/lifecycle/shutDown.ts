@@ -3,6 +3,7 @@ import { analyticsService } from '../services/analytics';
 import { errorRingBufferService } from '../services/failures';
 import { stopAllMcServers } from '../services/mcServerContainerManagement';
 import { stopAllServers } from '../services/serverRuntime';
+import { endCreations } from '../services/wizardCreation';
 import type { Desktop, InstanceLock } from '../shell';
 import { currentMainWindow } from './mainWindow';
 import { type Step, walk } from './steps';
@@ -14,6 +15,7 @@ interface Parts {
 
 /** Everything that ends with the application, in this order. */
 const shutDownSteps = ({ desktop, lock }: Parts): readonly Step[] => [
+  { name: 'take back unfinished servers', run: endCreations },
   { name: 'stop the servers', run: stopAllServers },
   { name: 'end their control services', run: stopAllMcServers },
   { name: 'send the last analytics', run: () => analyticsService.shutdown() },

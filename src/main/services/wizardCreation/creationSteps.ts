@@ -87,7 +87,7 @@ export async function protectLog(creation: Creation): Promise<void> {
   const { server, signal } = creation;
   if (server.serverType !== 'vanilla' || !server.version) return;
   const { jvmArgs } = await abortable(getLog4jPatchInfo(server.version), signal);
-  await abortable(placeLog4jSettings(server.serverPath, jvmArgs), signal);
+  await placeLog4jSettings(server.serverPath, jvmArgs); // waited for: it would bring back a folder that was deleted
   creation.server = { ...server, jvmArgs };
 }
 

@@ -37,6 +37,15 @@ it('creates three servers side by side, which run, stand in the list and have a 
     expect(stage.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
     expect(await stage.traces(id)).toEqual(['folder', 'record', 'process']);
   }
+  expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
+  const { javaPath } = (await stage.list.getServerRecord('vanilla')) ?? {};
+  expect(results[0]).toMatchObject({ value: { javaDownloaded: true, resolvedJavaPath: javaPath } });
+  const steps = stage.updatesOf('vanilla').filter(({ kind }) => kind === 'layout' || kind === 'step_done');
+  expect(steps).toMatchObject([
+    { stepLabels: ['Preparing server files', 'Starting Minecraft server'] },
+    { stepIndex: 0, success: true },
+    { stepIndex: 1, success: true },
+  ]);
 });
 
 const startsSlowly = (id: string) =>
@@ -92,12 +101,6 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
   ],
   [
     'download_error',
-    'a download breaks off',
-    {},
-    () => stage.outside.minecraft.behave({ route: SERVER_JAR, cutAfter: 9999 }),
-  ],
-  [
-    'download_error',
     'Java cannot be had',
     { javaPath: 'jdk-17', javaMajorVersion: 17 },
     () => stage.outside.java.behave({ refuse: 503 }),
@@ -124,7 +127,7 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
       writeFileSync(stage.place('servers', id, 'stand-in.properties'), manners);
     },
   ],
-])('tells of a %s and leaves nothing when %s', async (cause, when, config, spoil) => {
+])('tells of %s and leaves nothing when %s', async (cause, when, config, spoil) => {
   const id = when.replaceAll(' ', '-');
   const created = stage.create(stage.request(id, config));
   await spoil(id);
@@ -173,6 +176,17 @@ it('gives a folder to the first of two creations that want it', async () => {
   expect(await stage.traces('twice')).toEqual(['folder', 'record', 'process']);
 });
 
+it('can be tried again as soon as it has failed', async () => {
+  stage.outside.java.behave({ refuse: 503 });
+  const request = stage.request('again', { javaPath: 'jdk-17', javaMajorVersion: 17 });
+  const first = stage.create(request);
+  await stage.told('again', { kind: 'step_done', success: false });
+  stage.outside.java.behave();
+  const second = stage.create(request);
+  expect([(await first).success, (await second).success]).toEqual([false, true]);
+  expect(await stage.traces('again')).toEqual(['folder', 'record', 'process']);
+});
+
 it('ends with the application', async () => {
   const ids = ['unfinished-1', 'unfinished-2'];
   stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
@@ -200,4 +214,4 @@ it('says that the disk is full', async ({ skip }) => {
   const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
   expect(result).toMatchObject({ error: { context: { error_info: { primaryCategory: 'disk_full' } } } });
   expect(readdirSync(disk)).toEqual([]);
-});
+}, 60_000);

@@ -26,11 +26,14 @@ export function createServer(
   { serverId, config }: CompactWizardRequest,
 ): Promise<Outcome> {
   if (application.isQuiting) throw new Error(`${application.name} is closing`);
-  if (running.has(serverId)) throw new Error(`The server ${serverId} is being created already`);
+  // The player may try again while what has failed is still being taken back.
+  const earlier = running.get(serverId)?.outcome;
+  running.delete(serverId);
   const begunFolders = Array.from(running.values(), ({ folder }) => folder);
   const cancellation = new AbortController();
   const { signal } = cancellation;
   const create = async () => {
+    await earlier?.catch(() => {});
     if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
     return runWizardCreationPipeline({
       config,
@@ -44,9 +47,15 @@ export function createServer(
       port: 0,
     });
   };
-  const outcome = create().finally(() => running.delete(serverId));
-  running.set(serverId, { folder: normalizeDir(config.serverDirectory), cancellation, outcome });
-  return outcome;
+  const creation: RunningCreation = {
+    folder: normalizeDir(config.serverDirectory),
+    cancellation,
+    outcome: create().finally(() => {
+      if (running.get(serverId) === creation) running.delete(serverId);
+    }),
+  };
+  running.set(serverId, creation);
+  return creation.outcome;
 }
 
 /** Answers when nothing is left of a creation. */

@@ -39,10 +39,10 @@ it.each([
   ],
   [
     String.raw`C:\My Servers\a`,
-    String.raw`4 0 ` +
-      '\r\n' +
-      String.raw`700 1 "C:\app\node.exe" C:\app\mc_server.js --dir "C:\My Servers\a" --port 0 --java-path java` +
-      '\r\n701 700 java -jar server.jar nogui\r\n',
+    String.raw`4 0
+700 1 "C:\app\node.exe" C:\app\mc_server.js --dir "C:\My Servers\a" --port 0 --java-path java
+701 700 java -jar server.jar nogui
+`.replaceAll('\n', '\r\n'),
   ],
 ])('finds the service of %s and its game', (folder, listing) => {
   expect(leftoversIn(listing, folder)).toEqual([700, 701]);

@@ -62,6 +62,8 @@ const QUIET = [
   '--disable-updater-scheduler',
   '--hide-crash-restore-bubble',
   '--metrics-recording-only',
+  // What still calls home finds nobody there.
+  '--component-updater=url-source=http://127.0.0.1:9/',
   // The profile holds no password, so nobody has to unlock a key ring for it.
   '--password-store=basic',
   '--use-mock-keychain',
@@ -76,15 +78,12 @@ const AWAKE = [
 
 function linuxSwitches(display: Display): readonly string[] {
   const graphics = ['--disable-gpu', '--disable-gpu-compositing'];
-  return display === 'wayland' ? [...graphics, '--ozone-platform=wayland'] : graphics;
+  if (display !== 'wayland') return graphics;
+  return [...graphics, '--enable-features=UseOzonePlatform', '--ozone-platform=wayland'];
 }
 
 export function browserSwitches(launch: Launch): readonly string[] {
   const display = displayOf(launch);
-  const features = [
-    'SkipListAccountsWithoutGaiaCookies',
-    ...(display === 'wayland' ? ['UseOzonePlatform'] : []),
-  ];
   return [
     '--remote-debugging-pipe',
     ...(launch.debuggingPort ? [`--remote-debugging-port=${launch.debuggingPort}`] : []),
@@ -94,7 +93,6 @@ export function browserSwitches(launch: Launch): readonly string[] {
     ...QUIET,
     ...AWAKE,
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
-    `--enable-features=${features.join(',')}`,
     ...(launch.platform === 'linux' ? linuxSwitches(display) : []),
     ...(launch.isFirst ? ['--start-maximized'] : []),
     ...(display === 'none' ? ['--headless=new', '--window-size=1280,800'] : []),

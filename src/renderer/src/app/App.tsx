@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { MemoryRouter, Route, Routes } from 'react-router';
 import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
 import { HomeScreen } from '../components/home/HomeScreen';
+import { GlobalShortcutsHandler } from '../components/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/ToastLogger';
 import { Toaster } from '../components/ui/Toaster';
 import { APP_BRANDING, appVersion } from '../lib/branding';
@@ -28,6 +29,7 @@ export function App() {
   return (
     <Tooltip.Provider delayDuration={400} skipDelayDuration={200}>
       <MemoryRouter>
+        <GlobalShortcutsHandler />
         <Toaster />
         <ToastLogger />
         <Routes>

@@ -1,34 +1,102 @@
-import { House } from 'lucide-react';
+import { House, Settings } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import icon from '../../../../resources/icon.png';
+import { toast } from 'sonner';
+import { navigateWithDashboardLeaveGuard } from '../components/global-stores/useUIStateStore';
+import { SettingsDialog } from '../components/settings/SettingsDialog';
+import { seasonalLogo } from '../components/theme/seasonalPictures';
+import { toggleSeasonalUnlocked } from '../components/theme/seasonalUnlock';
+import { useTheme } from '../components/theme/ThemeProvider';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
+import { onOpenDialog } from '../lib/dialogEvents';
+import { ROUTES } from '../lib/routes';
 import { useTranslation } from '../locales/useTranslation';
 
 /** The rail at the left edge: where one can go, and where one is. */
 export function AppMainSidebar() {
   const { t } = useTranslation('common');
   const navigate = useNavigate();
-  const atHome = useLocation().pathname === '/';
+  const { pathname } = useLocation();
+  const [settingsOpen, setSettingsOpen] = useState(false);
+  useEffect(() => onOpenDialog('settings', () => setSettingsOpen(true)), []);
+
   return (
     <aside className="flex w-14 shrink-0 flex-col items-center gap-4 border-r bg-surface py-3">
-      <img
-        src={icon}
-        alt={APP_BRANDING.NAME}
-        draggable={false}
-        className="size-8 rounded-lg [image-rendering:pixelated]"
-      />
+      <Logo />
       <nav aria-label={t('common.sidebar.navigation')} className="flex flex-col gap-1">
-        <IconButton
+        <RailButton
           label={t('common.sidebar.home')}
-          tooltipSide="right"
-          variant={atHome ? 'main' : 'quiet'}
-          aria-current={atHome ? 'page' : undefined}
-          onClick={() => navigate('/')}
+          isCurrent={pathname === ROUTES.home || pathname === ROUTES.dashboard}
+          onClick={() => void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.home))}
         >
           <House />
-        </IconButton>
+        </RailButton>
+        <RailButton label={t('common.sidebar.settings')} onClick={() => setSettingsOpen(true)}>
+          <Settings />
+        </RailButton>
       </nav>
+      <SettingsDialog open={settingsOpen} onOpenChange={setSettingsOpen} />
     </aside>
+  );
+}
+
+interface RailButtonProps {
+  readonly label: string;
+  /** The button leads to where the user is. */
+  readonly isCurrent?: boolean;
+  readonly onClick: () => void;
+  readonly children: ReactNode;
+}
+
+function RailButton({ label, isCurrent = false, onClick, children }: RailButtonProps) {
+  return (
+    <IconButton
+      label={label}
+      tooltipSide="right"
+      variant={isCurrent ? 'main' : 'quiet'}
+      aria-current={isCurrent ? 'page' : undefined}
+      onClick={onClick}
+    >
+      {children}
+    </IconButton>
+  );
+}
+
+const QUICK_MS = 650;
+const CLICKS_TO_UNLOCK = 7;
+
+/** Whoever clicks it often enough finds the themes of the seasons. */
+function Logo() {
+  const { t } = useTranslation('common');
+  const { theme } = useTheme();
+  const clicks = useRef({ count: 0, last: 0 });
+
+  const onClick = () => {
+    const now = Date.now();
+    const { count, last } = clicks.current;
+    clicks.current = { count: now - last < QUICK_MS ? count + 1 : 1, last: now };
+    if (clicks.current.count < CLICKS_TO_UNLOCK) return;
+    clicks.current = { count: 0, last: now };
+    if (toggleSeasonalUnlocked()) {
+      toast.success(t('common.sidebar.seasonalUnlocked'), {
+        description: t('common.sidebar.seasonalUnlockedDesc'),
+      });
+    } else {
+      toast.success(t('common.sidebar.seasonalLocked'), {
+        description: t('common.sidebar.seasonalLockedDesc'),
+      });
+    }
+  };
+
+  return (
+    // biome-ignore lint/a11y: a hidden pastime, and no control.
+    <img
+      src={seasonalLogo(theme)}
+      alt={APP_BRANDING.NAME}
+      draggable={false}
+      onClick={onClick}
+      className="size-8 rounded-lg [image-rendering:pixelated]"
+    />
   );
 }

@@ -1,9 +1,16 @@
+import type { LiveStatus } from '#shared/types/contract/server-live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useServerListStore } from '../components/global-stores/useServerListStore';
+import { useServerStatusStore } from '../components/global-stores/useServerStatusStore';
 import { useUserPreferencesGlobalStore } from '../components/global-stores/useUserPreferencesGlobalStore';
 import { host } from '../lib/host';
 import { onMainRequestShow } from './showHandshake';
 
 let isInitialized = false;
+
+/** What is not sent is not known any more. */
+const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability }: LiveStatus) =>
+  useServerStatusStore.getState().updateStatus(serverId, { status, onlinePlayers, reachability });
 
 /**
  * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
@@ -23,6 +30,8 @@ export function initializeGlobalEventListeners(): () => void {
   try {
     const { ipc } = host();
     disposers.push(
+      ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, useServerListStore.getState().setServers),
+      ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate),
       ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll),
       ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow),
     );

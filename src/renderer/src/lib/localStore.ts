@@ -17,3 +17,11 @@ export function writeLocal(key: string, value: string): void {
     // As if nothing had been stored.
   }
 }
+
+export function removeLocal(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // There was nothing.
+  }
+}

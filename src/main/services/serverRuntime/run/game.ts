@@ -85,7 +85,7 @@ async function stopThroughService(run: Run, body: object, signal: AbortSignal): 
   } catch (error) {
     if (error instanceof McServerHttpError && error.status === 409) return true; // it ended by itself
     if (!run.patience.aborted) {
-      console.error(`[Server] The service of ${run.serverId} did not stop its game: ${messageOf(error)}`);
+      console.error(`[End, ${run.name}] The service did not stop its game:`, messageOf(error));
     }
     return false;
   }

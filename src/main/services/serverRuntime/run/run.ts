@@ -50,6 +50,11 @@ export class Run {
     this.answer = answer;
   }
 
+  /** For the log. */
+  get name(): string {
+    return `run ${this.number} of ${this.server?.name ?? this.serverId}`;
+  }
+
   /** Aborted as soon as the run is to end, or has ended: no step towards a running server is taken after that. */
   get signal(): AbortSignal {
     return this.#goingUp.signal;

@@ -15,7 +15,14 @@ import { endGame, followGame } from './game';
 import { Run } from './run';
 import { fileStartFailure, StartFailure } from './startFailure';
 import { findServer, onlineSteps, startSteps } from './starting';
-import { admitCrashRestart, nextState, type ServerEvent, type ServerState, STATUS_OF } from './states';
+import {
+  admitCrashRestart,
+  isGoingUp,
+  nextState,
+  type ServerEvent,
+  type ServerState,
+  STATUS_OF,
+} from './states';
 
 const RECOVERY_PAUSE_MS = 3000;
 
@@ -50,7 +57,7 @@ export class ServerRunner {
       return Promise.resolve({ success: false, error: `${application.name} is closing` });
     }
     if (this.#state === 'online') return Promise.resolve({ success: true });
-    if (this.#state === 'preparing' || this.#state === 'starting') return this.#run.started;
+    if (isGoingUp(this.#state)) return this.#run.started;
     this.#next ??= new Run(this.serverId, this.#run.number + 1);
     this.#next.server ??= server;
     const { started } = this.#next;
@@ -84,7 +91,10 @@ export class ServerRunner {
   endLeftover(server: ServerRecord): void {
     if (this.#state !== 'offline' || server.pid === undefined) return;
     const run = new Run(this.serverId, this.#run.number + 1);
-    Object.assign(run, { server, pid: server.pid, launchedAt: server.lastActive ?? 0, isStopWanted: true });
+    run.server = server;
+    run.pid = server.pid;
+    run.launchedAt = server.lastActive ?? 0;
+    run.isStopWanted = true;
     this.#run = run;
     this.#enter('found', run);
   }
@@ -126,7 +136,7 @@ export class ServerRunner {
       const server = run.server ?? (await findServer(serverId));
       run.server = server;
       this.#tell();
-      await walk(`Start of ${server.name}`, startSteps(run, server), run.signal);
+      await walk(`Start, ${run.name}`, startSteps(run, server), run.signal);
     } catch (error) {
       run.failure = error;
       this.#enter('ended', run);
@@ -150,15 +160,15 @@ export class ServerRunner {
     if (!this.#enter('ready', run)) return;
     run.wasOnline = true;
     run.answer({ success: true });
-    void walk(`Start of ${run.server?.name}`, onlineSteps(run), run.signal).catch(() => {});
+    void walk(`Start, ${run.name}`, onlineSteps(run), run.signal).catch(() => {});
   }
 
   #finish(run: Run): void {
     run.giveUp();
     run.gameEnd = run.launch.then(() => endGame(run));
     run.end = run.gameEnd
-      .catch((error) => console.error(`[Server] The game of ${this.serverId} does not end:`, error))
-      .then(() => walk(`End of ${run.server?.name}`, endSteps(run)))
+      .catch((error) => console.error(`[End, ${run.name}] The game does not end:`, error))
+      .then(() => walk(`End, ${run.name}`, endSteps(run)))
       .then(() => this.#comesBack(run))
       .then((comesBack) => {
         this.#enter(comesBack ? 'crashed' : 'tidied', run);

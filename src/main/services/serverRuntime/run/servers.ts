@@ -6,6 +6,7 @@ import { getServerListSnapshot, readServerList } from '../../serverList';
 import type { TrayServer } from '../../tray';
 import { getCachedServerStatus } from '../live';
 import { ServerRunner, type StopOptions } from './runner';
+import { isGoingUp } from './states';
 
 const runners = new Map<string, ServerRunner>();
 
@@ -38,8 +39,7 @@ export async function cancelStartingServer(
   { waitForFullState }: Pick<StopOptions, 'waitForFullState'> = {},
 ): Promise<PlainResult> {
   const runner = runnerOf(serverId);
-  const isGoingUp = runner.state === 'preparing' || runner.state === 'starting';
-  await runner.stop({ waitForFullState, force: isGoingUp });
+  await runner.stop({ waitForFullState, force: isGoingUp(runner.state) });
   return { success: true };
 }
 

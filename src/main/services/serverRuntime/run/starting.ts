@@ -1,6 +1,4 @@
-import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
-import { delimiter, isAbsolute, join } from 'node:path';
+import { existsSync } from 'node:fs';
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -8,6 +6,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import type { Step } from '../../../lifecycle/steps';
 import { analyticsService } from '../../analytics';
 import { sendToRenderer } from '../../broadcast';
+import { checkAndFixJavaPath } from '../../java';
 import {
   McServerHttpError,
   mcPost,
@@ -29,12 +28,6 @@ const DEFAULT_JAVA = 'java';
 const RETRY_MS = 3000;
 const GREETING_MS = 750;
 
-const exists = (path: string, mode?: number) =>
-  access(path, mode).then(
-    () => true,
-    () => false,
-  );
-
 /** A run begins with what the record says at that moment. */
 export async function findServer(serverId: string): Promise<ServerRecord> {
   const server = await getServerRecord(serverId);
@@ -48,22 +41,21 @@ function tellStage(serverId: string, stage: string): void {
   sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status: stage });
 }
 
-async function checkFolder({ id, name, serverPath }: ServerRecord): Promise<void> {
+function checkFolder({ id, name, serverPath }: ServerRecord): void {
   if (isServerFolderHeld(id)) throw new Error(`${name} is being moved, copied or removed`);
   if (!serverPath) throw new Error(`Server path not found for serverId: ${id}`);
-  if (!(await exists(serverPath))) throw new Error(`The folder of ${name} is missing: ${serverPath}`);
+  if (!existsSync(serverPath)) throw new Error(`The folder of ${name} is missing: ${serverPath}`);
 }
 
-async function checkJava({ serverType, javaPath = DEFAULT_JAVA }: ServerRecord): Promise<void> {
-  if (serverType === 'bedrock') return;
-  const places = isAbsolute(javaPath)
-    ? [javaPath]
-    : (process.env.PATH ?? '').split(delimiter).flatMap((folder) => {
-        const path = join(folder, javaPath);
-        return [path, `${path}.exe`];
-      });
-  const found = await Promise.all(places.map((path) => exists(path, constants.X_OK)));
-  if (found.includes(true)) return;
+/** The Java to run on, which may have to be found or fetched anew. */
+async function findJava(
+  { serverId, signal }: Run,
+  { serverType, javaPath = DEFAULT_JAVA }: ServerRecord,
+): Promise<string> {
+  if (serverType === 'bedrock') return javaPath;
+  const onStage = (stage: string) => tellStage(serverId, stage);
+  const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal });
+  if (java.ok) return java.javaPath;
   throw new StartFailure(
     'JAVA_PATH_INVALID',
     `Java executable not found at ${javaPath}`,
@@ -132,14 +124,20 @@ async function launchGame(run: Run, server: ServerRecord): Promise<void> {
 }
 
 /** From the wish to play to a launched game. */
-export function startSteps(run: Run, server: ServerRecord): readonly Step[] {
+export function startSteps(run: Run, found: ServerRecord): readonly Step[] {
   const { serverId, signal } = run;
-  const { serverPath = '' } = server;
-  let settings = server;
+  const { serverPath = '' } = found;
+  let server = found;
   return [
     { name: 'folder', run: () => checkFolder(server), onFailure: 'ends' },
     { name: 'empty console', run: () => clearLogCacheForServer(serverId) },
-    { name: 'Java', run: () => checkJava(server), onFailure: 'ends' },
+    {
+      name: 'Java',
+      run: async () => {
+        server = { ...server, javaPath: await findJava(run, server) };
+      },
+      onFailure: 'ends',
+    },
     { name: 'port', run: () => claimListenPort(server), onFailure: 'ends' },
     { name: 'stage', run: () => tellStage(serverId, 'Starting server') },
     { name: 'empty log', run: () => ensureCleanLogs(serverPath) },
@@ -154,7 +152,7 @@ export function startSteps(run: Run, server: ServerRecord): readonly Step[] {
       name: 'Floodgate beside Geyser',
       run: async () => {
         if (!needsFloodgate(server)) return;
-        settings = { ...server, ...withFloodgate(server) };
+        server = { ...server, ...withFloodgate(server) };
         await updateServerInList(serverId, withFloodgate);
       },
     },
@@ -162,7 +160,7 @@ export function startSteps(run: Run, server: ServerRecord): readonly Step[] {
       name: 'folder in line with the record',
       run: () =>
         run.service &&
-        mcPost(run.service.url, run.service.token, '/sync-config', folderSettings(settings), { signal }),
+        mcPost(run.service.url, run.service.token, '/sync-config', folderSettings(server), { signal }),
     },
     { name: 'game', run: () => launchGame(run, server), onFailure: 'ends' },
   ];

@@ -57,6 +57,9 @@ const NEXT: Readonly<Record<ServerState, Readonly<Partial<Record<ServerEvent, Se
 export const nextState = (state: ServerState, event: ServerEvent): ServerState | undefined =>
   NEXT[state][event];
 
+/** On its way to be online. */
+export const isGoingUp = (state: ServerState): boolean => state === 'preparing' || state === 'starting';
+
 /** What everybody else is told. */
 export const STATUS_OF: Readonly<Record<ServerState, ServerStatus>> = {
   offline: 'offline',

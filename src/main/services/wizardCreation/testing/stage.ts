@@ -80,13 +80,10 @@ export async function stageCreations() {
     /** Answers as soon as the window is told something that fits. */
     told: (id: string, news: Partial<CreationNews>) =>
       new Promise<void>((resolve) => {
+        const wanted = Object.entries({ serverId: id, ...news });
         const look = () => {
-          const update = updates.at(-1);
-          if (
-            update?.serverId !== id ||
-            !Object.entries(news).every(([name, value]) => update[name as keyof typeof update] === value)
-          )
-            return;
+          const update: Readonly<Record<string, unknown>> = { ...updates.at(-1) };
+          if (!wanted.every(([name, value]) => update[name] === value)) return;
           listeners.delete(look);
           resolve();
         };

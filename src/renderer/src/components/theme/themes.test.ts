@@ -1,22 +1,10 @@
 // biome-ignore lint/style/noRestrictedImports: the test reads a script of the page as a file.
 import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { THEME_CLASSES, THEME_STORAGE_KEY, themeClass, themeFromStorage } from './themes';
+import { THEME_CLASSES, THEME_STORAGE_KEY, themeClass } from './themes';
 
-describe('theme rules', () => {
-  it.each([
-    ['nothing stored', null, 'light', 'light'],
-    ['an empty text', '', 'light', 'light'],
-    ['a theme', 'xmas-dark', 'light', 'xmas-dark'],
-    ['the desktop’s choice', 'system', 'light', 'system'],
-    ['no theme at all', 'blue', 'light', 'quorl'],
-  ] as const)('%s', (_case, stored, defaultTheme, theme) => {
-    expect(themeFromStorage(stored, defaultTheme)).toBe(theme);
-  });
-
-  it('takes the colours of "system" from the desktop', () => {
-    expect([themeClass('system', true), themeClass('system', false)]).toEqual(['dark', 'light']);
-  });
+it('takes the colours of "system" from the desktop', () => {
+  expect([themeClass('system', true), themeClass('system', false)]).toEqual(['dark', 'light']);
 });
 
 /** The script before the first paint, run with what it finds in a page. */

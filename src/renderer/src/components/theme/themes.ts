@@ -16,14 +16,8 @@ export type Theme = ThemeClass | 'system';
 export const DEFAULT_THEME = 'quorl' satisfies Theme;
 export const THEME_STORAGE_KEY = 'vezorivarive-ui-theme';
 
-const isTheme = (value: string): value is Theme =>
+export const isTheme = (value: string): value is Theme =>
   value === 'system' || (THEME_CLASSES as readonly string[]).includes(value);
-
-/** The theme for what local storage holds. A text that is no theme shows the default one and stays stored. */
-export const themeFromStorage = (stored: string | null, defaultTheme: Theme): Theme => {
-  if (!stored) return defaultTheme;
-  return isTheme(stored) ? stored : DEFAULT_THEME;
-};
 
 export const themeClass = (theme: Theme, prefersDark: boolean): ThemeClass => {
   if (theme !== 'system') return theme;

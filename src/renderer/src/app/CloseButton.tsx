@@ -1,0 +1,24 @@
+import { ArrowLeft } from 'lucide-react';
+import { useLocation, useNavigate } from 'react-router';
+import { IconButton } from '../components/ui/IconButton';
+import { ROUTES } from '../lib/routes';
+import { useTranslation } from '../locales/useTranslation';
+
+/** The way back from the screens that fill the window. A creation that is under way goes on. */
+export function CloseButton() {
+  const { t } = useTranslation('common');
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+  if (pathname !== ROUTES.setup && pathname !== ROUTES.serverStartup) return null;
+  return (
+    <IconButton
+      label={t('common.aria.closeAndReturn')}
+      tooltipSide="right"
+      variant="plain"
+      className="fixed top-4 left-4 z-30 rounded-full"
+      onClick={() => navigate(ROUTES.home)}
+    >
+      <ArrowLeft />
+    </IconButton>
+  );
+}

@@ -1,0 +1,14 @@
+import { useEffect } from 'react';
+import { useNavigate } from 'react-router';
+import { host } from '../lib/host';
+import { openServerDashboard } from '../lib/serverDashboard';
+
+/** Follows the user who picked a server outside of the window. */
+export function NavigationHandler() {
+  const navigate = useNavigate();
+  useEffect(
+    () => host().ipc.on('NAVIGATE_TO_SERVER', ({ serverId }) => openServerDashboard({ serverId, navigate })),
+    [navigate],
+  );
+  return null;
+}

@@ -1,0 +1,165 @@
+import { Copy, FolderOpen, Pin, Users } from 'lucide-react';
+import { type MouseEvent, memo } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import type { PropertyValue } from '#shared/rules/server-properties';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus, useServerProperty } from '../../hooks/serverHooks';
+import { cx } from '../../lib/cx';
+import { host } from '../../lib/host';
+import { openServerDashboard } from '../../lib/serverDashboard';
+import { formatServerTypeLabel } from '../../lib/serverTypes';
+import { useTranslation } from '../../locales/useTranslation';
+import { usePinnedServersStore } from '../global-stores/usePinnedServersStore';
+import { IconButton } from '../ui/IconButton';
+import { formatLastActive } from './lastActive';
+import { ServerControlButtons } from './ServerControlButtons';
+import { ServerIcon } from './ServerIcon';
+import { ServerStatusBadge } from './ServerStatusBadge';
+import { useLanAddress } from './useLanAddress';
+
+const USUAL_MAX_PLAYERS = 20;
+
+const playerLimit = (value: PropertyValue | undefined): number => {
+  const limit = Number.parseInt(String(value), 10);
+  return Number.isNaN(limit) ? USUAL_MAX_PLAYERS : limit;
+};
+
+interface Props {
+  readonly server: ServerRecord;
+  /** The time to which "3 minutes ago" refers. */
+  readonly now: number;
+}
+
+/** The face of one server: how it is, how to reach it, how to start it, and the way into its dashboard. */
+export const ServerCard = memo(function ServerCard({ server, now }: Props) {
+  const { t } = useTranslation('dashboard');
+  const navigate = useNavigate();
+  const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
+  const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
+  const maxPlayers = useServerProperty('max-players', server.id, playerLimit);
+  const isPinned = usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(server.id));
+  const kind = [formatServerTypeLabel(server.serverType), server.version].filter(Boolean).join(' · ');
+
+  const open = () => openServerDashboard({ serverId: server.id, navigate });
+  const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
+    // An open menu belongs to the card, too, but lies outside of it.
+    if (target instanceof Element && currentTarget.contains(target) && !target.closest('button')) open();
+  };
+
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button that does the same.
+    <article
+      onClick={openFromAnywhere}
+      className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:border-accent"
+    >
+      <header className="flex gap-3 px-3.5 pt-3.5">
+        <ServerIcon server={server} className="size-11 rounded-lg" />
+        <div className="min-w-0 flex-1 self-center">
+          <div className="flex items-center gap-3">
+            <h2 className="flex min-w-0 flex-1 text-base font-semibold" title={server.name}>
+              <button type="button" onClick={open} className="truncate outline-none">
+                {server.name}
+              </button>
+            </h2>
+            <ServerStatusBadge status={status} />
+          </div>
+          <p className="truncate text-xs text-muted">{kind}</p>
+        </div>
+      </header>
+      <div className="flex flex-1 items-center gap-3 pr-2 pl-3.5 text-xs text-muted">
+        <div className="flex min-w-0 flex-1 flex-col gap-2">
+          <p className="flex items-center gap-2">
+            <Users className="size-3.5 shrink-0" aria-hidden />
+            <span className="shrink-0">
+              <strong className="font-semibold text-text">
+                {players}/{maxPlayers}
+              </strong>{' '}
+              {t('serverCard.players')}
+            </span>
+            {status === 'offline' && server.lastActive && (
+              <>
+                <span aria-hidden>·</span>
+                <span className="truncate">
+                  {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
+                </span>
+              </>
+            )}
+          </p>
+          <LanAddress server={server} />
+        </div>
+        <PinButton serverId={server.id} isPinned={isPinned} />
+      </div>
+      <footer className="flex items-center gap-1 border-t p-2">
+        <ServerControlButtons serverId={server.id} />
+        {server.serverPath && <FolderPath path={server.serverPath} />}
+      </footer>
+    </article>
+  );
+});
+
+/** The end of a path tells more than its beginning, and so is the last to be cut. */
+function FolderPath({ path }: { readonly path: string }) {
+  const end = path.search(/[\\/][^\\/]*$/);
+  return (
+    <span title={path} className="ml-auto flex min-w-0 items-center pr-1.5 pl-4 text-xs text-muted">
+      <FolderOpen className="mr-1.5 size-3.5 shrink-0" aria-hidden />
+      <span className="truncate">{path.slice(0, end)}</span>
+      <span className="max-w-4/5 shrink-0 truncate">{path.slice(end)}</span>
+    </span>
+  );
+}
+
+interface PinProps {
+  readonly serverId: string;
+  readonly isPinned: boolean;
+}
+
+function PinButton({ serverId, isPinned }: PinProps) {
+  const { t } = useTranslation('dashboard');
+  const toggle = () => {
+    if (!usePinnedServersStore.getState().togglePin(serverId))
+      toast.warning(t('localServers.maxPinsReached'));
+    else if (isPinned) toast(t('localServers.serverUnpinned'));
+    else toast.success(t('localServers.serverPinned'));
+  };
+  return (
+    <IconButton
+      label={t(isPinned ? 'localServers.unpinServer' : 'localServers.pinServer')}
+      aria-pressed={isPinned}
+      size="small"
+      onClick={toggle}
+      className={cx(
+        isPinned
+          ? 'text-accent'
+          : 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 focus-visible:opacity-100',
+      )}
+    >
+      <Pin className={cx(isPinned && 'rotate-45 fill-current')} aria-hidden />
+    </IconButton>
+  );
+}
+
+function LanAddress({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('dashboard');
+  const address = useLanAddress(server);
+  if (!address) return null;
+  const copy = async () => {
+    const answer = await host().clipboard.writeText(address);
+    if (answer.success) {
+      toast(t('serverHeader.lanAddressCopied'), { description: t('serverHeader.lanAddressCopiedDesc') });
+    } else toast.error(t('common.error'), { description: answer.message });
+  };
+  return (
+    <button
+      type="button"
+      title={t('serverHeader.clickToCopyAddress', { type: 'LAN' })}
+      onClick={() => void copy()}
+      className="flex items-center gap-1.5 self-start rounded-sm hover:text-text"
+    >
+      LAN
+      <span className="truncate font-mono text-text">{address}</span>
+      <Copy className="size-3.5 shrink-0" aria-hidden />
+    </button>
+  );
+}

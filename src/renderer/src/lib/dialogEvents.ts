@@ -1,0 +1,17 @@
+/** The dialogs that any screen can ask for without knowing who shows them. */
+export type DialogName = 'settings';
+
+const OPEN_DIALOG = 'OPEN_DIALOG';
+
+export const openDialog = (dialog: DialogName): void => {
+  dispatchEvent(new CustomEvent(OPEN_DIALOG, { detail: dialog }));
+};
+
+/** The returned function ends it. */
+export function onOpenDialog(dialog: DialogName, open: () => void): () => void {
+  const listener = (event: Event) => {
+    if (event instanceof CustomEvent && event.detail === dialog) open();
+  };
+  addEventListener(OPEN_DIALOG, listener);
+  return () => removeEventListener(OPEN_DIALOG, listener);
+}
