@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Page } from 'playwright-core';
 import { GAME_JAR, installGame } from '../sandbox/game';
 import { TestUser } from '../tests/application';
@@ -105,6 +106,9 @@ export async function benchServers(): Promise<readonly Figure[]> {
   for (const id of ids.slice(TIMED_STARTS, RUNNING)) await change(page, 'start-existing-server', id);
 
   await longestDelay();
+  // Other programs hold up everybody: what they take from this process, they take from the host as well.
+  const ownDelay = monitorEventLoopDelay({ resolution: 1 });
+  ownDelay.enable();
   for (let round = 0; round < 50; round++) {
     // As much as twenty busy servers say in a tenth of a second.
     await page.evaluate(
@@ -119,6 +123,8 @@ export async function benchServers(): Promise<readonly Figure[]> {
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
   const heldUp = await longestDelay();
+  ownDelay.disable();
+  const yardstickValue = ownDelay.max / 1e6;
 
   const stops: number[] = [];
   for (const id of ids.slice(0, RUNNING)) {
@@ -136,7 +142,9 @@ export async function benchServers(): Promise<readonly Figure[]> {
       name: `The longest that ${RUNNING} running servers held up the host`,
       value: heldUp,
       unit: 'ms',
-      limit: 50,
+      yardstick: 'an almost idle process beside it',
+      yardstickValue,
+      limit: 50 + yardstickValue,
     },
   ];
 }

@@ -15,10 +15,12 @@ const preferencesOf = ({ userData }: TestUser): Record<string, unknown> =>
 it('opens, keeps what is chosen, asks before it closes for the first time, and ends in order', async () => {
   const first = await user.open();
   await first.page.getByRole('heading', { name: /ocean/i }).waitFor();
+  await first.page.getByRole('button', { name: 'Settings' }).click();
   await first.page.getByRole('switch', { name: /start/i }).click();
   await expect.poll(() => preferencesOf(user).openOnStartup).toBe(true);
   const autostart = join(user.home, '.config', 'autostart', 'vezorivarive.desktop');
-  expect(readFileSync(autostart, 'utf8')).toContain('--hidden');
+  await expect.poll(() => readFileSync(autostart, 'utf8')).toContain('--hidden');
+  await first.page.keyboard.press('Escape');
 
   await first.page.close({ runBeforeUnload: true });
   const question = first.page.getByRole('dialog');
@@ -28,6 +30,7 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   expect(preferencesOf(user).closeBehavior).toBe('quit');
 
   const second = await user.open();
+  await second.page.keyboard.press('Control+,');
   await expect(second.page.getByRole('switch', { name: /start/i }).isChecked()).resolves.toBe(true);
   await second.page.close({ runBeforeUnload: true });
   expect(await second.application.exited).toBe(0);

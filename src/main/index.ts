@@ -14,6 +14,7 @@ import { cleanupTempFiles, registerJavaHandlers } from './services/java';
 import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
 import { registerSeasonalIconHandlers } from './services/seasonalIcon';
 import { registerServerDirectoryHandler, registerServerListHandlers } from './services/serverList';
+import { registerServerLogsHandlers } from './services/serverLogs';
 import {
   endServiceOfFolder,
   isServerActive,
@@ -80,6 +81,7 @@ async function start(): Promise<void> {
       name: 'start and stop of servers',
       run: () => registerServerRunHandlers({ mainWindow: currentMainWindow, desktop }),
     },
+    { name: 'server logs', run: () => registerServerLogsHandlers() },
     { name: 'Java', run: () => registerJavaHandlers(desktop) },
     { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
     { name: 'new servers', run: () => registerMinecraftHandlers() },

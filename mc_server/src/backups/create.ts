@@ -32,7 +32,8 @@ export async function alone<Result>(work: () => Promise<Result>): Promise<Result
 export async function createBackup(request: BackupRequest): Promise<BackupInfo> {
   const { serverDir } = config();
   const type = request.type === 'automatic' ? 'automatic' : 'manual';
-  const keep = Math.max(1, Math.floor(Number(request.maxBackupsToKeep ?? 5)) || 5);
+  const wanted = Number(request.maxBackupsToKeep ?? 5);
+  const keep = Number.isNaN(wanted) ? 5 : Math.max(1, Math.floor(wanted));
   const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
   return alone(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });

@@ -1,32 +1,38 @@
-import { open } from 'node:fs/promises';
+import { type FileHandle, open } from 'node:fs/promises';
 import { codeOf } from '#node/errors';
 
 const onWindows = process.platform === 'win32';
 
-/** Answers when the content of a file is on the disk. */
-export async function flushFile(path: string): Promise<void> {
-  const file = await open(path, onWindows ? 'r+' : 'r').catch((error) => {
-    if (onWindows && codeOf(error) === 'EPERM') return undefined; // write-protected, so nothing of it is waiting
-    throw error;
+/** Some network disks cannot be told to, and keep what they get in their own way. */
+const CANNOT = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']);
+
+/** Answers when what was written is on the disk. */
+export async function flush(file: Pick<FileHandle, 'sync'>): Promise<void> {
+  await file.sync().catch((error) => {
+    if (!CANNOT.has(codeOf(error) ?? '')) throw error;
   });
+}
+
+async function flushPath(path: string, flags: string): Promise<void> {
+  const file = await open(path, flags);
   try {
-    await file?.sync();
+    await flush(file);
   } finally {
-    await file?.close();
+    await file.close();
+  }
+}
+
+export async function flushFile(path: string): Promise<void> {
+  try {
+    await flushPath(path, onWindows ? 'r+' : 'r');
+  } catch (error) {
+    if (!onWindows || codeOf(error) !== 'EPERM') throw error; // a copy that is write-protected like its source
   }
 }
 
 /** Answers when the names in a folder are on the disk. Windows sees to that by itself. */
 export async function flushFolder(path: string): Promise<void> {
-  if (onWindows) return;
-  const folder = await open(path);
-  try {
-    await folder.sync();
-  } catch (error) {
-    if (!['EINVAL', 'ENOTSUP', 'EOPNOTSUPP'].includes(codeOf(error) ?? '')) throw error; // some network disks cannot
-  } finally {
-    await folder.close();
-  }
+  if (!onWindows) await flushPath(path, 'r');
 }
 
 /** A time for `utimes`, which takes seconds. A bare division often ends up a millisecond short. */

@@ -1,3 +1,5 @@
+import { entryPath } from '#node/archive';
+
 /** Of no use to anybody once the program that made them has ended. */
 const PASSING = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
 
@@ -53,6 +55,18 @@ const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
 /** Whether a path of the server folder stays out of backups. Folders have a slash at the end. */
 export const isLeftOut = (path: string): boolean => isExcluded(path) && !BEDROCK_WORLD_DATA.test(path);
 
+/** Archives write folders with either slash, and have no name for what is no text. */
+export function canBeArchived(path: string): boolean {
+  const name = path.replace(/\/$/, '');
+  try {
+    return entryPath(name) === name && !name.includes('\ufffd');
+  } catch {
+    return false;
+  }
+}
+
 /** Whether a restore leaves it as it is, because no backup can bring it back: a plugin's permissions, its logs. */
-export const isKept = (path: string): boolean =>
-  isLeftOut(path) && (!path.slice(0, -1).includes('/') || !isPassing(path));
+export function isKept(path: string): boolean {
+  const isAtTop = !path.slice(0, -1).includes('/');
+  return (isLeftOut(path) && (isAtTop || !isPassing(path))) || !canBeArchived(path);
+}

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, readFile, readlink, realpath, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
@@ -98,7 +98,6 @@ class FolderExchange {
   }
 
   /** Ends what another service began. */
-  /** Ends what another service began. */
   async settle(state: Note['state']): Promise<void> {
     const [isOldThere, isSwapThere] = [await exists(this.old), await exists(this.swap)];
     if (state === 'exchanging' && isOldThere && isSwapThere) await this.#putBack();
@@ -185,7 +184,8 @@ class FolderExchange {
       await makeAlike(this.live, this.swap, this.#isKept, { witness: this.old });
       await this.#settleInPlace();
     } catch (error) {
-      await rename(this.swap, this.#dropped); // from now on there is only the way back
+      // From now on there is only the way back, also for a later service.
+      await renameWithBackoff(this.swap, this.#dropped).catch(() => rm(this.#note, { force: true }));
       await this.#changeBack(error);
       throw error;
     }
@@ -196,7 +196,7 @@ class FolderExchange {
     try {
       await makeAlike(this.live, this.old, this.#isKept, { thorough: true });
     } catch (error) {
-      await rm(this.#note); // no later service may touch what the user makes of it
+      await rm(this.#note, { force: true }); // no later service may touch what the user makes of it
       throw new Error(
         `The server folder is only partly restored: ${messageOf(reason ?? error)}. ` +
           `Its old content is in ${this.old}, that of the backup in ${this.#dropped}`,
@@ -207,14 +207,14 @@ class FolderExchange {
 
   /** The server folder is whole. A later service must not begin again, and be it that leftovers stay for ever. */
   async #settleInPlace(): Promise<void> {
-    await this.#write('done').catch(() => rm(this.#note));
+    await this.#write('done').catch(() => rm(this.#note, { force: true }));
     this.#isSettled = true;
   }
 }
 
 /**
- * Gives a server folder new content, which `fill` puts into a folder beside it. Answers of `fill` the paths that stay as
- * they are, besides those that every restore leaves alone. After a failure, the server folder is as it was.
+ * Gives a server folder the content that `fill` puts into another one. What every restore leaves alone stays, and so do
+ * the paths that `fill` answers. After a failure, the server folder is as it was.
  */
 export async function exchangeFolder(
   serverDir: string,
@@ -234,6 +234,7 @@ export async function exchangeFolder(
 
 /** Finishes or undoes what earlier services of this folder were doing when they ended. */
 export async function endInterruptedExchanges(serverDir: string): Promise<void> {
+  if (!(await exists(dirname(serverDir)))) return;
   const live = await whereItLies(serverDir);
   for (const name of await readdir(dirname(live))) {
     const [, id, writer] = NOTE.exec(name) ?? [];

@@ -46,6 +46,7 @@ test('brings back files to the last bit, right and millisecond, and leaves alone
     'plugins/Only logs/logs/today.txt': 'log',
     'logs/latest.log': 'log',
     'vezorivarive/record.json': '{}',
+    'plugins\\X\\made by mistake.yml': 'a name that no archive can hold',
     'backups/backup-1-manual.zip': 'an older one',
   };
   putFiles(folder, { ...NEW_WORLD, ...kept, 'world/session.lock': '☃' });
@@ -55,6 +56,16 @@ test('brings back files to the last bit, right and millisecond, and leaves alone
   const expected = { ...old, ...Object.fromEntries(Object.keys(kept).map((name) => [name, changed[name]])) };
   expect(filesIn(folder)).toEqual(expected);
   expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
+});
+
+test('brings back a server folder that was deleted', async () => {
+  putFiles(stage.folder, OLD_WORLD);
+  const service = await stage.start();
+  const backup = await stage.backUp(service);
+  const old = filesIn(stage.folder);
+  rmSync(stage.folder, { recursive: true });
+  expect((await stage.restore(service, backup)).status).toBe(200);
+  expect(filesIn(stage.folder)).toEqual(old);
 });
 
 test.each([

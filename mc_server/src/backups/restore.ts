@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { extractZip } from '#node/archive';
 import { codeOf, messageOf } from '#node/errors';
@@ -8,8 +8,8 @@ import { isServerRunning, serializeLifecycle, stopServerAndWait } from '../game'
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { readBackupDirectory } from './directory';
-import { seconds } from './durable';
-import { exchangeFolder, type RestorePhase } from './folder-exchange';
+import { flush, seconds } from './durable';
+import { endInterruptedExchanges, exchangeFolder, type RestorePhase } from './folder-exchange';
 import { BACKUP_MANIFEST_PATH, type FileTimes, parseManifest } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup } from './save-barrier';
@@ -60,6 +60,8 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
     enter('stop_server_for_restore');
     if (isServerRunning()) await flushWorldForBackup();
     await stopServerAndWait();
+    await endInterruptedExchanges(serverDir);
+    await mkdir(serverDir, { recursive: true }); // somebody may have deleted it, and that is why they are here
     await exchangeFolder(serverDir, (folder) => unpackBackup(archive, folder, leftOut), enter);
   };
   try {
@@ -87,7 +89,7 @@ async function unpackBackup(
       const file = await open(join(folder, path), 'r+');
       try {
         await applyTimes(file, manifest?.files[path]);
-        await file.sync();
+        await flush(file);
         const mode = rights.get(path);
         if (mode) await file.chmod(mode); // unknown when the archive was made elsewhere
       } finally {

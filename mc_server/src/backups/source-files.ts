@@ -1,9 +1,8 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { entryPath } from '#node/archive';
 import { codeOf, messageOf } from '#node/errors';
 import { logError, logWarn } from '../log';
-import { isLeftOut } from './exclusions';
+import { canBeArchived, isLeftOut } from './exclusions';
 import { isInsideFolder } from './places';
 
 const MAX_ARCHIVE_DEPTH = 600;
@@ -27,15 +26,6 @@ interface Folder {
 /** An archive gets one of its own. */
 const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manifest');
 
-/** Archives write folders with either slash, and have no name for what is no text. */
-export function canBeNamed(name: string): boolean {
-  try {
-    return entryPath(name) === name && !name.includes('\ufffd');
-  } catch {
-    return false;
-  }
-}
-
 /**
  * Every file that belongs into a backup. A link counts as what it leads to: a world that was moved to another disk
  * is still this server's world.
@@ -54,7 +44,8 @@ export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceF
         trail: folder.trail,
       };
       if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name) || isManifest(name)) continue;
-      if (!canBeNamed(name)) logError('[Backup][mc_server] left out, no archive can hold this name:', path);
+      if (!canBeArchived(name))
+        logError('[Backup][mc_server] left out, no archive can hold this name:', path);
       else if (isFile) yield { path, name };
       else below.push({ path, name: `${name}/`, depth: folder.depth + 1, trail });
     }

@@ -1,6 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
+import { flush } from './durable';
 
 export interface ZipEntryInfo {
   /** With forward slashes. */
@@ -132,7 +133,7 @@ export class ZipWriter {
     const size = this.#written + this.#waitingSize - start;
     this.#append(endOfDirectory(this.#entries, size, start));
     await this.#flush();
-    await this.file.sync();
+    await flush(this.file);
     await this.#readBack();
   }
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import { services } from '#node/services';
@@ -12,7 +12,7 @@ import { findBrowser } from './find-browser';
 import { minimising, Screen } from './native-window';
 import { Page } from './page';
 import { contentSecurityPolicy, PageServer, unencryptedOrigins } from './page-server';
-import { freeProfile, isNewProfile } from './profile';
+import { freeProfile, prepareProfile } from './profile';
 import { browserSwitches, displayOf } from './switches';
 import { type OpenedPage, onlyPage } from './targets';
 
@@ -111,8 +111,8 @@ export class MainWindow implements ShellWindow {
   }
 
   async #start(inBackground: boolean): Promise<void> {
-    const { profileDir, backgroundColor } = this.options;
-    await mkdir(profileDir, { recursive: true, mode: 0o700 });
+    const { profileDir, backgroundColor, developerTools } = this.options;
+    const isFirst = await prepareProfile(profileDir);
     await freeProfile(profileDir);
     this.#started = performance.now();
     const switches = browserSwitches({
@@ -120,14 +120,14 @@ export class MainWindow implements ShellWindow {
       env: process.env,
       isRoot: process.getuid?.() === 0,
       profileDir,
-      isFirst: isNewProfile(profileDir),
+      isFirst,
       // The browser remembers the window's size by this address, so it stays the same from version to version.
       startPage: `data:text/html,<title>${application.name}</title><body bgcolor="${encodeURIComponent(backgroundColor)}">`,
       windowClass: application.name.toLowerCase(),
       debuggingPort: switchValue(application.argv, 'remote-debugging-port'),
     });
     const browser = await startBrowser(this.#program, switches);
-    const target = onlyPage(browser.devTools);
+    const target = onlyPage(browser.devTools, developerTools);
     const targetId = target.then(({ id }) => id);
     const run: Run = { browser, target, native: this.#screen.windowOf(browser, targetId), shown: false };
     this.#run = run;

@@ -1,12 +1,26 @@
 import { existsSync } from 'node:fs';
-import { readFile, readlink } from 'node:fs/promises';
+import { mkdir, readFile, readlink } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { endGroup, isAlive, runProgram } from '#node/processes';
+import { replaceFile } from '#node/safe-file';
 
-/** Whether a run of the browser has left its settings in this profile. */
-export const isNewProfile = (profileDir: string): boolean =>
-  !existsSync(join(profileDir, 'Default', 'Preferences'));
+/** The questions of the browser that no switch turns off: whether to keep a password, an address or a card. */
+const FIRST_SETTINGS = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  translate: { enabled: false },
+};
+
+/** Makes a profile if there is none. Answers whether it is new, so that no window has left its size and place in it. */
+export async function prepareProfile(profileDir: string): Promise<boolean> {
+  const settings = join(profileDir, 'Default', 'Preferences');
+  if (existsSync(settings)) return false;
+  await mkdir(profileDir, { recursive: true, mode: 0o700 });
+  await replaceFile(settings, JSON.stringify(FIRST_SETTINGS), { mode: 0o600 });
+  return true;
+}
 
 /** The command line of a process; a blank stands between its arguments. */
 async function commandLineOf(pid: number): Promise<string> {

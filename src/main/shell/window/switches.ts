@@ -64,6 +64,7 @@ const QUIET = [
   '--metrics-recording-only',
   // What still calls home finds nobody there.
   '--component-updater=url-source=http://127.0.0.1:9/',
+  '--gaia-config-contents={"urls":{"gaia_url":{"url":"http://127.0.0.1:9"}}}',
   // The profile holds no password, so nobody has to unlock a key ring for it.
   '--password-store=basic',
   '--use-mock-keychain',

@@ -6,13 +6,11 @@ export interface OpenedPage {
   readonly sessionId: string;
 }
 
-const isDeveloperTool = (url: string): boolean => url.startsWith('devtools:');
-
 /**
  * The page that the browser opens at its start. It stays the only one: the application has one window, and what the
  * browser's own menus and shortcuts open beside it is closed. Pages of other contexts are somebody else's.
  */
-export function onlyPage(devTools: DevTools): Promise<OpenedPage> {
+export function onlyPage(devTools: DevTools, developerTools: boolean): Promise<OpenedPage> {
   return new Promise((resolve, reject) => {
     let main: TargetInfo | undefined;
     devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -21,7 +19,10 @@ export function onlyPage(devTools: DevTools): Promise<OpenedPage> {
       if (!main) {
         main = targetInfo;
         resolve({ id: targetId, sessionId });
-      } else if (browserContextId === main.browserContextId && !isDeveloperTool(url)) {
+      } else if (
+        browserContextId === main.browserContextId &&
+        !(developerTools && url.startsWith('devtools:'))
+      ) {
         devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       }
     });

@@ -2,15 +2,19 @@ import { Tooltip } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { MemoryRouter, Route, Routes } from 'react-router';
 import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
-import { HomeScreen } from '../components/home/HomeScreen';
+import { ServersList } from '../components/serverList/ServersList';
 import { GlobalShortcutsHandler } from '../components/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/ToastLogger';
 import { Toaster } from '../components/ui/Toaster';
+import { ServerStartupPage } from '../components/wizard/ServerStartupPage';
 import { APP_BRANDING, appVersion } from '../lib/branding';
 import { host } from '../lib/host';
+import { ROUTES } from '../lib/routes';
+import { CloseButton } from './CloseButton';
 import { COMPONENTS_PATH, ComponentsPage } from './developmentScreens';
 import { initializeGlobalEventListeners } from './globalEventListeners';
 import { MainAppShell } from './MainAppShell';
+import { NavigationHandler } from './NavigationHandler';
 import { markRendererReady } from './showHandshake';
 import { useSavedLanguage } from './useSavedLanguage';
 import { whenPainted } from './whenPainted';
@@ -29,15 +33,18 @@ export function App() {
   return (
     <Tooltip.Provider delayDuration={400} skipDelayDuration={200}>
       <MemoryRouter>
+        <NavigationHandler />
         <GlobalShortcutsHandler />
         <Toaster />
         <ToastLogger />
         <Routes>
           <Route element={<MainAppShell />}>
-            <Route path="/" element={<HomeScreen />} />
+            <Route path={ROUTES.home} element={<ServersList />} />
             {ComponentsPage && <Route path={COMPONENTS_PATH} element={<ComponentsPage />} />}
           </Route>
+          <Route path={ROUTES.serverStartup} element={<ServerStartupPage />} />
         </Routes>
+        <CloseButton />
         <CloseBehaviorDialog open={showCloseBehaviorDialog} onOpenChange={setShowCloseBehaviorDialog} />
       </MemoryRouter>
     </Tooltip.Provider>

@@ -82,6 +82,26 @@ describe('global listeners', () => {
   });
 });
 
+it('what the host tells of its servers reaches the stores', async () => {
+  const [{ useServerListStore }, { useServerStatusStore }] = await Promise.all([
+    import('../components/global-stores/useServerListStore'),
+    import('../components/global-stores/useServerStatusStore'),
+  ]);
+  listen();
+  host.emit('server-list-updated', [{ id: 'a', name: 'Alpha' }]);
+  expect(useServerListStore.getState().servers).toEqual([{ id: 'a', name: 'Alpha' }]);
+
+  const live = { serverId: 'a', status: 'online', onlinePlayers: ['Mara'], reachability: { java: true } };
+  host.emit('server-status-store-update', live);
+  const { serverId, ...entry } = live;
+  expect(useServerStatusStore.getState().statuses.get(serverId)).toEqual(entry);
+  host.emit('server-status-store-update', { serverId, status: 'offline' });
+  expect(useServerStatusStore.getState().statuses.get(serverId)).toEqual({
+    status: 'offline',
+    onlinePlayers: [],
+  });
+});
+
 describe('the host’s wish to show the window', () => {
   const agreed = () => host.heard.filter((channel) => channel === 'RENDERER_OK_TO_SHOW').length;
 

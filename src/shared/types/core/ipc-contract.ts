@@ -10,6 +10,7 @@ import type {
 } from '../contract/host-core';
 import type { JavaEvents, JavaRequests } from '../contract/java';
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-live';
+import type { ServerLogsRequests } from '../contract/server-logs';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/server-run';
 import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/server-runtime';
 import type { IPC_CHANNELS } from './ipc-channels';
@@ -26,6 +27,7 @@ interface RequestsByKey
     HostCoreRequests,
     JavaRequests,
     ServerLiveRequests,
+    ServerLogsRequests,
     ServerRunRequests,
     ServerRuntimeRequests {}
 interface EventsByKey

@@ -187,10 +187,10 @@ export class ServerRunner {
   }
 
   /** Whether a server that has crashed is to be started again. */
-  async #comesBack({ wasOnline, isStopWanted }: Run): Promise<boolean> {
-    if (!wasOnline || isStopWanted || application.isQuiting) return false;
+  async #comesBack(run: Run): Promise<boolean> {
+    if (!run.wasOnline) return false;
     const server = await getServerRecord(this.serverId).catch(() => undefined);
-    if (!server?.autoRestartOnCrash) return false;
+    if (run.isStopWanted || application.isQuiting || !server?.autoRestartOnCrash) return false;
     const restarts = admitCrashRestart(this.#crashRestarts, Date.now());
     if (!restarts) {
       console.error(

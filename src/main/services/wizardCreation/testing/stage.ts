@@ -64,6 +64,7 @@ export async function stageCreations() {
   const services = await import('../../mcServerContainerManagement');
   const list = await import('../../serverList');
   const creation = await import('..');
+  const { errorRingBufferService } = await import('../../failures');
 
   const updates: WizardCreationUiUpdate[] = [];
   const listeners = new Set<() => void>();
@@ -129,6 +130,7 @@ export async function stageCreations() {
     async leave(): Promise<void> {
       await runtime.stopAllServers();
       await services.stopAllMcServers();
+      await errorRingBufferService.flush();
       await Promise.all(standIns.map((standIn) => standIn.stop()));
       rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
     },

@@ -1,11 +1,15 @@
 import { Minus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { COMPONENTS_PATH, ComponentsPage } from '../../app/developmentScreens';
 import { usePreferencesState } from '../../hooks/usePreferencesState';
+import { APP_BRANDING, appVersion } from '../../lib/branding';
 import { setCloseBehavior, setLanguage, setOpenOnStartup } from '../../lib/preferenceSetters';
 import { changeLanguage, SUPPORTED_LANGUAGES } from '../../locales/i18n';
 import { useTranslation } from '../../locales/useTranslation';
 import { useUserPreferencesSelector } from '../global-stores/useUserPreferencesGlobalStore';
+import { Button } from '../ui/Button';
 import { CardRadioGroup } from '../ui/CardRadioGroup';
 import { Dialog } from '../ui/Dialog';
 import { FailedState } from '../ui/FailedState';
@@ -24,6 +28,7 @@ interface Props {
 
 export function SettingsDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('settings');
+  const navigate = useNavigate();
   return (
     <Dialog
       open={open}
@@ -32,6 +37,21 @@ export function SettingsDialog({ open, onOpenChange }: Props) {
       description={t('dialog.description')}
     >
       <Settings />
+      <footer className="mt-5 flex h-7 items-center justify-between text-xs text-faint">
+        {APP_BRANDING.NAME} v{appVersion}
+        {ComponentsPage && (
+          <Button
+            variant="quiet"
+            size="small"
+            onClick={() => {
+              onOpenChange(false);
+              navigate(COMPONENTS_PATH);
+            }}
+          >
+            Components
+          </Button>
+        )}
+      </footer>
     </Dialog>
   );
 }

@@ -1,0 +1,88 @@
+import { Check, ChevronDown } from 'lucide-react';
+import { Select } from 'radix-ui';
+import type { ServerLogFile } from '#shared/types/contract/server-logs';
+import { formatDate } from '../../../lib/logLines';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { CURRENT_LOG } from './consoleSession';
+
+interface Props {
+  readonly files: readonly ServerLogFile[];
+  readonly value: string;
+  readonly onValueChange: (fileName: string) => void;
+  /** The list is about to be shown. */
+  readonly onOpen: () => void;
+}
+
+export function LogFileSelect({ files, value, onValueChange, onOpen }: Props) {
+  const { t } = useTranslation('dashboard');
+  const logs = files.filter(({ category }) => category !== 'crash-report');
+  const crashReports = files.filter(({ category }) => category === 'crash-report');
+  const isCurrent = value === CURRENT_LOG;
+  return (
+    <Select.Root value={value} onValueChange={onValueChange} onOpenChange={(open) => open && onOpen()}>
+      <Select.Trigger asChild aria-label={t('logs.selectLogPlaceholder')}>
+        <Button className="max-w-72 min-w-0 border border-line-strong">
+          <span className="truncate">{value}</span>
+          {isCurrent && <Badge tone="accent">{t('logs.badgeCurrent')}</Badge>}
+          <ChevronDown className="text-muted" aria-hidden />
+        </Button>
+      </Select.Trigger>
+      <Select.Portal>
+        <Select.Content
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-line-strong bg-card p-1 shadow-card"
+        >
+          <Select.Viewport>
+            <Group label={t('logs.serverLogsGroup', { count: logs.length })}>
+              {logs.map(({ name, isCurrent, isCompressed }) => (
+                <Item key={name} name={name}>
+                  {isCurrent && <Badge tone="accent">{t('logs.badgeCurrent')}</Badge>}
+                  {isCompressed && <Badge>Gz</Badge>}
+                </Item>
+              ))}
+              {logs.length === 0 && <Item name={CURRENT_LOG} />}
+            </Group>
+            {crashReports.length > 0 && (
+              <Group label={t('logs.crashReportsGroup', { count: crashReports.length })}>
+                {crashReports.map(({ name, modifiedTime }) => (
+                  <Item key={name} name={name}>
+                    <Badge tone="danger">{t('logs.badgeCrash')}</Badge>
+                    <span className="text-xs text-muted">{formatDate(modifiedTime)}</span>
+                  </Item>
+                ))}
+              </Group>
+            )}
+          </Select.Viewport>
+        </Select.Content>
+      </Select.Portal>
+    </Select.Root>
+  );
+}
+
+function Group({ label, children }: { readonly label: string; readonly children: React.ReactNode }) {
+  return (
+    <Select.Group>
+      <Select.Label className="px-2 py-1 text-xs text-muted">{label}</Select.Label>
+      {children}
+    </Select.Group>
+  );
+}
+
+function Item({ name, children }: { readonly name: string; readonly children?: React.ReactNode }) {
+  return (
+    <Select.Item
+      value={name}
+      className="flex h-8 cursor-pointer items-center gap-2 rounded-md px-2 outline-none data-highlighted:bg-raised"
+    >
+      <Select.ItemText>{name}</Select.ItemText>
+      {children}
+      <Select.ItemIndicator className="ml-auto pl-4 text-accent">
+        <Check className="size-4" aria-hidden />
+      </Select.ItemIndicator>
+    </Select.Item>
+  );
+}

@@ -1,0 +1,141 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { ArrowDown, ChevronRight } from 'lucide-react';
+import { memo, useEffect, useRef } from 'react';
+import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/consoleLimits';
+import { cx } from '../../../lib/cx';
+import { stackTraceSummary } from '../../../lib/logLines';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { ScrollArea } from '../../ui/ScrollArea';
+import type { LogLevel, LogLine } from './logParser';
+import type { LogRow, LogWindow } from './useLogWindow';
+
+const LINE_HEIGHT = 20;
+/** A text of this length fills some screens. What is copied or saved has all of it. */
+const SHOWN_OF_LINE = 5000;
+
+interface Props {
+  readonly log: LogWindow;
+  /** The accessible name. */
+  readonly label: string;
+  readonly isLive: boolean;
+}
+
+/** The lines of a log. Only those near the visible ones are drawn. A view that is at its end stays there. */
+export function LogView({ log, label, isLive }: Props) {
+  const { t } = useTranslation(['dashboard', 'setup']);
+  const { rows, jump } = log;
+  const viewport = useRef<HTMLDivElement>(null);
+  const virtualizer = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => viewport.current,
+    getItemKey: (place) => rows[place]?.id ?? place,
+    estimateSize: () => LINE_HEIGHT,
+    overscan: 8,
+    paddingStart: 8,
+    paddingEnd: 8,
+    anchorTo: isLive ? 'end' : 'start',
+    followOnAppend: isLive,
+    scrollEndThreshold: SCROLL_BOTTOM_THRESHOLD,
+  });
+
+  const items = virtualizer.getVirtualItems();
+  const digits = String((rows.findLast((row) => row.kind === 'line')?.line.index ?? 0) + 1).length;
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
+        <div
+          role="log"
+          aria-live="off"
+          aria-label={label}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls what has the focus.
+          tabIndex={0}
+          className="relative font-mono text-xs/5 outline-none"
+          style={{ height: virtualizer.getTotalSize(), ['--digits' as string]: `${Math.max(3, digits)}ch` }}
+        >
+          <div
+            className="absolute inset-x-0 top-0"
+            style={{ transform: `translateY(${items[0]?.start ?? 0}px)` }}
+          >
+            {items.map(({ index, key }) => {
+              const row = rows[index];
+              return (
+                row && (
+                  <div key={key} data-index={index} ref={virtualizer.measureElement}>
+                    <Row row={row} isMarked={row.kind === 'line' && row.id === jump?.lineIndex} log={log} />
+                  </div>
+                )
+              );
+            })}
+          </div>
+        </div>
+      </ScrollArea>
+    </div>
+  );
+}
+
+const COLOURS: Readonly<Record<LogLevel, string>> = {
+  error: 'text-danger bg-danger/7',
+  warn: 'text-starting bg-starting/7',
+  info: '',
+  debug: 'text-faint',
+  other: 'text-muted',
+};
+
+function Row({ row, isMarked, log }: { readonly row: LogRow; readonly isMarked: boolean; readonly log: LogWindow }) {
+  const { t } = useTranslation('dashboard');
+  switch (row.kind) {
+    case 'line':
+      return <Line line={row.line} isStack={row.isStack} isMarked={isMarked} />;
+    case 'more':
+      return (
+        <Button size="small" variant="quiet" onClick={log.loadMore} className="mx-3 my-1 font-sans">
+          {t(row.id === 'earlier' ? 'logs.loadEarlierLines' : 'logs.loadNextLines', {
+            count: row.hidden,
+          })}
+        </Button>
+      );
+    case 'fold': {
+      const { line, stack } = row.entry;
+      return (
+        <button
+          type="button"
+          aria-expanded={row.isOpen}
+          onClick={() => log.toggleStack(line.index)}
+          className="flex w-full items-center gap-1 truncate pl-[calc(var(--digits)+9ch+2.25rem)] text-danger/80 hover:text-danger"
+        >
+          <ChevronRight className={cx('size-3.5 shrink-0 transition-transform', row.isOpen && 'rotate-90')} />
+          <span className="truncate">
+            {row.isOpen ? t('logs.hideStack') : stackTraceSummary(stack.map(({ raw }) => raw))}
+          </span>
+          <span className="shrink-0">· {t('logs.linesCount', { count: stack.length })}</span>
+        </button>
+      );
+    }
+  }
+}
+
+interface LineProps {
+  readonly line: LogLine;
+  readonly isStack: boolean;
+  readonly isMarked: boolean;
+}
+
+const Line = memo(function Line({ line, isStack, isMarked }: LineProps) {
+  const { index, timestamp, content, raw, level } = line;
+  return (
+    <p
+      className={cx(
+        'flex gap-3 px-3',
+        isStack ? 'text-muted' : COLOURS[level],
+        isMarked && 'rounded-sm outline-2 -outline-offset-2 outline-accent',
+      )}
+    >
+      <span className="w-(--digits) shrink-0 text-right text-faint">{index + 1}</span>
+      <span className="w-[8ch] shrink-0 text-muted">{timestamp}</span>
+      <span className="selectable min-w-0 flex-1 wrap-anywhere whitespace-pre-wrap">
+        {(content || raw).slice(0, SHOWN_OF_LINE)}
+      </span>
+    </p>
+  );
+});

@@ -1,0 +1,55 @@
+import { useEffect, useRef, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { ROUTES } from '../../lib/routes';
+import { useTranslation } from '../../locales/useTranslation';
+import { useServerStartupStore } from '../global-stores/useServerStartupStore';
+import { useUserPreferencesGlobalStore } from '../global-stores/useUserPreferencesGlobalStore';
+import { vanillaTemplate } from './quickCreate';
+
+export interface QuickCreate {
+  /** What the new server needs is being looked up; then it stands among the installations. */
+  readonly isPreparing: boolean;
+  /** Without a version, it becomes the newest release. */
+  readonly createVanilla: (version?: string) => void;
+}
+
+/** Creates a server at one press. Whoever waits for it on the home screen is then shown what came of it. */
+export function useQuickCreate(): QuickCreate {
+  const { t } = useTranslation('dashboard');
+  const navigate = useNavigate();
+  const [isPreparing, setIsPreparing] = useState(false);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  const create = async (version?: string) => {
+    if (isPreparing) return;
+    const folder = useUserPreferencesGlobalStore.getState().defaultServerDirectory;
+    if (!folder) {
+      toast.error(t('localServers.serverLocationRequired'), {
+        description: t('localServers.serverLocationRequiredDesc'),
+      });
+      return;
+    }
+    setIsPreparing(true);
+    try {
+      const config = await vanillaTemplate(folder, version);
+      const finished = useServerStartupStore.getState().startServerSetup(config);
+      setIsPreparing(false);
+      const serverId = await finished;
+      if (!serverId || !isShown.current) return;
+      const wasCancelled = !useServerStartupStore.getState().installations.has(serverId);
+      if (!wasCancelled) navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`);
+    } catch (error) {
+      setIsPreparing(false);
+      const description = error instanceof Error ? error.message : String(error);
+      toast.error(t('localServers.failedToStartServer'), { description });
+    }
+  };
+  return { isPreparing, createVanilla: (version) => void create(version) };
+}

@@ -1,0 +1,75 @@
+import { formatServerTypeLabel } from '../../lib/serverTypes';
+import { useTranslation } from '../../locales/useTranslation';
+import { useServerStartupStore } from '../global-stores/useServerStartupStore';
+import { BlockPicture } from '../pictures/BlockPicture';
+import { BOAT, WRECK } from '../pictures/scenes';
+import { ServerIcon } from '../serverList/ServerIcon';
+import { Button } from '../ui/Button';
+import { Card } from '../ui/Card';
+import { ScrollArea } from '../ui/ScrollArea';
+import { ErrorState } from './ErrorState';
+import { type InstallState, statusOfStep } from './installState';
+import { LANDFALL } from './landfall';
+import { ServerAddress } from './ServerAddress';
+import { ServerConsole } from './ServerConsole';
+import { StatusMessage } from './StatusMessage';
+
+const PICTURES = { running: BOAT, cancelling: BOAT, failed: WRECK, complete: LANDFALL } as const;
+
+interface Props {
+  readonly install: InstallState;
+  /** The user wants to go on to the new server. */
+  readonly onComplete: () => void;
+}
+
+/** How far a new server is, what went wrong with it, or how to reach it. */
+export function ServerStartupScreen({ install, onComplete }: Props) {
+  const { t } = useTranslation('setup');
+  const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
+  const { serverName = '', serverType, selectedMinecraftVersion } = config;
+  return (
+    <ScrollArea className="h-full">
+      <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[10vh] pb-5">
+        <BlockPicture {...PICTURES[phase]} className="w-60 rounded-xl" />
+        <h1 className="mt-5 text-xl font-semibold">{t('serverStartup.title')}</h1>
+        <Card className="mt-5 w-full">
+          <header className="flex items-center gap-3 border-b px-5 py-4">
+            <ServerIcon server={{ id: serverId, name: serverName }} className="size-11 rounded-lg" />
+            <div className="min-w-0">
+              <h2 className="truncate text-base font-semibold">{serverName}</h2>
+              <p className="truncate text-xs text-muted">
+                {[formatServerTypeLabel(serverType), selectedMinecraftVersion].filter(Boolean).join(' · ')}
+              </p>
+            </div>
+          </header>
+          <ol aria-live="polite" aria-relevant="additions" className="flex flex-col gap-3 p-5">
+            {startupSteps.map((step, index) => (
+              <StatusMessage
+                key={step}
+                message={step}
+                status={statusOfStep(install, index)}
+                details={install.minecraftServerStatusDetails}
+                current={index + 1}
+                total={startupSteps.length}
+              />
+            ))}
+          </ol>
+          {phase === 'failed' && <ErrorState install={install} />}
+          {phase === 'complete' ? (
+            <ServerAddress port={install.assignedPort} onComplete={onComplete} />
+          ) : (
+            <ServerConsole install={install}>
+              <Button
+                variant="quietDanger"
+                loading={phase === 'cancelling'}
+                onClick={() => void useServerStartupStore.getState().cancelSetup(serverId)}
+              >
+                {t('common.cancel')}
+              </Button>
+            </ServerConsole>
+          )}
+        </Card>
+      </main>
+    </ScrollArea>
+  );
+}
