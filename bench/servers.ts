@@ -2,13 +2,14 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileS
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { Page } from 'playwright-core';
+import type { StoredServer } from '#shared/types/server-record';
 import { GAME_JAR, installGame } from '../sandbox/game';
 import { TestUser } from '../tests/application';
 import { type Figure, median } from './figure';
 
 const LISTED = 200;
 const RUNNING = 20;
-const TIMED_STARTS = 5;
+const TIMED = 5;
 
 /** Runs inside the host and writes down how long its event loop was held up at most since it was last asked. */
 const WATCH = `data:text/javascript,${encodeURIComponent(`
@@ -97,13 +98,13 @@ export async function benchServers(): Promise<readonly Figure[]> {
   for (let run = 0; run < 5; run++) fills.push(await fillPage(page));
 
   const starts: number[] = [];
-  for (const id of ids.slice(0, TIMED_STARTS)) {
+  for (const id of ids.slice(0, TIMED)) {
     const { heard } = await change(page, 'start-existing-server', id);
     // The line about the finished start is the last one until the host greets the players.
     starts.push(heard - statSync(join(user.home, 'servers', id, 'logs', 'latest.log')).mtimeMs);
   }
 
-  for (const id of ids.slice(TIMED_STARTS, RUNNING)) await change(page, 'start-existing-server', id);
+  for (const id of ids.slice(TIMED, RUNNING)) await change(page, 'start-existing-server', id);
 
   await longestDelay();
   // Other programs hold up everybody: what they take from this process, they take from the host as well.
@@ -127,9 +128,14 @@ export async function benchServers(): Promise<readonly Figure[]> {
   const yardstickValue = ownDelay.max / 1e6;
 
   const stops: number[] = [];
-  for (const id of ids.slice(0, RUNNING)) {
+  for (const id of ids.slice(0, TIMED)) {
     const { asked, heard } = await change(page, 'stop-existing-server', id);
     stops.push(heard - asked);
+    const record = join(user.userData, 'servers.json');
+    await application.until(() => {
+      const servers = JSON.parse(readFileSync(record, 'utf8')) as StoredServer[];
+      if (!servers.find((server) => server.id === id)?.lastStoppedAt) throw new Error(`${id} still ends`);
+    });
   }
   application.process.kill('SIGTERM');
   await application.exited;

@@ -12,13 +12,16 @@ import { bedrock } from './stand-ins/bedrock';
 import { connectivity } from './stand-ins/connectivity';
 import { contentDelivery } from './stand-ins/content-delivery';
 import { geyser } from './stand-ins/geyser';
+import { javaVendor } from './stand-ins/java-vendor';
 import { fabric, forge, neoForge, quilt } from './stand-ins/loaders';
 import { minecraft } from './stand-ins/minecraft';
 import { modrinth } from './stand-ins/modrinth';
 import { paper } from './stand-ins/paper';
 import { webApi } from './stand-ins/web-api';
 
+const java = await javaVendor();
 const standIns: readonly StandIn[] = [
+  java,
   connectivity(),
   analytics(),
   backend(),
@@ -66,7 +69,7 @@ if (!args.some((argument) => argument.startsWith('--user-data='))) {
 }
 const application = spawn(process.execPath, [join('dist', 'main.js'), ...args], {
   stdio: 'inherit',
-  env: { ...process.env, VEZORIVARIVE_SERVICES: servicesFile },
+  env: { ...process.env, ...java.environment(), VEZORIVARIVE_SERVICES: servicesFile },
 });
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
 process.on('exit', () => application.kill());

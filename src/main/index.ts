@@ -13,11 +13,15 @@ import { errorRingBufferService } from './services/failures';
 import { cleanupTempFiles, registerJavaHandlers } from './services/java';
 import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
 import { registerSeasonalIconHandlers } from './services/seasonalIcon';
+import { registerServerIconHandlers } from './services/serverIcons';
 import { registerServerDirectoryHandler, registerServerListHandlers } from './services/serverList';
 import { registerServerLogsHandlers } from './services/serverLogs';
+import { followPropertiesFiles } from './services/serverProperties';
 import {
   endServiceOfFolder,
   isServerActive,
+  onServerFileChange,
+  onServerFilesWatched,
   registerServerLiveHandlers,
   registerServerRunHandlers,
   serversForTray,
@@ -76,6 +80,11 @@ async function start(): Promise<void> {
       run: () => registerServerListHandlers({ isServerActive, stopExistingServer, endServiceOfFolder }),
     },
     { name: 'server folders', run: () => registerServerDirectoryHandler(desktop) },
+    { name: 'server icons', run: () => registerServerIconHandlers() },
+    {
+      name: 'server properties',
+      run: () => followPropertiesFiles({ onServerFileChange, onServerFilesWatched }),
+    },
     { name: 'live servers', run: () => registerServerLiveHandlers() },
     {
       name: 'start and stop of servers',

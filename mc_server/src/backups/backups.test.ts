@@ -209,12 +209,18 @@ test('takes of a running Bedrock world what the server says is saved', async () 
 test('does not wait for ever for a game that says nothing', async () => {
   const { folder } = stage;
   putFiles(folder, { 'worlds/Bedrock level/level.dat': 'level' });
-  const script = '#!/bin/sh\nwhile read -r line; do echo "$line" >> heard.log; [ "$line" != stop ] || exit; done\n';
+  const script =
+    '#!/bin/sh\nwhile read -r line; do echo "$line" >> heard.log; [ "$line" != stop ] || exit; done\n';
   writeFileSync(join(folder, 'bedrock_server'), script, { mode: 0o755 });
   const service = await stage.start();
   await service.post('/start');
-  expect(await unpack(await stage.backUp(service))).toHaveProperty(['worlds/Bedrock level/level.dat'], 'level');
-  await expect.poll(() => readFileSync(join(folder, 'heard.log'), 'utf8')).toMatch(/^save hold\n(save query\n)+save resume\n$/);
+  expect(await unpack(await stage.backUp(service))).toHaveProperty(
+    ['worlds/Bedrock level/level.dat'],
+    'level',
+  );
+  await expect
+    .poll(() => readFileSync(join(folder, 'heard.log'), 'utf8'))
+    .toMatch(/^save hold\n(save query\n)+save resume\n$/);
 });
 
 test('archives the world anew when the game ends meanwhile', async () => {

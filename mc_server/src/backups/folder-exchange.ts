@@ -173,7 +173,15 @@ class FolderExchange {
       await renameWithBackoff(this.live, found);
       logError('[Backup][mc_server][restore] a new server folder had been made meanwhile. It is now', found);
     }
-    await renameWithBackoff(this.old, this.live);
+    try {
+      await renameWithBackoff(this.old, this.live);
+    } catch (error) {
+      const { old, live } = this;
+      logError('[Backup][mc_server][restore] rollback after failed swap rename also failed', { old, live });
+      throw new Error(
+        `The server folder is now ${old}, until its service starts again and puts it back: ${messageOf(error)}`,
+      );
+    }
     await flushFolder(dirname(this.live));
     this.#isSettled = true;
   }

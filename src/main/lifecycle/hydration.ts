@@ -1,7 +1,8 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../services/broadcast';
 import { userPreferencesService } from '../services/preferences';
-import { readServerList, sendServerList } from '../services/serverList';
+import { getServerListSnapshot, readServerList, sendServerList } from '../services/serverList';
+import { refreshServerProperties } from '../services/serverProperties';
 import {
   broadcastAllCachedStatuses,
   cleanServerProcesses,
@@ -10,6 +11,15 @@ import {
   startWatchers,
 } from '../services/serverRuntime';
 import type { Step } from './steps';
+
+/** Each server alone: one whose folder cannot be reached is left out. */
+async function readProperties(): Promise<void> {
+  await Promise.all(
+    getServerListSnapshot().map(({ id, serverPath }) =>
+      serverPath ? refreshServerProperties({ id, serverPath }) : undefined,
+    ),
+  );
+}
 
 /** One server after another: many at once would keep the page from being answered. */
 async function followFiles(): Promise<void> {
@@ -31,6 +41,7 @@ export function hydration(first: boolean): readonly Step[] {
       run: async () =>
         first ? initializeAllStatusesOffline(await readServerList()) : broadcastAllCachedStatuses(),
     },
+    { name: 'properties of the servers', run: readProperties },
     // Knows of them at once; a server that starts meanwhile waits for the end of its own.
     ...once({ name: 'games of an earlier run', run: cleanServerProcesses }),
     {

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
+import { Listeners } from '#node/listeners';
 import { SerialQueue } from '#node/serial-queue';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../application';
@@ -10,8 +11,8 @@ import type { Desktop, ShellWindow, Tray } from '../../shell';
 import { updateDesktopEntry } from './desktopEntry';
 import { shortcutFolders, updateShortcuts } from './shortcuts';
 
-const VALID_VARIANTS = ['default', 'halloween', 'xmas'] as const;
-type IconVariant = (typeof VALID_VARIANTS)[number];
+export const VALID_VARIANTS = ['default', 'halloween', 'xmas'] as const;
+export type IconVariant = (typeof VALID_VARIANTS)[number];
 
 interface Places {
   readonly mainWindow: () => ShellWindow | undefined;
@@ -22,6 +23,11 @@ let registeredTray: Tray | undefined;
 let currentVariant: IconVariant | undefined;
 /** Two changes in quick succession would mix their files. */
 const changes = new SerialQueue();
+const listeners = new Listeners<[variant: IconVariant]>('SeasonalIcon');
+
+/** Hears of each other season, and of the first that a page chooses. */
+export const onSeasonalIconChange = (listener: (variant: IconVariant) => unknown): (() => void) =>
+  listeners.add(listener);
 
 const iconPath = (variant: IconVariant, extension: 'png' | 'ico'): string =>
   join(application.resourcesDir, 'icons', `${variant}.${extension}`);
@@ -65,7 +71,10 @@ export function setSeasonalIcon(requested: string, { mainWindow, desktop }: Plac
     const changed = variant !== currentVariant;
     currentVariant = variant;
     const places = [() => mainWindow()?.setIcon(png), () => showInTray(variant)];
-    if (changed) places.push(() => updateSystem(variant, desktop));
+    if (changed) {
+      listeners.tell(variant);
+      places.push(() => updateSystem(variant, desktop));
+    }
     for (const place of places) {
       try {
         await place();

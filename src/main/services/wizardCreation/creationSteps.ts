@@ -1,13 +1,4 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { abortable } from '#node/cancellation';
-import { codeOf } from '#node/errors';
-import { replaceFile } from '#node/safe-file';
-import {
-  parseServerPropertiesRobust,
-  serializeServerPropertiesRobust,
-  updateServerPropertiesRobust,
-} from '#shared/rules/server-properties';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { ShellWindow } from '../../shell';
@@ -21,6 +12,7 @@ import {
   spawnMcServerForDir,
 } from '../mcServerContainerManagement';
 import { upsertServerInList } from '../serverList';
+import { updateServerProperties } from '../serverProperties';
 import { addLogLineToCache, startNewServer } from '../serverRuntime';
 import { claimFreePort } from './listenPort';
 import { buildMcCreateBody } from './newServer';
@@ -94,16 +86,10 @@ export async function protectLog(creation: Creation): Promise<void> {
 export async function writeSettings(creation: Creation): Promise<void> {
   const { config, server } = creation;
   creation.port = await claimFreePort(server);
-  const file = join(server.serverPath, 'server.properties');
-  const text = await readFile(file, 'utf8').catch((error) => {
-    if (codeOf(error) === 'ENOENT') return '';
-    throw error;
-  });
-  const settings = updateServerPropertiesRobust(parseServerPropertiesRobust(text), {
+  await updateServerProperties(server, {
     'server-port': creation.port,
     ...(config.gamemode && { gamemode: config.gamemode }),
   });
-  await replaceFile(file, serializeServerPropertiesRobust(settings));
 }
 
 /** The server is ready for players when this succeeds. */

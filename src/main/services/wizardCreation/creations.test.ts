@@ -34,6 +34,7 @@ it('creates three servers side by side, which run, stand in the list and have a 
   expect(new Set(ports).size).toBe(3);
   for (const [index, id] of Object.keys(configs).entries()) {
     expect(propertiesOf(id)).toContain(`server-port=${ports[index]}\n`);
+    expect(existsSync(stage.place('servers', id, 'server-icon.png'))).toBe(true);
     expect(stage.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
     expect(await stage.traces(id)).toEqual(['folder', 'record', 'process']);
   }

@@ -4,6 +4,8 @@ import { handle } from '../../channels';
 import { wrapIpc } from '../failures';
 import { onServerListChange } from '../serverList';
 import { cancelCreation, createServer } from './creations';
+import { getAvailablePort } from './listenPort';
+import { registerPropertiesChannels } from './propertiesChannels';
 import { prunePendingUnfinishedServerDirectories } from './unfinishedFolders';
 
 export { endCreations } from './creations';
@@ -12,6 +14,8 @@ export { runUnfinishedServerCleanupOnStartup } from './serverFolder';
 /** Answers what the window wants of servers that do not exist yet. */
 export function registerMinecraftHandlers(): void {
   wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, ({ window }, request) => createServer(window, request));
+  registerPropertiesChannels();
+  handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {
     await cancelCreation(serverId);
     return { success: true };

@@ -1,6 +1,7 @@
 import type { WizardCreationPipelineResult } from '#shared/types/contract/creation';
 import { type AppError, failure, type Result, success } from '#shared/types/result';
 import { type Step, walk } from '../../lifecycle/steps';
+import { saveDefaultServerIcon } from '../serverIcons';
 import { clearLogCacheForServer, startWatchers, stopExistingServer } from '../serverRuntime';
 import {
   addToList,
@@ -37,6 +38,7 @@ const stagesOf = (creation: Creation): readonly Stage[] => [
       { name: 'Java', run: () => findJava(creation), onFailure: 'ends' },
       { name: 'server files', run: () => fillFolder(creation), onFailure: 'ends' },
       { name: 'protection of the log', run: () => protectLog(creation), onFailure: 'ends' },
+      { name: 'icon', run: () => saveDefaultServerIcon(creation.server.serverPath) },
     ],
   },
   {

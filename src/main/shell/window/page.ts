@@ -78,9 +78,11 @@ export class Page {
       session.send('Fetch.enable', {
         patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
       }),
-      this.#grant([...PERMISSIONS, ...NETWORK_PERMISSIONS]).catch(() => this.#grant(PERMISSIONS)),
     ]);
-    await this.load();
+    const granted = this.#grant([...PERMISSIONS, ...NETWORK_PERMISSIONS]).catch(() =>
+      this.#grant(PERMISSIONS),
+    );
+    await Promise.all([this.load(), granted]);
   }
 
   async load(): Promise<void> {
@@ -220,7 +222,7 @@ export class Page {
       objectId: this.#end,
       functionDeclaration: `function (first, second) { return this.${name}(first, second) }`,
       arguments: args.map((value) => ({ value })),
-      awaitPromise: true,
+      awaitPromise: name === 'copy',
       userGesture: name === 'copy',
     });
     if (exceptionDetails) throw new Error(`${exceptionDetails.text} ${result.description ?? ''}`.trim());

@@ -67,7 +67,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
 
     await window.hide();
     expect(await inTaskbar()).toEqual([]);
-    expect(await stage.evaluate('document.visibilityState')).toBe('hidden');
+    await until(() => stage.evaluate('document.hidden'));
     await window.show();
     await comesToFront();
     await window.minimize();

@@ -2,6 +2,7 @@ import { Tooltip } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { MemoryRouter, Route, Routes } from 'react-router';
 import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
+import { JavaSecurityAdvisoryModal } from '../components/serverList/JavaSecurityAdvisoryModal';
 import { ServersList } from '../components/serverList/ServersList';
 import { GlobalShortcutsHandler } from '../components/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/ToastLogger';
@@ -37,6 +38,7 @@ export function App() {
         <GlobalShortcutsHandler />
         <Toaster />
         <ToastLogger />
+        <JavaSecurityAdvisoryModal />
         <Routes>
           <Route element={<MainAppShell />}>
             <Route path={ROUTES.home} element={<ServersList />} />

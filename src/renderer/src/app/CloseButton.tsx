@@ -11,14 +11,16 @@ export function CloseButton() {
   const { pathname } = useLocation();
   if (pathname !== ROUTES.setup && pathname !== ROUTES.serverStartup) return null;
   return (
-    <IconButton
-      label={t('common.aria.closeAndReturn')}
-      tooltipSide="right"
-      variant="plain"
-      className="fixed top-4 left-4 z-30 rounded-full"
-      onClick={() => navigate(ROUTES.home)}
-    >
-      <ArrowLeft />
-    </IconButton>
+    <div className="fixed top-4 left-4 z-30">
+      <IconButton
+        label={t('common.aria.closeAndReturn')}
+        tooltipSide="right"
+        variant="plain"
+        className="rounded-full"
+        onClick={() => navigate(ROUTES.home)}
+      >
+        <ArrowLeft />
+      </IconButton>
+    </div>
   );
 }

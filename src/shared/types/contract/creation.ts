@@ -46,6 +46,21 @@ export interface CreationRequests {
     [request: CompactWizardRequest],
     Result<WizardCreationPipelineResult>
   >;
+  /**
+   * The first port from the preferred one on where nobody listens. The kind of the tunnel that will lead there says
+   * whether that is over TCP or UDP; without one, the port is free for both.
+   */
+  GET_AVAILABLE_PORT: Request<
+    [
+      {
+        readonly preferredPort: number;
+        readonly tunnelType?: string;
+        /** The preferred port may belong to a server that does not listen there yet. */
+        readonly skipInitialTunnelCheck?: boolean;
+      },
+    ],
+    number
+  >;
   /** Answered when nothing is left of the creation. */
   CANCEL_SERVER_STARTUP: Request<[{ readonly serverId: string }], { readonly success: true }>;
 }

@@ -9,6 +9,7 @@ import type {
   HostCoreRequests,
 } from '../contract/host-core';
 import type { JavaEvents, JavaRequests } from '../contract/java';
+import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/server-files';
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-live';
 import type { ServerLogsRequests } from '../contract/server-logs';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/server-run';
@@ -26,6 +27,7 @@ interface RequestsByKey
     CreationRequests,
     HostCoreRequests,
     JavaRequests,
+    ServerFilesRequests,
     ServerLiveRequests,
     ServerLogsRequests,
     ServerRunRequests,
@@ -44,7 +46,7 @@ type Named<ByKey> = {
 };
 
 export interface RequestContract extends Named<RequestsByKey>, HostCorePlainRequests {}
-export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents {}
+export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents, ServerFilesPlainEvents {}
 export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages {}
 
 export type RequestChannel = keyof RequestContract;

@@ -3,6 +3,7 @@ import type { PlainResult } from '#shared/types/result';
 import type { ServerRecord } from '#shared/types/server-record';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../../mcServerContainerManagement';
 import { getServerListSnapshot, readServerList } from '../../serverList';
+import { getCachedServerProperties } from '../../serverProperties';
 import type { TrayServer } from '../../tray';
 import { getCachedServerStatus } from '../live';
 import { ServerRunner, type StopOptions } from './runner';
@@ -90,6 +91,7 @@ export const serversForTray = (): readonly TrayServer[] =>
       liveStatus: live?.status,
       recordedStatus: status,
       onlinePlayers: live?.onlinePlayers?.length,
+      maxPlayersProperty: getCachedServerProperties(id)?.['max-players'],
       recordedMaxPlayers: maxPlayers,
     };
   });

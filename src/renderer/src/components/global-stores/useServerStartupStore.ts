@@ -86,8 +86,9 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
     handleRetry: async (serverId) => {
       const install = get().installations.get(serverId);
       if (install?.phase !== 'failed') return;
-      put(begunAgain(install));
-      await run(install);
+      const next = begunAgain(install);
+      put(next);
+      await run(next);
     },
 
     cancelSetup: async (serverId) => {
@@ -120,10 +121,10 @@ function failureOf({ userMessage, message, context }: AppError): InstallFailure 
 
 /** What comes late, of a creation that has ended or was cancelled, changes nothing. */
 function changeRunning(serverId: string, change: (install: InstallState) => InstallState): void {
-  useServerStartupStore.setState(({ installations }) => {
-    const install = installations.get(serverId);
-    if (install?.phase !== 'running') return {};
-    return { installations: new Map(installations).set(serverId, change(install)) };
+  useServerStartupStore.setState((state) => {
+    const install = state.installations.get(serverId);
+    if (install?.phase !== 'running') return state;
+    return { installations: new Map(state.installations).set(serverId, change(install)) };
   });
 }
 
@@ -132,7 +133,9 @@ const BATCH_MS = 100;
 const batches = new Map<string, StartupConsoleMessage[]>();
 let lineCount = 0;
 
+/** The consoles of finished servers are heard here as well while a screen follows them. */
 function addConsoleMessages(serverId: string, texts: readonly string[]): void {
+  if (useServerStartupStore.getState().installations.get(serverId)?.phase !== 'running') return;
   const batch = batches.get(serverId) ?? [];
   for (const text of texts) batch.push({ id: lineCount++, text });
   if (batches.size === 0) setTimeout(flushBatches, BATCH_MS);

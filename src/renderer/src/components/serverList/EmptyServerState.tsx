@@ -5,10 +5,8 @@ import { BlockPicture } from '../pictures/BlockPicture';
 import { LONELY_ISLAND } from '../pictures/scenes';
 import { ScrollArea } from '../ui/ScrollArea';
 import { Spinner } from '../ui/Spinner';
-import { LANDSCAPE_SIZE, landscape } from './landscape';
+import { Landscape } from './Landscape';
 import type { QuickCreate } from './useQuickCreate';
-
-const PICTURE = landscape('vanilla');
 
 /** Nothing while it is not known; a creation does not wait for it. */
 function useLatestRelease(): string | undefined {
@@ -46,12 +44,7 @@ export function EmptyServerState({ creation }: { readonly creation: QuickCreate 
           onClick={() => creation.createVanilla(release)}
           className="mt-6 flex w-72 items-center gap-3 rounded-xl border border-accent bg-accent-soft p-4 text-left transition-colors hover:bg-accent/22"
         >
-          <BlockPicture
-            width={LANDSCAPE_SIZE}
-            height={LANDSCAPE_SIZE}
-            blocks={PICTURE}
-            className="size-11 rounded-lg"
-          />
+          <Landscape seed="vanilla" className="size-11 rounded-lg" />
           <span className="min-w-0 flex-1">
             <span className="block font-semibold">{t('localServers.latestVanillaRelease')}</span>
             <span className="block text-xs text-muted">Minecraft {release}</span>

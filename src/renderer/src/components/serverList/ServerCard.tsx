@@ -1,4 +1,4 @@
-import { Copy, FolderOpen, Pin, Users } from 'lucide-react';
+import { Copy, FolderOpen, History, Network, Pin, Users } from 'lucide-react';
 import { type MouseEvent, memo } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
@@ -70,23 +70,23 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
       <div className="flex flex-1 items-center gap-3 pr-2 pl-3.5 text-xs text-muted">
         <div className="flex min-w-0 flex-1 flex-col gap-2">
           <p className="flex items-center gap-2">
-            <Users className="size-3.5 shrink-0" aria-hidden />
-            <span className="shrink-0">
+            <Users className="size-3.5" aria-hidden />
+            <span>
               <strong className="font-semibold text-text">
                 {players}/{maxPlayers}
               </strong>{' '}
               {t('serverCard.players')}
             </span>
-            {status === 'offline' && server.lastActive && (
-              <>
-                <span aria-hidden>·</span>
-                <span className="truncate">
-                  {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
-                </span>
-              </>
-            )}
           </p>
-          <LanAddress server={server} />
+          {status !== 'offline' && <LanAddress server={server} />}
+          {status === 'offline' && server.lastActive !== undefined && (
+            <p className="flex items-center gap-2">
+              <History className="size-3.5 shrink-0" aria-hidden />
+              <span className="truncate">
+                {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
+              </span>
+            </p>
+          )}
         </div>
         <PinButton serverId={server.id} isPinned={isPinned} />
       </div>
@@ -129,13 +129,9 @@ function PinButton({ serverId, isPinned }: PinProps) {
       aria-pressed={isPinned}
       size="small"
       onClick={toggle}
-      className={cx(
-        isPinned
-          ? 'text-accent'
-          : 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 focus-visible:opacity-100',
-      )}
+      className={cx(!isPinned && 'opacity-0 group-hover:opacity-100 group-has-focus-visible:opacity-100')}
     >
-      <Pin className={cx(isPinned && 'rotate-45 fill-current')} aria-hidden />
+      <Pin className={cx(isPinned && 'rotate-45 fill-current text-accent')} aria-hidden />
     </IconButton>
   );
 }
@@ -155,11 +151,15 @@ function LanAddress({ server }: { readonly server: ServerRecord }) {
       type="button"
       title={t('serverHeader.clickToCopyAddress', { type: 'LAN' })}
       onClick={() => void copy()}
-      className="flex items-center gap-1.5 self-start rounded-sm hover:text-text"
+      className="group/address flex max-w-full items-center gap-2 self-start rounded-sm"
     >
+      <Network className="size-3.5 shrink-0" aria-hidden />
       LAN
       <span className="truncate font-mono text-text">{address}</span>
-      <Copy className="size-3.5 shrink-0" aria-hidden />
+      <Copy
+        className="size-3.5 shrink-0 text-faint transition-colors group-hover/address:text-text"
+        aria-hidden
+      />
     </button>
   );
 }

@@ -1,10 +1,9 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { cx } from '../../lib/cx';
 import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
-import { BlockPicture } from '../pictures/BlockPicture';
-import { LANDSCAPE_SIZE, landscape } from './landscape';
+import { Landscape } from './Landscape';
 
 /** By folder. The host is asked once for each. */
 const folderIcons = new Map<string, Promise<string | null>>();
@@ -48,22 +47,13 @@ export function ServerIcon({ server, className }: Props) {
   const { t } = useTranslation('common');
   const source = useIconSource(server.icon, server.serverPath);
   const [broken, setBroken] = useState<string>();
-  const blocks = useMemo(() => landscape(server.id), [server.id]);
   const label = t('serverIcon.alt', { serverName: server.name });
   const shape = cx('shrink-0 overflow-hidden', className);
 
   // A place of the same size until the host has answered, which takes a moment only.
   if (source === undefined) return <span className={cx('block bg-raised', shape)} />;
   if (source === null || source === broken) {
-    return (
-      <BlockPicture
-        width={LANDSCAPE_SIZE}
-        height={LANDSCAPE_SIZE}
-        blocks={blocks}
-        label={label}
-        className={shape}
-      />
-    );
+    return <Landscape seed={server.id} label={label} className={shape} />;
   }
   return (
     <img

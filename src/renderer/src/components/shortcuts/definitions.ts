@@ -4,7 +4,6 @@ export const SHORTCUT_DEFINITIONS = [
     category: 'global',
     shortcuts: [
       { id: 'global.settings', keys: 'Ctrl+,' },
-      { id: 'global.new-server', keys: 'Ctrl+N' },
       { id: 'global.shortcuts-reference', keys: 'Ctrl+/' },
     ],
   },

@@ -5,6 +5,9 @@ import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
 import { Button } from '../ui/Button';
 
+/** Without a network, players can only be on it. */
+const THIS_COMPUTER = '127.0.0.1';
+
 interface Props {
   readonly port: number | undefined;
   readonly onComplete: () => void;
@@ -13,11 +16,12 @@ interface Props {
 /** Where players find the finished server, and the way on to it. */
 export function ServerAddress({ port, onComplete }: Props) {
   const { t } = useTranslation(['setup', 'dashboard']);
-  const [ip, setIp] = useState<string | null>(null);
+  const [ip, setIp] = useState<string>();
   useEffect(() => {
     void host()
       .getLanIPv4()
-      .then(setIp, () => {});
+      .catch(() => null)
+      .then((found) => setIp(found ?? THIS_COMPUTER));
   }, []);
   const address = ip && port && `${ip}:${port}`;
 

@@ -40,8 +40,14 @@ export function ServerConsole({ install: { serverId, showConsole, consoleMessage
 
 function Lines({ lines }: { readonly lines: readonly StartupConsoleMessage[] }) {
   const { t } = useTranslation('setup');
+  const panel = useRef<HTMLDivElement>(null);
   const viewport = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);
+
+  // In a small window, the console opens below the edge.
+  useLayoutEffect(() => {
+    panel.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
 
   const scrollToEnd = () => viewport.current?.scrollTo(0, viewport.current.scrollHeight);
   // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
@@ -55,7 +61,7 @@ function Lines({ lines }: { readonly lines: readonly StartupConsoleMessage[] }) 
   };
 
   return (
-    <div className="animate-appear border-t bg-surface" onScrollCapture={look}>
+    <div ref={panel} className="animate-appear rounded-b-xl border-t bg-surface" onScrollCapture={look}>
       <div className="flex h-9 items-center justify-between pr-2 pl-5">
         <h2 className="text-xs font-medium text-muted">{t('serverStartup.consoleTitle')}</h2>
         {!isFollowing && (

@@ -8,6 +8,7 @@ import { Button } from '../ui/Button';
 import { Card } from '../ui/Card';
 import { ScrollArea } from '../ui/ScrollArea';
 import { ErrorState } from './ErrorState';
+import { useStageTexts } from './hostTexts';
 import { type InstallState, statusOfStep } from './installState';
 import { LANDFALL } from './landfall';
 import { ServerAddress } from './ServerAddress';
@@ -25,12 +26,13 @@ interface Props {
 /** How far a new server is, what went wrong with it, or how to reach it. */
 export function ServerStartupScreen({ install, onComplete }: Props) {
   const { t } = useTranslation('setup');
+  const textOf = useStageTexts();
   const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
   const { serverName = '', serverType, selectedMinecraftVersion } = config;
   return (
     <ScrollArea className="h-full">
-      <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[10vh] pb-5">
-        <BlockPicture {...PICTURES[phase]} className="w-60 rounded-xl" />
+      <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[7vh] pb-5">
+        <BlockPicture {...PICTURES[phase]} className="w-[min(15rem,28vh)] rounded-xl" />
         <h1 className="mt-5 text-xl font-semibold">{t('serverStartup.title')}</h1>
         <Card className="mt-5 w-full">
           <header className="flex items-center gap-3 border-b px-5 py-4">
@@ -42,7 +44,11 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
               </p>
             </div>
           </header>
-          <ol aria-live="polite" aria-relevant="additions" className="flex flex-col gap-3 p-5">
+          {/* Only the steps are told aloud, and not each percent of them. */}
+          <p role="status" className="sr-only">
+            {textOf(startupSteps[install.currentStep] ?? '')}
+          </p>
+          <ol className="flex flex-col gap-3 p-5">
             {startupSteps.map((step, index) => (
               <StatusMessage
                 key={step}

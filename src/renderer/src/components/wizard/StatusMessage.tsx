@@ -1,5 +1,6 @@
 import { Circle, CircleCheck, CircleX } from 'lucide-react';
 import { memo } from 'react';
+import { cx } from '../../lib/cx';
 import { useTranslation } from '../../locales/useTranslation';
 import { Progress } from '../ui/Progress';
 import { Spinner } from '../ui/Spinner';
@@ -29,10 +30,10 @@ export const StatusMessage = memo(function StatusMessage(props: Props) {
   const textOf = useStageTexts();
   const text = textOf(details?.text ?? message);
   return (
-    <li className="flex animate-appear gap-3">
+    <li aria-current={status === 'pending' ? 'step' : undefined} className="flex gap-3">
       <span className="mt-0.5">{ICONS[status]}</span>
       <div className="min-w-0 flex-1">
-        <p className="font-medium">{textOf(message)}</p>
+        <p className={cx('font-medium', status === 'waiting' && 'text-muted')}>{textOf(message)}</p>
         {status === 'pending' && (
           // As high as with the bar, which comes and goes.
           <div className="h-7 text-xs text-muted">

@@ -58,7 +58,7 @@ export function statusOfStep({ phase, currentStep }: InstallState, index: number
   return phase === 'failed' ? 'error' : 'pending';
 }
 
-const PERCENT = /\s*\b(\d{1,3})%\s*/;
+const PERCENT = /:?\s*\b(\d{1,3})%\s*/;
 
 /** Takes the percentage out of what a step says of itself. One that begins something anew is not further back. */
 function readDetails(message: string, before: StatusDetails | undefined): StatusDetails {
@@ -120,8 +120,20 @@ export const failed = (install: InstallState, failure: InstallFailure): InstallS
   failure,
 });
 
-/** The same from its beginning. */
-export const begunAgain = ({ serverId, savedConfigSnapshot, showConsole }: InstallState): InstallState => ({
-  ...createInitialInstallState(serverId, savedConfigSnapshot),
-  showConsole,
-});
+/** The name and the folder that come next after those of a server: "Survival", "Survival_1", "Survival_2". */
+const nextName = (name: string): string => {
+  const [, stem = name, number = '0'] = /^(.*)_(\d+)$/.exec(name) ?? [];
+  return `${stem}_${Number(number) + 1}`;
+};
+
+/** The same from its beginning. Where its folder could not be used, it gets the next one. */
+export function begunAgain(install: InstallState): InstallState {
+  const { serverId, savedConfigSnapshot: config, showConsole, failure } = install;
+  const { serverName, serverDirectory } = config;
+  const isFolderRefused = failure?.errorInfo?.primaryCategory === 'invalid_path';
+  const next = isFolderRefused && {
+    serverName: serverName && nextName(serverName),
+    serverDirectory: nextName(serverDirectory),
+  };
+  return { ...createInitialInstallState(serverId, { ...config, ...next }), showConsole };
+}

@@ -6,6 +6,3 @@ const RESERVE = 512;
 /** The memory of a server that nobody has configured: what is suggested, or what this computer has to spare. */
 export const getTemplateRam = (suggestedRam: number, { availableRam, totalRam }: SystemInfo): number =>
   Math.min(suggestedRam, Math.max(RESERVE, availableRam - RESERVE), totalRam);
-
-/** "jdk-21" is none: it stands for a runtime that is still to be downloaded. */
-export const isRealJavaPath = (javaPath: string): boolean => /[/\\]/.test(javaPath);

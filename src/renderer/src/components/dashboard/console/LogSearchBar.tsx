@@ -1,6 +1,5 @@
 import { Search, X } from 'lucide-react';
-import { type KeyboardEvent, type Ref, useState } from 'react';
-import { cx } from '../../../lib/cx';
+import type { KeyboardEvent, Ref } from 'react';
 import { formatShortcutForPlatform } from '../../../lib/platform';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';

@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown, ChevronRight } from 'lucide-react';
-import { memo, useEffect, useRef } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/consoleLimits';
 import { cx } from '../../../lib/cx';
 import { stackTraceSummary } from '../../../lib/logLines';
@@ -18,61 +18,115 @@ interface Props {
   readonly log: LogWindow;
   /** The accessible name. */
   readonly label: string;
+  /** New lines come at the end. */
   readonly isLive: boolean;
+  /** Nobody sees it at the moment: it need not be drawn again. */
+  readonly isBehind: boolean;
 }
 
-/** The lines of a log. Only those near the visible ones are drawn. A view that is at its end stays there. */
-export function LogView({ log, label, isLive }: Props) {
-  const { t } = useTranslation(['dashboard', 'setup']);
-  const { rows, jump } = log;
-  const viewport = useRef<HTMLDivElement>(null);
-  const virtualizer = useVirtualizer({
-    count: rows.length,
-    getScrollElement: () => viewport.current,
-    getItemKey: (place) => rows[place]?.id ?? place,
-    estimateSize: () => LINE_HEIGHT,
-    overscan: 8,
-    paddingStart: 8,
-    paddingEnd: 8,
-    anchorTo: isLive ? 'end' : 'start',
-    followOnAppend: isLive,
-    scrollEndThreshold: SCROLL_BOTTOM_THRESHOLD,
-  });
+/**
+ * The lines of a log. Only those near the visible ones are drawn. A live log that is at its end stays there while new
+ * lines come; anywhere else, the lines in sight stay where they are.
+ */
+export const LogView = memo(
+  function LogView({ log, label, isLive }: Props) {
+    const { t } = useTranslation(['dashboard', 'setup']);
+    const { rows, jump, isAtEnd } = log;
+    const viewport = useRef<HTMLDivElement>(null);
+    const [isFollowing, setIsFollowing] = useState(isLive && isAtEnd.current);
+    const virtualizer = useVirtualizer({
+      count: rows.length,
+      getScrollElement: () => viewport.current,
+      getItemKey: (place) => rows[place]?.id ?? place,
+      estimateSize: () => LINE_HEIGHT,
+      overscan: 8,
+      paddingStart: 8,
+      paddingEnd: 8,
+      anchorTo: isLive ? 'end' : 'start',
+    });
+    const height = virtualizer.getTotalSize();
 
-  const items = virtualizer.getVirtualItems();
-  const digits = String((rows.findLast((row) => row.kind === 'line')?.line.index ?? 0) + 1).length;
-  return (
-    <div className="relative flex min-h-0 flex-1 flex-col">
-      <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
-        <div
-          role="log"
-          aria-live="off"
-          aria-label={label}
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls what has the focus.
-          tabIndex={0}
-          className="relative font-mono text-xs/5 outline-none"
-          style={{ height: virtualizer.getTotalSize(), ['--digits' as string]: `${Math.max(3, digits)}ch` }}
-        >
+    // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
+    useLayoutEffect(() => {
+      if (isFollowing) viewport.current?.scrollTo(0, height);
+    }, [rows, height, isFollowing]);
+    useEffect(() => {
+      const element = viewport.current;
+      if (!element || !isFollowing) return;
+      const observer = new ResizeObserver(() => element.scrollTo(0, element.scrollHeight));
+      observer.observe(element);
+      return () => observer.disconnect();
+    }, [isFollowing]);
+
+    useEffect(() => {
+      isAtEnd.current = isFollowing;
+    }, [isFollowing, isAtEnd]);
+
+    const look = () => {
+      if (!viewport.current || !isLive) return;
+      const { scrollTop, clientHeight, scrollHeight } = viewport.current;
+      setIsFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
+    };
+
+    // biome-ignore lint/correctness/useExhaustiveDependencies: one wish moves the view once.
+    useEffect(() => {
+      const place = rows.findIndex(({ id }) => id === jump?.lineIndex);
+      if (place < 0) return;
+      setIsFollowing(false);
+      virtualizer.scrollToIndex(place, { align: 'center' });
+    }, [jump]);
+
+    const items = virtualizer.getVirtualItems();
+    const lastLine = rows.findLast((row) => row.kind === 'line');
+    const digits = String((lastLine?.line.index ?? 0) + 1).length;
+    return (
+      <div
+        className="relative flex min-h-0 flex-1 flex-col"
+        onScrollCapture={look}
+        onWheel={({ deltaY }) => deltaY < 0 && setIsFollowing(false)}
+      >
+        <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
           <div
-            className="absolute inset-x-0 top-0"
-            style={{ transform: `translateY(${items[0]?.start ?? 0}px)` }}
+            role="log"
+            aria-live="off"
+            aria-label={label}
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls what has the focus.
+            tabIndex={0}
+            className="relative font-mono text-xs/5 outline-none"
+            style={{ height, ['--digits' as string]: `${Math.max(3, digits)}ch` }}
           >
-            {items.map(({ index, key }) => {
-              const row = rows[index];
-              return (
-                row && (
-                  <div key={key} data-index={index} ref={virtualizer.measureElement}>
-                    <Row row={row} isMarked={row.kind === 'line' && row.id === jump?.lineIndex} log={log} />
-                  </div>
-                )
-              );
-            })}
+            <div
+              className="absolute inset-x-0 top-0"
+              style={{ transform: `translateY(${items[0]?.start ?? 0}px)` }}
+            >
+              {items.map(({ index, key }) => {
+                const row = rows[index];
+                return (
+                  row && (
+                    <div key={key} data-index={index} ref={virtualizer.measureElement}>
+                      <Row row={row} isMarked={row.kind === 'line' && row.id === jump?.lineIndex} log={log} />
+                    </div>
+                  )
+                );
+              })}
+            </div>
           </div>
-        </div>
-      </ScrollArea>
-    </div>
-  );
-}
+        </ScrollArea>
+        {isLive && !isFollowing && (
+          <Button
+            size="small"
+            onClick={() => setIsFollowing(true)}
+            className="absolute right-5 bottom-3 animate-appear shadow-card"
+          >
+            <ArrowDown aria-hidden />
+            {t('serverStartup.scrollToBottom')}
+          </Button>
+        )}
+      </div>
+    );
+  },
+  (_before, next) => next.isBehind,
+);
 
 const COLOURS: Readonly<Record<LogLevel, string>> = {
   error: 'text-danger bg-danger/7',
@@ -82,7 +136,15 @@ const COLOURS: Readonly<Record<LogLevel, string>> = {
   other: 'text-muted',
 };
 
-function Row({ row, isMarked, log }: { readonly row: LogRow; readonly isMarked: boolean; readonly log: LogWindow }) {
+function Row({
+  row,
+  isMarked,
+  log,
+}: {
+  readonly row: LogRow;
+  readonly isMarked: boolean;
+  readonly log: LogWindow;
+}) {
   const { t } = useTranslation('dashboard');
   switch (row.kind) {
     case 'line':
@@ -94,6 +156,12 @@ function Row({ row, isMarked, log }: { readonly row: LogRow; readonly isMarked: 
             count: row.hidden,
           })}
         </Button>
+      );
+    case 'cut':
+      return (
+        <p className="px-3 pb-1 font-sans text-muted">
+          {t(row.by === 'size' ? 'logs.exceededLimit' : 'logs.exceededLines')}
+        </p>
       );
     case 'fold': {
       const { line, stack } = row.entry;

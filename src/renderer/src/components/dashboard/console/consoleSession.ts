@@ -13,6 +13,7 @@ import { isSameData } from '../../../lib/sameData';
 import { t } from '../../../locales/i18n';
 import { analyzeLogs, type LogInsight } from './logInsights';
 import { type LogLine, parseLogLine } from './logParser';
+import type { CutBy } from './useLogWindow';
 
 export const CURRENT_LOG = 'latest.log';
 /** So many equal lines in a row are the same lines. */
@@ -25,8 +26,7 @@ export interface ConsoleState {
   /** The last lines of the selected file, or of the console. */
   readonly lines: readonly LogLine[];
   readonly insights: readonly LogInsight[];
-  /** Why lines are missing before the first one: there are too many, or the file is too large. */
-  readonly cutBy?: 'lines' | 'size';
+  readonly cutBy?: CutBy;
   readonly isLoading: boolean;
 }
 

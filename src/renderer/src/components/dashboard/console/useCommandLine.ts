@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import { AT_PROMPT, type CommandHistory, remember, walkHistory } from './commandHistory';
@@ -20,15 +20,17 @@ async function send(serverId: string, command: string): Promise<string | undefin
 /** What the user types for the game. `note` tells them when it was not heard. */
 export function useCommandLine(serverId: string, note: (text: string) => void) {
   const [command, setCommand] = useState('');
-  const [history, setHistory] = useState<CommandHistory>([]);
-  const [position, setPosition] = useState(AT_PROMPT);
+  const history = useRef<CommandHistory>([]);
+  const position = useRef(AT_PROMPT);
 
   useEffect(() => {
     let isShown = true;
     host()
       .ipc.invoke(IPC_CHANNELS.GET_COMMAND_HISTORY)
       .then(
-        (remembered) => isShown && setHistory(remembered),
+        (remembered) => {
+          if (isShown) history.current = remembered;
+        },
         () => {}, // then there is none
       );
     return () => {
@@ -40,16 +42,13 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
     const sent = command.trim();
     if (!sent) return;
     setCommand('');
-    setPosition(AT_PROMPT);
+    position.current = AT_PROMPT;
     const trouble = await send(serverId, sent);
     if (trouble) return note(trouble);
-    setHistory((before) => {
-      const after = remember(before, sent);
-      void host()
-        .ipc.invoke(IPC_CHANNELS.SET_COMMAND_HISTORY, after)
-        .catch(() => {});
-      return after;
-    });
+    history.current = remember(history.current, sent);
+    host()
+      .ipc.invoke(IPC_CHANNELS.SET_COMMAND_HISTORY, history.current)
+      .catch(() => {});
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -57,9 +56,9 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
     if (key !== 'Enter' && key !== 'ArrowUp' && key !== 'ArrowDown') return;
     event.preventDefault();
     if (key === 'Enter') return void submit();
-    const next = walkHistory(history, position, key === 'ArrowUp' ? 'older' : 'newer');
+    const next = walkHistory(history.current, position.current, key === 'ArrowUp' ? 'older' : 'newer');
     if (!next) return;
-    setPosition(next.position);
+    position.current = next.position;
     setCommand(next.command);
   };
 
@@ -67,7 +66,7 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
     command,
     onCommandChange: (text: string) => {
       setCommand(text);
-      setPosition(AT_PROMPT);
+      position.current = AT_PROMPT;
     },
     onKeyDown,
     onSend: () => void submit(),

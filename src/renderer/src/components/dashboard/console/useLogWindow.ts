@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { INITIAL_RENDER_LIMIT } from '../../../lib/consoleLimits';
 import type { LogEntry, LogLine } from './logParser';
 
@@ -10,7 +10,11 @@ const HIGHLIGHT_MS = 3000;
 export type LogRow =
   | { readonly kind: 'line'; readonly id: number; readonly line: LogLine; readonly isStack: boolean }
   | { readonly kind: 'fold'; readonly id: string; readonly entry: LogEntry; readonly isOpen: boolean }
-  | { readonly kind: 'more'; readonly id: 'earlier' | 'next'; readonly hidden: number };
+  | { readonly kind: 'more'; readonly id: 'earlier' | 'next'; readonly hidden: number }
+  | { readonly kind: 'cut'; readonly id: 'cut'; readonly by: CutBy };
+
+/** Why lines are missing before the first one: there are too many of them, or the file is too large. */
+export type CutBy = 'lines' | 'size';
 
 /** A wish to see a line. Each wish is an object of its own, so that the same line can be wished for again. */
 export interface Jump {
@@ -30,26 +34,39 @@ const INITIAL: Shown = { limit: INITIAL_RENDER_LIMIT, open: new Set() };
 const holds = ({ line, stack }: LogEntry, lineIndex: number): boolean =>
   line.index === lineIndex || stack.some(({ index }) => index === lineIndex);
 
-function rowsOf(entries: readonly LogEntry[], isLive: boolean, { limit, open }: Shown): readonly LogRow[] {
+interface Log {
+  readonly file: string;
+  /** New lines come at the end. */
+  readonly isLive: boolean;
+  /** Those that the filters let through. */
+  readonly entries: readonly LogEntry[];
+  readonly cutBy?: CutBy;
+}
+
+function rowsOf({ entries, isLive, cutBy }: Log, { limit, open }: Shown): readonly LogRow[] {
   const rows: LogRow[] = [];
   const hidden = entries.length - limit;
   if (isLive && hidden > 0) rows.push({ kind: 'more', id: 'earlier', hidden });
+  else if (cutBy && entries.length) rows.push({ kind: 'cut', id: 'cut', by: cutBy });
   for (const entry of isLive ? entries.slice(-limit) : entries.slice(0, limit)) {
     const { line, stack } = entry;
     rows.push({ kind: 'line', id: line.index, line, isStack: false });
     if (!stack.length) continue;
     const isOpen = open.has(line.index);
     rows.push({ kind: 'fold', id: `fold ${line.index}`, entry, isOpen });
-    if (isOpen) for (const each of stack) rows.push({ kind: 'line', id: each.index, line: each, isStack: true });
+    if (isOpen)
+      for (const each of stack) rows.push({ kind: 'line', id: each.index, line: each, isStack: true });
   }
   if (!isLive && hidden > 0) rows.push({ kind: 'more', id: 'next', hidden });
   return rows;
 }
 
 /** Which part of a log is shown and how, the same in every view of it. Begins anew with each file. */
-export function useLogWindow(entries: readonly LogEntry[], isLive: boolean, file: string) {
+export function useLogWindow({ file, isLive, entries, cutBy }: Log) {
   const [of, setOf] = useState(file);
   const [shown, setShown] = useState(INITIAL);
+  /** Whether the view in front is at the end; one that opens takes it over. */
+  const isAtEnd = useRef(true);
   if (of !== file) {
     setOf(file);
     setShown(INITIAL);
@@ -63,8 +80,12 @@ export function useLogWindow(entries: readonly LogEntry[], isLive: boolean, file
   }, [jump]);
 
   return {
-    rows: useMemo(() => rowsOf(entries, isLive, shown), [entries, isLive, shown]),
+    rows: useMemo(
+      () => rowsOf({ file, isLive, entries, cutBy }, shown),
+      [file, isLive, entries, cutBy, shown],
+    ),
     jump,
+    isAtEnd,
     loadMore: () => setShown((now) => ({ ...now, limit: now.limit + LOAD_STEP })),
     toggleStack: (lineIndex: number) =>
       setShown((now) => {

@@ -28,6 +28,7 @@ export const console = {
     noMatchingEntries: 'No log entries match your filter.',
     noOutputRecorded: 'No log output recorded yet.',
     exceededLimit: 'This log file exceeded the 10 MB limit. Showing the most recent 10 MB.',
+    exceededLines: 'This log is long. Showing its last 5,000 lines.',
     loadEarlierLines: 'Load earlier 2,000 lines ({{count}} remaining)',
     loadNextLines: 'Load next 2,000 lines ({{count}} remaining)',
     hideStack: 'Hide stack',

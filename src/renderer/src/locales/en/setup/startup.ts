@@ -32,6 +32,86 @@ export const startup = {
       'Continuing without a tunnel means that no one outside your local network will be able to join unless you configure port forwarding on your router or create a tunnel later in the tunnel manager.',
     retryTunnel: 'Retry Tunnel',
     continue: 'Continue',
+    stages: {
+      'Preparing server files': 'Preparing server files',
+      'Starting Minecraft server': 'Starting Minecraft server',
+      'Downloading Java': 'Downloading Java',
+      'Extracting Java': 'Extracting Java',
+      'Starting server preparation': 'Starting server preparation',
+      'Creating directories': 'Creating directories',
+      'Downloading server': 'Downloading server',
+      'Preparation complete': 'Preparation complete',
+      'Starting server': 'Starting server',
+      'Preparing spawn area': 'Preparing spawn area',
+      'Minecraft server is ready': 'Minecraft server is ready',
+    },
+    causes: {
+      download_error: {
+        title: 'Download failed',
+        description:
+          'A required file failed to download or arrived incomplete. Check your internet connection and try again.',
+      },
+      disk_full: {
+        title: 'Disk is full',
+        description:
+          'There is not enough free space on the drive to set up this server. Free up some space and try again.',
+      },
+      java_not_found: {
+        title: 'Java not found',
+        description:
+          'Java could not be found at the configured path. Make sure Java is installed, then check the Java path in server settings.',
+      },
+      java_version_mismatch: {
+        title: 'Wrong Java version',
+        description:
+          'The installed Java version may not be compatible with this Minecraft version or mod loader. Check the Java version in server settings.',
+      },
+      port_conflict: {
+        title: 'Port already in use',
+        description:
+          'Another application appears to be using the port this server needs. Try changing the server port in settings or closing the conflicting application.',
+      },
+      out_of_memory: {
+        title: 'Not enough memory',
+        description:
+          'The server may have run out of memory, or more RAM was allocated than this machine can provide. Try reducing the RAM allocation in server settings.',
+      },
+      permission_denied: {
+        title: 'Permission denied',
+        description:
+          'Setup was blocked from creating or modifying a file. This is usually folder permissions or antivirus software — try choosing a different server folder, or run the app as administrator.',
+      },
+      resource_busy: {
+        title: 'File is in use',
+        description:
+          'A file needed for setup is locked by another process — often antivirus software or a server that is still running. Close other applications and try again.',
+      },
+      missing_file: {
+        title: 'Missing file',
+        description:
+          'A file needed for setup could not be found. A download may have been incomplete — try running setup again.',
+      },
+      mc_server_error: {
+        title: 'Server service error',
+        description:
+          'The server management service hit an internal error during setup. This is often antivirus software blocking a file operation, or another process holding a server file open. Try excluding the server folder from antivirus scans, then try again.',
+      },
+      process_terminated: {
+        title: 'Setup was interrupted',
+        description:
+          'The setup process ended before it finished. This can happen if the app was closed during setup, or if a download connection dropped. Try running setup again.',
+      },
+      version_not_found: {
+        title: 'Minecraft version not available',
+        description:
+          'The selected Minecraft version could not be found for this server type. It may not be released yet or may not be supported by this loader — try selecting a different version.',
+      },
+      timeout: {
+        title: 'Startup timed out',
+        description:
+          'The server took too long to start. This can happen on slower machines or with large modpacks — try starting the server again.',
+      },
+    },
     fallbackErrorTitle: 'An error occurred',
     fallbackErrorDesc:
       'We encountered an error while setting up your server. You can try again or contact support if the problem persists.',

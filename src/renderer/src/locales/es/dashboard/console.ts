@@ -31,6 +31,7 @@ export const console: Translated<typeof english> = {
     noMatchingEntries: 'Ninguna entrada del registro coincide con tu filtro.',
     noOutputRecorded: 'Aún no hay nada en el registro.',
     exceededLimit: 'Este archivo de registro superó el límite de 10 MB. Mostrando los 10 MB más recientes.',
+    exceededLines: 'Este registro es largo. Mostrando sus últimas 5.000 líneas.',
     loadEarlierLines: 'Cargar 2.000 líneas anteriores (quedan {{count}})',
     loadNextLines: 'Cargar 2.000 líneas siguientes (quedan {{count}})',
     hideStack: 'Ocultar traza',

@@ -1,9 +1,10 @@
-import type { Block } from '../pictures/BlockPicture';
-
-type Colour = Block[0];
+const COLOURS = ['glow', 'cloth', 'foam', 'water', 'deep', 'leaf', 'grass', 'earth', 'wood'] as const;
+type Colour = (typeof COLOURS)[number];
 
 /** Pixels along each side. */
 export const LANDSCAPE_SIZE = 11;
+
+type Block = readonly [colour: Colour, x: number, y: number, width: number, height: number];
 
 /** Colours of the sky, of what shines in it, of the hills far away, of the ground and of what grows on it. */
 const PLACES: readonly (readonly [sky: Colour, light: Colour, hills: Colour, ground: Colour, top: Colour])[] =
@@ -50,35 +51,61 @@ function dice(text: string): (limit: number) => number {
   };
 }
 
-/** The icon of a server that has none: a piece of land of its own. */
-export function landscape(seed: string): readonly Block[] {
+/** The pixels of a piece of land, row by row. The same text always gives the same one. */
+function draw(seed: string): readonly Colour[] {
   const roll = dice(seed);
   const pick = <Item>(items: readonly Item[]): Item => items[roll(items.length)] as Item;
   const [sky, light, hills, ground, top] = pick(PLACES);
-  const blocks: Block[] = [
-    [sky, 0, 0, LANDSCAPE_SIZE, LANDSCAPE_SIZE],
-    [light, 1 + roll(8), 1 + roll(2), 2, 2],
-  ];
+  const pixels = Array<Colour>(LANDSCAPE_SIZE ** 2).fill(sky);
+  const paint = ([colour, left, upper, width, height]: Block) => {
+    for (let y = upper; y < upper + height; y++) {
+      for (let x = left; x < left + width; x++) {
+        if (x >= 0 && x < LANDSCAPE_SIZE) pixels[y * LANDSCAPE_SIZE + x] = colour;
+      }
+    }
+  };
+
+  paint([light, 1 + roll(8), 1 + roll(2), 2, 2]);
   const ridge = roll(7);
-  blocks.push([hills, ridge, 5, 5, 6], [hills, ridge - 2, 6, 9, 5]);
+  paint([hills, ridge, 5, 5, 1]);
+  paint([hills, ridge - 2, 6, 9, 5]);
 
   const heights: number[] = [];
   for (let height = 3 + roll(2); heights.length < LANDSCAPE_SIZE; ) {
-    const width = 2 + roll(3);
-    heights.push(...Array<number>(width).fill(height));
+    heights.push(...Array<number>(2 + roll(3)).fill(height));
     height = Math.min(5, Math.max(2, height + pick([-1, 1])));
   }
   const place = 1 + roll(7);
   const foot = LANDSCAPE_SIZE - Math.min(...heights.slice(place, place + 3));
   for (const [colour, x, y, width, height] of pick(THINGS)) {
-    blocks.push([colour, place + x, foot + y, width, height]);
+    paint([colour, place + x, foot + y, width, height]);
   }
-  for (let x = 0, end = 0; x < LANDSCAPE_SIZE; x = end) {
+  for (let x = 0; x < LANDSCAPE_SIZE; x++) {
     const height = heights[x] ?? 0;
-    while (end < LANDSCAPE_SIZE && heights[end] === height) end++;
-    const y = LANDSCAPE_SIZE - height;
-    blocks.push([top, x, y, end - x, 1], [ground, x, y + 1, end - x, height - 1]);
+    paint([ground, x, LANDSCAPE_SIZE - height, 1, height]);
+    paint([top, x, LANDSCAPE_SIZE - height, 1, 1]);
   }
-  // A picture tells its blocks apart by colour and corner.
-  return [...new Map(blocks.map((block) => [block.slice(0, 3).join(), block])).values()];
+  return pixels;
+}
+
+export interface Layer {
+  readonly colour: Colour;
+  /** Every pixel of this colour, as the data of one path. */
+  readonly path: string;
+}
+
+/** The icon of a server that has none: a piece of land of its own. */
+export function landscape(seed: string): readonly Layer[] {
+  const pixels = draw(seed);
+  return COLOURS.flatMap((colour) => {
+    let path = '';
+    for (let start = 0, end = 0; start < pixels.length; start = end) {
+      const rowEnd = start - (start % LANDSCAPE_SIZE) + LANDSCAPE_SIZE;
+      for (end = start + 1; end < rowEnd && pixels[end] === pixels[start]; ) end++;
+      if (pixels[start] !== colour) continue;
+      const [x, y] = [start % LANDSCAPE_SIZE, Math.floor(start / LANDSCAPE_SIZE)];
+      path += `M${x} ${y}h${end - start}v1h${start - end}z`;
+    }
+    return path ? { colour, path } : [];
+  });
 }

@@ -1,0 +1,61 @@
+import { readFile, realpath, stat } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { replaceFile } from '#node/safe-file';
+
+const ICON_FILE = 'server-icon.png';
+/** Many times what a picture of 64 × 64 pixels takes. */
+const LARGEST_ICON = 256 * 1024;
+
+interface FoundIcon {
+  readonly path: string;
+  /** Another one after each change. */
+  readonly version: string;
+}
+
+/** The icon in a server's folder. Nothing when there is none, or something that cannot be one. */
+async function findIcon(folder: string): Promise<FoundIcon | undefined> {
+  try {
+    const path = await realpath(join(folder, ICON_FILE));
+    if (!path.startsWith((await realpath(folder)) + sep)) {
+      console.warn(`Path traversal attempt detected: ${folder}`);
+      return undefined;
+    }
+    const found = await stat(path);
+    if (!found.isFile() || found.size > LARGEST_ICON) return undefined;
+    return { path, version: `${path} ${found.mtimeMs} ${found.size}` };
+  } catch {
+    return undefined;
+  }
+}
+
+export async function readIcon(folder: string): Promise<Buffer | undefined> {
+  const found = await findIcon(folder);
+  return found && readFile(found.path).catch(() => undefined);
+}
+
+/** As the window was last given them, by folder. */
+const given = new Map<string, { readonly version: string; readonly dataUri: string }>();
+
+export const toDataUri = (icon: Buffer): string => `data:image/png;base64,${icon.toString('base64')}`;
+
+export async function getServerIconAsDataUri(folder: string): Promise<string | null> {
+  const found = await findIcon(folder);
+  if (!found) return null;
+  const known = given.get(folder);
+  if (known?.version === found.version) return known.dataUri;
+  const icon = await readFile(found.path).catch(() => undefined);
+  if (!icon) return null;
+  const dataUri = toDataUri(icon);
+  given.set(folder, { version: found.version, dataUri });
+  return dataUri;
+}
+
+/** Replaces the icon of a server, or a link in its place. A folder that is gone does not come back by this. */
+export async function writeIcon(folder: string, icon: Buffer): Promise<void> {
+  const isFolder = await stat(folder).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+  if (!isFolder) throw new Error('Server directory does not exist or is not a directory');
+  await replaceFile(join(folder, ICON_FILE), icon);
+}

@@ -1,0 +1,32 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openStage, until } from './testing/stage';
+
+// The command line of the application, read when it is loaded. Zero leaves the choice to the browser.
+vi.hoisted(() => process.argv.push('--remote-debugging-port=0'));
+
+test('a test client drives the real window beside the host', async () => {
+  const stage = await openStage({
+    'index.html': '<!doctype html><input><script src="/app.js"></script>',
+    'app.js': `document.querySelector('input').oninput = (event) => bridge.say('typed', event.target.value)`,
+  });
+  onTestFinished(() => stage.end());
+  const port = await until(() =>
+    readFile(join(stage.home, 'profile/DevToolsActivePort'), 'utf8').then(
+      (text) => text.split('\n')[0],
+      () => undefined,
+    ),
+  );
+  const client = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const [page] = client.contexts()[0]?.pages() ?? [];
+  expect(await page?.title()).toBe('VezorIvarive v1');
+  await page?.fill('input', 'hello');
+  await until(() => stage.log.includes('typed hello'));
+  await page?.reload();
+  await page?.screenshot();
+  await client.close();
+  expect(await stage.evaluate('1 + 1')).toBe(2);
+  expect(stage.log).toEqual(['(loaded)', 'typed hello', '(loaded)']);
+});

@@ -1,0 +1,61 @@
+import { Maximize2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from '../../../locales/useTranslation';
+import { IconButton } from '../../ui/IconButton';
+import { ConsoleBody } from './ConsoleBody';
+import { FullScreenConsole } from './FullScreenConsole';
+import type { InsightAction } from './insightRules';
+import { LevelFilterButtons } from './LevelFilterButtons';
+import { LogActions } from './LogActions';
+import { LogFileSelect } from './LogFileSelect';
+import { useConsole } from './useConsole';
+
+interface Props {
+  readonly serverId: string;
+  readonly openServerFolder: () => void;
+}
+
+/** The console tab: what the server says, what it said before, and a line to answer it. */
+export function LogsManagement({ serverId, openServerFolder }: Props) {
+  const { t } = useTranslation('dashboard');
+  const console = useConsole(serverId);
+  const [isFullScreen, setIsFullScreen] = useState(false);
+
+  const onAction = (action: InsightAction) => {
+    if (action.type === 'open-crash-report') void console.showCrashReport(action.payload.fileName);
+    if (action.type === 'open-folder') openServerFolder();
+  };
+  const canAct = ({ type }: InsightAction) => type === 'open-crash-report' || type === 'open-folder';
+
+  return (
+    <section className="flex h-full min-w-0 flex-col">
+      <header className="flex flex-wrap items-center gap-2 border-b px-3 py-2">
+        <LogFileSelect
+          files={console.files}
+          value={console.selectedFile}
+          onValueChange={console.select}
+          onOpen={console.refreshFiles}
+        />
+        <LevelFilterButtons
+          counts={console.counts}
+          value={console.filter}
+          onValueChange={console.setFilter}
+        />
+        <div className="ml-auto flex gap-1">
+          <LogActions console={console} />
+          <IconButton label={t('logs.openFullscreen')} onClick={() => setIsFullScreen(true)}>
+            <Maximize2 />
+          </IconButton>
+        </div>
+      </header>
+      <ConsoleBody console={console} isBehind={isFullScreen} onAction={onAction} canAct={canAct} />
+      <FullScreenConsole
+        open={isFullScreen}
+        onOpenChange={setIsFullScreen}
+        console={console}
+        onAction={onAction}
+        canAct={canAct}
+      />
+    </section>
+  );
+}

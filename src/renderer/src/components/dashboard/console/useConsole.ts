@@ -1,0 +1,105 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { useStore } from 'zustand';
+import { useLiveStatus, useServerInfo } from '../../../hooks/serverHooks';
+import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { ConsoleSession, CURRENT_LOG } from './consoleSession';
+import { countLevels, filterEntries, type LevelFilter, linesOf } from './logFilter';
+import { groupStackTraces, type LogEntry } from './logParser';
+import { useCommandLine } from './useCommandLine';
+import { useLogWindow } from './useLogWindow';
+
+function saveAs(fileName: string, text: string): void {
+  const url = URL.createObjectURL(new Blob([text], { type: 'text/plain;charset=utf-8' }));
+  const link = document.createElement('a');
+  link.href = url;
+  link.download = fileName;
+  link.click();
+  // The browser has taken hold of the text by then.
+  setTimeout(() => URL.revokeObjectURL(url), 10_000);
+}
+
+/** The console of a server as all its views show it. */
+export function useConsole(serverId: string) {
+  const { t } = useTranslation('dashboard');
+  const serverType = useServerInfo(serverId, (server) => server.serverType);
+  const status = useLiveStatus(serverId, (live) => live.status);
+  const session = useMemo(() => new ConsoleSession(serverId, serverType), [serverId, serverType]);
+  useEffect(() => session.open(), [session]);
+  const { files, selectedFile, lines, insights, isLoading, ...state } = useStore(session.store);
+  const cutBy = state.cutBy ?? (lines[0]?.index ? 'lines' : undefined);
+
+  const isLive = selectedFile === CURRENT_LOG;
+  const isCrashReport =
+    files.find(({ name }) => name === selectedFile)?.category === 'crash-report' ||
+    /^(?:crash-|hs_err_)/.test(selectedFile);
+  const canSend = isLive && (status === 'online' || status === 'starting');
+
+  const [filter, setFilter] = useState<LevelFilter>('all');
+  const [search, setSearch] = useState<string>();
+  const entries = useMemo<readonly LogEntry[]>(
+    () => (isCrashReport ? lines.map((line) => ({ line, stack: [] })) : groupStackTraces(lines)),
+    [lines, isCrashReport],
+  );
+  const counts = useMemo(() => countLevels(entries), [entries]);
+  const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
+  const log = useLogWindow({ file: selectedFile, isLive, entries: found, cutBy });
+  const commandLine = useCommandLine(serverId, (text) => session.note(text));
+
+  /** Of the view in front; the one behind it has none meanwhile. */
+  const searchInput = useRef<HTMLInputElement>(null);
+  const commandInput = useRef<HTMLInputElement>(null);
+  const closeSearch = () => setSearch(undefined);
+  useRegisterShortcut('console.search', () => setSearch(search === undefined ? '' : undefined), 'console');
+  useRegisterShortcut('console.clear', () => session.clear(), 'console');
+  useRegisterShortcut('console.focus-input', () => commandInput.current?.select(), 'console');
+
+  const copy = async () => {
+    const copied = linesOf(found);
+    const answer = await host().clipboard.writeText(copied.join('\n'));
+    if (answer.success) {
+      toast.success(t('logs.copiedToClipboard'), {
+        description: t('logs.copiedLinesDesc', { count: copied.length }),
+      });
+    } else toast.error(t('logs.failedToCopy'), { description: answer.message });
+  };
+  const download = () => {
+    saveAs(selectedFile.replace(/\.gz$/, ''), lines.map(({ raw }) => raw).join('\n'));
+    toast.success(t('logs.downloadedFile'));
+  };
+
+  return {
+    insights,
+    isLoading,
+    files,
+    selectedFile,
+    refreshFiles: () => void session.refreshFiles(),
+    select: (file: string) => session.select(file),
+    showCrashReport: async (file: string) => {
+      if (file === selectedFile) return void toast.info(t('logs.alreadyViewing', { file }));
+      await session.refreshFiles();
+      session.select(file, 'crash-report');
+      toast.success(t('logs.openedCrashReport', { file }));
+    },
+    isLive,
+    isCrashReport,
+    isEmpty: lines.length === 0,
+    counts,
+    filter,
+    setFilter,
+    search,
+    setSearch,
+    closeSearch,
+    searchInput,
+    commandInput,
+    foundCount: found.length,
+    log,
+    commandLine: canSend ? commandLine : undefined,
+    copy,
+    download,
+  };
+}
+
+export type Console = ReturnType<typeof useConsole>;
