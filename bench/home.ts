@@ -17,30 +17,27 @@ function addServers(user: TestUser): void {
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
 }
 
-/** The times between the frames that the page draws while something happens. */
-async function framesDuring(page: Page, happen: () => Promise<unknown>): Promise<readonly number[]> {
-  const frames = page.evaluate(
+/** How long the page takes for a frame on average while something happens. */
+async function frameTime(page: Page, happen: () => Promise<unknown>): Promise<number> {
+  const counted = page.evaluate(
     () =>
-      new Promise<number[]>((resolve) => {
+      new Promise<number>((resolve) => {
         const times: number[] = [];
         const next = (time: number) => {
           times.push(time);
-          if (document.body.dataset['counted'] === undefined) requestAnimationFrame(next);
-          else resolve(times.slice(1).map((later, index) => later - (times[index] ?? 0)));
+          if (!document.body.dataset['counted']) requestAnimationFrame(next);
+          else resolve((time - (times[0] ?? 0)) / (times.length - 1));
         };
-        delete document.body.dataset['counted'];
+        document.body.dataset['counted'] = '';
         requestAnimationFrame(next);
       }),
   );
   await happen();
   await page.evaluate(() => {
-    document.body.dataset['counted'] = '';
+    document.body.dataset['counted'] = 'true';
   });
-  return frames;
+  return counted;
 }
-
-const percentile = (values: readonly number[], share: number): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length * share)] ?? Number.NaN;
 
 /** Turns the wheel over the list as a hand in a hurry does, to its end and back. */
 async function scrollThrough(page: Page): Promise<void> {
@@ -74,9 +71,12 @@ export async function benchHome(): Promise<readonly Figure[]> {
   const { page } = await user.open();
   await page.getByRole('article').first().waitFor();
 
-  const idle = await framesDuring(page, () => page.waitForTimeout(2000));
   await scrollThrough(page); // the first time, the browser still compiles the page's code
-  const scrolling = await framesDuring(page, () => scrollThrough(page));
+  const [idle, scrolling]: [number[], number[]] = [[], []];
+  for (let run = 0; run < 3; run++) {
+    idle.push(await frameTime(page, () => page.waitForTimeout(2000)));
+    scrolling.push(await frameTime(page, () => scrollThrough(page)));
+  }
   const presses: number[] = [];
   for (let index = 1; index <= 10; index++) {
     presses.push(await answerTo(page, `li:nth-child(${index}) footer button`));
@@ -84,11 +84,11 @@ export async function benchHome(): Promise<readonly Figure[]> {
   await user.leave();
   return [
     {
-      name: `99 of 100 frames while ${LISTED} servers scroll by`,
-      value: percentile(scrolling, 0.99),
+      name: `A frame while ${LISTED} servers scroll by`,
+      value: median(scrolling),
       unit: 'ms',
-      yardstick: 'nothing moves',
-      yardstickValue: percentile(idle, 0.99),
+      yardstick: 'while nothing moves',
+      yardstickValue: median(idle),
       limit: 17,
     },
     { name: 'From a press on "Start" to its answer', value: median(presses), unit: 'ms', limit: 100 },

@@ -30,6 +30,7 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   expect(preferencesOf(user).closeBehavior).toBe('quit');
 
   const second = await user.open();
+  await second.page.getByRole('heading', { name: /ocean/i }).waitFor();
   await second.page.keyboard.press('Control+,');
   await expect(second.page.getByRole('switch', { name: /start/i }).isChecked()).resolves.toBe(true);
   await second.page.close({ runBeforeUnload: true });

@@ -240,6 +240,18 @@ test('archives the world anew when the game ends meanwhile', async () => {
   expect(service.output).toContain('the archive is begun anew');
 });
 
+test('a backup that is cut off is none, and leaves nothing for long', async () => {
+  const { folder, backupsRoot } = stage;
+  putFiles(folder, { 'world/level.dat': 'level' });
+  const dying = await stage.start([{ at: 'rename .*temp-backup', code: 'DIES' }]);
+  await expect(stage.backUp(dying)).rejects.toThrow();
+  const service = await stage.start();
+  expect(readdirSync(backupsRoot)).toEqual([expect.stringMatching(/^temp-backup-.*\.zip$/)]);
+  expect((await service.post('/backups/list', { backupsRoot })).body.backups).toEqual([]);
+  const whole = basename(await stage.backUp(service));
+  expect(readdirSync(backupsRoot)).toEqual([whole]);
+});
+
 test.skipIf(!canMount)('a full disk costs no backup that is there', async () => {
   const { folder, backupsRoot } = stage;
   stage.mount(backupsRoot, '3m');

@@ -1,17 +1,11 @@
-import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { installGame } from '../../../sandbox/game';
+import { zipOf } from '../../../sandbox/zip';
 import { filesIn, putFiles } from './testing/folders';
 import { canMount, type Fault, Stage } from './testing/stage';
-
-let stage: Stage;
-beforeEach(() => {
-  stage = new Stage();
-});
-afterEach(() => stage.clear());
 
 const OLD_WORLD = {
   'world/level.dat': 'old',
@@ -21,141 +15,150 @@ const OLD_WORLD = {
 const PLUGINS = { 'plugins/X/config.yml': 'a: 1', 'plugins/X/permissions.json': '["old"]' };
 const NEW_WORLD = { 'world/level.dat': 'new', 'world/region/r.1.0.mca': 'new', 'world2/level.dat': 'new' };
 
-test('brings back files to the last bit, right and millisecond, and leaves alone what no backup holds', async () => {
-  const { folder } = stage;
-  putFiles(folder, {
-    ...OLD_WORLD,
-    ...PLUGINS,
-    'world/Überraschung/地図 🗺.dat': 'map',
-    'config/secret.key': 'k',
-    'start it.sh': '#!/bin/sh',
-    'server.properties': 'motd=old',
-    'ops.json': '["old"]',
+describe('a restore', () => {
+  let stage: Stage;
+  beforeEach(() => {
+    stage = new Stage();
   });
-  chmodSync(join(folder, 'config/secret.key'), 0o600);
-  chmodSync(join(folder, 'start it.sh'), 0o755);
-  const service = await stage.start();
-  const backup = await stage.backUp(service);
-  const old = filesIn(folder);
+  afterEach(() => stage.clear());
 
-  rmSync(join(folder, 'world'), { recursive: true });
-  rmSync(join(folder, 'config'), { recursive: true });
-  const kept = {
-    'server.properties': 'motd=new',
-    'plugins/X/permissions.json': '["new"]',
-    'plugins/Only logs/logs/today.txt': 'log',
-    'logs/latest.log': 'log',
-    'vezorivarive/record.json': '{}',
-    'plugins\\X\\made by mistake.yml': 'a name that no archive can hold',
-    'backups/backup-1-manual.zip': 'an older one',
-  };
-  putFiles(folder, { ...NEW_WORLD, ...kept, 'world/session.lock': '☃' });
-  const changed = filesIn(folder);
+  test('brings back files to the last bit, right and millisecond, and leaves alone what no backup holds', async () => {
+    const { folder } = stage;
+    putFiles(folder, {
+      ...OLD_WORLD,
+      ...PLUGINS,
+      'world/Überraschung/地図 🗺.dat': 'map',
+      'config/secret.key': 'k',
+      'start it.sh': '#!/bin/sh',
+      'server.properties': 'motd=old',
+      'ops.json': '["old"]',
+    });
+    chmodSync(join(folder, 'config/secret.key'), 0o600);
+    chmodSync(join(folder, 'start it.sh'), 0o755);
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    const old = filesIn(folder);
 
-  expect(await stage.restore(service, backup)).toEqual({ status: 200, body: { success: true } });
-  const expected = { ...old, ...Object.fromEntries(Object.keys(kept).map((name) => [name, changed[name]])) };
-  expect(filesIn(folder)).toEqual(expected);
-  expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
-});
+    rmSync(join(folder, 'world'), { recursive: true });
+    rmSync(join(folder, 'config'), { recursive: true });
+    const kept = {
+      'server.properties': 'motd=new',
+      'plugins/X/permissions.json': '["new"]',
+      'plugins/Only logs/logs/today.txt': 'log',
+      'logs/latest.log': 'log',
+      'vezorivarive/record.json': '{}',
+      'plugins\\X\\made by mistake.yml': 'a name that no archive can hold',
+      'backups/backup-1-manual.zip': 'an older one',
+    };
+    putFiles(folder, { ...NEW_WORLD, ...kept, 'world/session.lock': '☃' });
+    const changed = filesIn(folder);
 
-test('brings back a server folder that was deleted', async () => {
-  putFiles(stage.folder, OLD_WORLD);
-  const service = await stage.start();
-  const backup = await stage.backUp(service);
-  const old = filesIn(stage.folder);
-  rmSync(stage.folder, { recursive: true });
-  expect((await stage.restore(service, backup)).status).toBe(200);
-  expect(filesIn(stage.folder)).toEqual(old);
-});
-
-test.each([
-  { fullRestore: false, serverType: 'paper', ops: undefined },
-  { fullRestore: true, serverType: 'paper', ops: '["archived"]' },
-  { fullRestore: false, serverType: 'BEDROCK_server', ops: '["archived"]' },
-])('settings in an archive: %o', async ({ ops, ...request }) => {
-  const archived = join(stage.home, 'packed');
-  putFiles(archived, {
-    'ops.json': '["archived"]',
-    'server.properties': 'archived',
-    'world/level.dat': 'old',
+    expect(await stage.restore(service, backup)).toEqual({ status: 200, body: { success: true } });
+    const expected = {
+      ...old,
+      ...Object.fromEntries(Object.keys(kept).map((name) => [name, changed[name]])),
+    };
+    expect(filesIn(folder)).toEqual(expected);
+    expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
   });
-  mkdirSync(stage.backupsRoot);
-  const backup = join(stage.backupsRoot, 'from elsewhere.ZIP');
-  execFileSync('zip', ['-qr', backup, '.'], { cwd: archived });
-  putFiles(stage.folder, { 'server.properties': 'live' });
 
-  const service = await stage.start();
-  expect((await stage.restore(service, backup, request)).status).toBe(200);
-  const read = (name: string) =>
-    existsSync(join(stage.folder, name)) ? readFileSync(join(stage.folder, name), 'utf8') : undefined;
-  expect([read('ops.json'), read('server.properties'), read('world/level.dat')]).toEqual([
-    ops,
-    'live',
-    'old',
-  ]);
-});
+  test('brings back a server folder that was deleted', async () => {
+    putFiles(stage.folder, OLD_WORLD);
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    const old = filesIn(stage.folder);
+    rmSync(stage.folder, { recursive: true });
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect(filesIn(stage.folder)).toEqual(old);
+  });
 
-test('a running game saves and ends first, and is not started again', async () => {
-  await installGame(stage.folder);
-  const service = await stage.start();
-  const backup = await stage.backUp(service);
-  const { body } = await service.post('/start', { ramMB: 64 });
-  expect(body.started).toBe(true);
-  const console = await service.watch();
-  await console.until(/Done/);
-  expect((await stage.restore(service, backup)).status).toBe(200);
-  await console.until('offline');
-  expect(console.lines.join('\n')).toMatch(/Saved the game[\s\S]*Stopping the server/);
-  expect((await service.get('/status')).body.running).toBe(false);
-  expect(existsSync(join(stage.folder, 'world'))).toBe(false); // there was none yet
-});
+  test.each([
+    { fullRestore: false, serverType: 'paper', ops: undefined },
+    { fullRestore: true, serverType: 'paper', ops: '["archived"]' },
+    { fullRestore: false, serverType: 'BEDROCK_server', ops: '["archived"]' },
+  ])('settings in an archive: %o', async ({ ops, ...request }) => {
+    const backup = join(stage.backupsRoot, 'from elsewhere.ZIP');
+    const archived = {
+      'ops.json': '["archived"]',
+      'server.properties': 'archived',
+      'world/level.dat': 'old',
+    };
+    putFiles(stage.backupsRoot, { 'from elsewhere.ZIP': await zipOf(archived) });
+    putFiles(stage.folder, { 'server.properties': 'live' });
 
-test('refuses what is no backup of this server, and stays as it is', async () => {
-  putFiles(stage.folder, OLD_WORLD);
-  const service = await stage.start();
-  const backup = await stage.backUp(service);
-  const damaged = join(stage.backupsRoot, 'damaged.zip');
-  const bytes = readFileSync(backup);
-  bytes.fill(7, 60, 90);
-  writeFileSync(damaged, bytes);
-  const before = filesIn(stage.home);
-  for (const [backupPath, error, request] of [
-    ['', 'backupPath required'],
-    [join(stage.backupsRoot, 'notes.txt'), 'Backup path must be a .zip file'],
-    [join(stage.backupsRoot, '..', 'x.zip'), 'Backup file is not under the configured backups directory'],
-    [backup, 'Backup file is not under the configured backups directory', { backupsRoot: undefined }],
-    [join(stage.backupsRoot, 'missing.zip'), expect.stringContaining('ENOENT')],
-    [damaged, expect.anything()],
-  ] as const) {
-    const answer = await stage.restore(service, backupPath, request);
-    expect(answer).toEqual({ status: backupPath === '' ? 400 : 500, body: { error } });
-  }
-  expect(filesIn(stage.home)).toEqual(before);
-});
+    const service = await stage.start();
+    expect((await stage.restore(service, backup, request)).status).toBe(200);
+    const read = (name: string) =>
+      existsSync(join(stage.folder, name)) ? readFileSync(join(stage.folder, name), 'utf8') : undefined;
+    expect([read('ops.json'), read('server.properties'), read('world/level.dat')]).toEqual([
+      ops,
+      'live',
+      'old',
+    ]);
+  });
 
-test.skipIf(!canMount)('leaves a disk alone that is mounted in the server folder', async () => {
-  const { folder } = stage;
-  putFiles(folder, OLD_WORLD);
-  stage.mount(join(folder, 'backups'), '5m');
-  const service = await stage.start();
-  const backup = await stage.backUp(service, {});
-  const old = filesIn(folder);
-  putFiles(folder, NEW_WORLD);
-  expect((await stage.restore(service, backup, { backupsRoot: undefined })).status).toBe(200);
-  expect(filesIn(folder)).toEqual(old);
-  expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
-});
+  test('lets a running game save and end first, and does not start it again', async () => {
+    await installGame(stage.folder);
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    const { body } = await service.post('/start', { ramMB: 64 });
+    expect(body.started).toBe(true);
+    const console = await service.watch();
+    await console.until(/Done/);
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    await console.until('offline');
+    expect(console.lines.join('\n')).toMatch(/Saved the game[\s\S]*Stopping the server/);
+    expect((await service.get('/status')).body.running).toBe(false);
+    expect(existsSync(join(stage.folder, 'world'))).toBe(false); // there was none yet
+  });
 
-test.skipIf(!canMount)('a full disk leaves the server folder as it was', async () => {
-  stage.mount(join(stage.folder, '..'), '5m');
-  putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000) });
-  const service = await stage.start();
-  const backup = await stage.backUp(service);
-  putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000), 'logs/latest.log': 'log' });
-  const before = filesIn(join(stage.folder, '..'));
-  const { status, body } = await stage.restore(service, backup);
-  expect([status, body.error]).toEqual([500, expect.stringContaining('ENOSPC')]);
-  expect(filesIn(join(stage.folder, '..'))).toEqual(before);
+  test('refuses what is no backup of this server, and stays as it is', async () => {
+    putFiles(stage.folder, OLD_WORLD);
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    const damaged = join(stage.backupsRoot, 'damaged.zip');
+    const bytes = readFileSync(backup);
+    bytes.fill(7, 60, 90);
+    writeFileSync(damaged, bytes);
+    const before = filesIn(stage.home);
+    for (const [backupPath, error, request] of [
+      ['', 'backupPath required'],
+      [join(stage.backupsRoot, 'notes.txt'), 'Backup path must be a .zip file'],
+      [join(stage.backupsRoot, '..', 'x.zip'), 'Backup file is not under the configured backups directory'],
+      [backup, 'Backup file is not under the configured backups directory', { backupsRoot: undefined }],
+      [join(stage.backupsRoot, 'missing.zip'), expect.stringContaining('ENOENT')],
+      [damaged, expect.anything()],
+    ] as const) {
+      const answer = await stage.restore(service, backupPath, request);
+      expect(answer).toEqual({ status: backupPath === '' ? 400 : 500, body: { error } });
+    }
+    expect(filesIn(stage.home)).toEqual(before);
+  });
+
+  test.skipIf(!canMount)('leaves a disk alone that is mounted in the server folder', async () => {
+    const { folder } = stage;
+    putFiles(folder, OLD_WORLD);
+    stage.mount(join(folder, 'backups'), '5m');
+    const service = await stage.start();
+    const backup = await stage.backUp(service, {});
+    const old = filesIn(folder);
+    putFiles(folder, NEW_WORLD);
+    expect((await stage.restore(service, backup, { backupsRoot: undefined })).status).toBe(200);
+    expect(filesIn(folder)).toEqual(old);
+    expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
+  });
+
+  test.skipIf(!canMount)('changes nothing when the disk is full', async () => {
+    stage.mount(join(stage.folder, '..'), '5m');
+    putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000) });
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000), 'logs/latest.log': 'log' });
+    const before = filesIn(join(stage.folder, '..'));
+    const { status, body } = await stage.restore(service, backup);
+    expect([status, body.error]).toEqual([500, expect.stringContaining('ENOSPC')]);
+    expect(filesIn(join(stage.folder, '..'))).toEqual(before);
+  });
 });
 
 describe('after a restore that', () => {

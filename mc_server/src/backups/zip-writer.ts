@@ -31,7 +31,7 @@ export async function packBlock(content: Buffer): Promise<PackedBlock> {
     finishFlush: constants.Z_SYNC_FLUSH,
   };
   const packed = content.length < SMALL ? deflateRawSync(content, options) : await deflate(content, options);
-  return { content, packed };
+  return { content, packed: Buffer.from(packed) }; // as a part of its buffer, it would keep the whole
 }
 
 /** Ends compressed content, of however many blocks. */

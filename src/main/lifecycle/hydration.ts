@@ -41,7 +41,8 @@ export function hydration(first: boolean): readonly Step[] {
       run: async () =>
         first ? initializeAllStatusesOffline(await readServerList()) : broadcastAllCachedStatuses(),
     },
-    { name: 'properties of the servers', run: readProperties },
+    // Not waited for: a folder on a drive that sleeps would hold up the window.
+    { name: 'properties of the servers', run: () => void readProperties() },
     // Knows of them at once; a server that starts meanwhile waits for the end of its own.
     ...once({ name: 'games of an earlier run', run: cleanServerProcesses }),
     {

@@ -25,8 +25,8 @@ interface ServerFolder {
 const PROPERTIES_FILE = 'server.properties';
 
 const cache = new Map<string, ServerProperties>();
-/** By server: a change starts from what the one before it has written. */
-const changes = new Map<string, SerialQueue>();
+/** By server: each starts from what the one before it has written. */
+const queues = new Map<string, SerialQueue>();
 
 /** What the properties of a server say, without a look at the disk. Nothing before they were read. */
 export const getCachedServerProperties = (serverId: string): ServerProperties | undefined =>
@@ -36,12 +36,6 @@ function setCachedServerProperties(serverId: string, text: string): void {
   const { properties } = parseServerPropertiesRobust(text);
   cache.set(serverId, properties);
   sendToRenderer('SERVER_PROPERTIES_UPDATED', { serverId, properties });
-}
-
-/** Takes in what the file says now. While it cannot be read, what was known of it counts. */
-export async function refreshServerProperties({ id, serverPath }: ServerFolder): Promise<void> {
-  const text = await readFile(join(serverPath, PROPERTIES_FILE), 'utf8').catch(() => undefined);
-  if (text !== undefined) setCachedServerProperties(id, text);
 }
 
 /** Empty while there is no file. One that cannot be read fails: whoever took it for empty would write it anew. */
@@ -63,11 +57,18 @@ async function write({ id, serverPath }: ServerFolder, text: string): Promise<vo
   setCachedServerProperties(id, text);
 }
 
-function inTurn(serverId: string, change: () => Promise<void>): Promise<void> {
-  const queue = changes.get(serverId) ?? new SerialQueue();
-  changes.set(serverId, queue);
-  return queue.run(change);
+function inTurn(serverId: string, work: () => Promise<void>): Promise<void> {
+  const queue = queues.get(serverId) ?? new SerialQueue();
+  queues.set(serverId, queue);
+  return queue.run(work);
 }
+
+/** Takes in what the file says now. While it cannot be read, what was known of it counts. */
+export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
+  inTurn(id, async () => {
+    const text = await readFile(join(serverPath, PROPERTIES_FILE), 'utf8').catch(() => undefined);
+    if (text !== undefined) setCachedServerProperties(id, text);
+  });
 
 /** Replaces the whole text. */
 export const writeServerProperties = (server: ServerFolder, text: string): Promise<void> =>

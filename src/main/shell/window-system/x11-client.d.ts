@@ -5,6 +5,7 @@ declare module 'x11' {
   export interface XEvent {
     readonly name: string;
     readonly wid: number;
+    readonly parent: number;
     readonly atom: number;
     readonly overrideRedirect: boolean;
     readonly message_type: number;
@@ -80,7 +81,7 @@ declare module 'x11' {
 
   const x11: {
     readonly eventMask: Readonly<
-      Record<'SubstructureNotify' | 'SubstructureRedirect' | 'PropertyChange', number>
+      Record<'StructureNotify' | 'SubstructureNotify' | 'SubstructureRedirect' | 'PropertyChange', number>
     >;
     createClient(options: { readonly shm: false }, answer: Answer<XDisplay>): XClient;
   };

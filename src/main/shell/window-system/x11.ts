@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import x11, { type XEvent } from 'x11';
 import { abortableSleep } from '#node/cancellation';
+import { SerialQueue } from '#node/serial-queue';
 import { decodePng } from '../png';
 import type { NativeWindow, WindowSystem } from '../types';
 import { XConnection } from './x11-connection';
@@ -32,6 +33,14 @@ function isOfBrowser(pid: number | undefined, browserPid: number): boolean {
   }
 }
 
+interface Position {
+  readonly xPos: number;
+  readonly yPos: number;
+}
+
+const positionOf = (x: XConnection, window: number): Promise<Position | undefined> =>
+  x.ask((answer) => x.client.GetGeometry(window, answer));
+
 /**
  * `held`: inside a window of ours that is never shown, and unknown to the window manager. The browser takes it for
  * shown and draws the page, so that it is complete when it appears.
@@ -45,10 +54,13 @@ class X11Window implements NativeWindow {
   #states: readonly number[] = [];
   #icon: Buffer | undefined;
   #minimum: readonly [width: number, height: number] | undefined;
+  readonly #queue = new SerialQueue();
 
   constructor(
     private readonly x: XConnection,
     private readonly id: number,
+    /** Never shown, and so is what stands in it. */
+    private readonly holder: number,
   ) {
     x.onEvent((event) => {
       if (event.wid === id) void this.#heard(event);
@@ -56,13 +68,20 @@ class X11Window implements NativeWindow {
   }
 
   /** Takes a new window aside before the window manager can put it on the screen. */
-  async hold(holder: number): Promise<void> {
-    if (await this.#isViewable()) return this.hide();
+  hold({ xPos, yPos }: Position): void {
     this.#place = 'held';
-    await this.#moveInto(holder);
+    this.x.client.ReparentWindow(this.id, this.holder, xPos, yPos);
   }
 
-  async hide(): Promise<void> {
+  hide(): Promise<void> {
+    return this.#queue.run(() => this.#hide());
+  }
+
+  show(): Promise<void> {
+    return this.#queue.run(() => this.#show());
+  }
+
+  async #hide(): Promise<void> {
     const { x, id } = this;
     const hidden = await x.atom('_NET_WM_STATE_HIDDEN');
     if (this.#place === 'managed') {
@@ -79,14 +98,17 @@ class X11Window implements NativeWindow {
     await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', [...this.#states, hidden]);
   }
 
-  async show(): Promise<void> {
+  async #show(): Promise<void> {
     const { x, id } = this;
     const activate = await x.atom('_NET_ACTIVE_WINDOW');
     const before = this.#place;
     if (before !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', this.#states);
     this.#place = 'managed';
-    if (before === 'held') await this.#moveInto(x.root);
-    else x.client.MapWindow(id);
+    if (before === 'held') {
+      const position = await positionOf(x, id);
+      x.client.ReparentWindow(id, x.root, position?.xPos ?? 0, position?.yPos ?? 0);
+    }
+    x.client.MapWindow(id);
     x.client.SendClientMessage(x.root, id, activate, 32, [FROM_USER, 0, 0]);
     await this.#until(() => this.#isViewable());
   }
@@ -108,8 +130,12 @@ class X11Window implements NativeWindow {
     await this.#keepMinimumSize();
   }
 
-  async #heard({ name, atom, message_type: type, data }: XEvent): Promise<void> {
+  async #heard({ name, atom, message_type: type, data, parent }: XEvent): Promise<void> {
     const { x } = this;
+    if (name === 'ReparentNotify' && parent !== this.holder && this.#place === 'held') {
+      this.#place = 'managed'; // the window manager was faster
+      await this.hide();
+    }
     if (name === 'ClientMessage' && type === (await x.atom('_NET_WM_STATE')) && this.#place !== 'managed') {
       // The browser asks the window manager, which does not know the window now.
       const [action, ...changed] = data.slice(0, 3);
@@ -145,15 +171,6 @@ class X11Window implements NativeWindow {
     await this.x.setNumbers(this.id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints);
   }
 
-  /** When the window is mapped, the server maps it again in its new place, the window manager's rules included. */
-  async #moveInto(parent: number): Promise<void> {
-    const { client } = this.x;
-    const at = await this.x.ask<{ readonly xPos: number; readonly yPos: number }>((answer) =>
-      client.GetGeometry(this.id, answer),
-    );
-    client.ReparentWindow(this.id, parent, at?.xPos ?? 0, at?.yPos ?? 0);
-  }
-
   async #isViewable(): Promise<boolean> {
     const attributes = await this.x.ask<{ readonly mapState: number }>((answer) =>
       this.x.client.GetWindowAttributes(this.id, answer),
@@ -167,39 +184,50 @@ class X11Window implements NativeWindow {
   }
 }
 
-/** Waits for the browser's window and answers it before it is on the screen. */
-async function findWindow(x: XConnection, browserPid: number): Promise<number | undefined> {
+interface Found {
+  readonly id: number;
+  /** Where a new window stands; the window manager does not know it yet. */
+  readonly position?: Position;
+}
+
+/** Waits for the browser's window and answers it, before it is on the screen if possible. */
+async function findWindow(x: XConnection, browserPid: number): Promise<Found | undefined> {
   const [pid, type, normal] = await Promise.all([
     x.atom('_NET_WM_PID'),
     x.atom('_NET_WM_WINDOW_TYPE'),
     x.atom('_NET_WM_WINDOW_TYPE_NORMAL'),
   ]);
   return new Promise((resolve) => {
-    const finish = (window?: number) => {
+    const finish = (found?: Found) => {
       clearTimeout(timer);
       stopListening();
-      resolve(window);
+      resolve(found);
     };
-    const timer = setTimeout(() => finish(undefined), PATIENCE_MS);
-    const consider = async (window: number) => {
-      const [[owner], types] = await Promise.all([
-        x.numbers(window, '_NET_WM_PID'),
+    const timer = setTimeout(finish, PATIENCE_MS);
+    const consider = async (id: number, isManaged: boolean) => {
+      const [[owner], types, position] = await Promise.all([
+        x.numbers(id, '_NET_WM_PID'),
         // A browser also has windows that it never shows; those have no type.
-        x.numbers(window, '_NET_WM_WINDOW_TYPE'),
+        x.numbers(id, '_NET_WM_WINDOW_TYPE'),
+        positionOf(x, id),
       ]);
-      if (types.includes(normal) && isOfBrowser(owner, browserPid)) finish(window);
+      if (!types.includes(normal) || !isOfBrowser(owner, browserPid)) return;
+      finish(isManaged ? { id } : { id, position });
     };
-    const watch = (window: number) => {
-      x.client.ChangeWindowAttributes(window, { eventMask: x11.eventMask.PropertyChange });
-      void consider(window);
+    const watch = (id: number, isManaged: boolean) => {
+      const eventMask = x11.eventMask.PropertyChange | x11.eventMask.StructureNotify;
+      x.client.ChangeWindowAttributes(id, { eventMask });
+      void consider(id, isManaged);
     };
     const stopListening = x.onEvent(({ name, wid, atom, overrideRedirect }) => {
-      if (name === 'CreateNotify' && !overrideRedirect) watch(wid);
-      if (name === 'PropertyNotify' && (atom === pid || atom === type)) void consider(wid);
+      if (name === 'CreateNotify' && !overrideRedirect) watch(wid, false);
+      if (name === 'PropertyNotify' && (atom === pid || atom === type)) void consider(wid, false);
     });
     x.client.ChangeWindowAttributes(x.root, { eventMask: x11.eventMask.SubstructureNotify });
     // The browser may have been faster.
-    void x.numbers(x.root, '_NET_CLIENT_LIST').then((windows) => windows.forEach(watch));
+    void x.numbers(x.root, '_NET_CLIENT_LIST').then((windows) => {
+      for (const id of windows) watch(id, true);
+    });
   });
 }
 
@@ -210,14 +238,15 @@ export function createWindowSystem(): WindowSystem {
   return {
     async find(browserPid) {
       const x = await connection;
-      const id = await findWindow(x, browserPid);
-      if (id === undefined) return undefined;
       if (holder === undefined) {
         holder = x.client.AllocID();
         x.client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, 0, 0, 0, { overrideRedirect: true });
       }
-      const window = new X11Window(x, id);
-      await window.hold(holder);
+      const found = await findWindow(x, browserPid);
+      if (!found) return undefined;
+      const window = new X11Window(x, found.id, holder);
+      if (found.position) window.hold(found.position);
+      else await window.hide();
       return window;
     },
 

@@ -2,6 +2,7 @@ import { Tooltip } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { MemoryRouter, Route, Routes } from 'react-router';
 import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
+import { DashboardContent } from '../components/dashboard/DashboardContent';
 import { JavaSecurityAdvisoryModal } from '../components/serverList/JavaSecurityAdvisoryModal';
 import { ServersList } from '../components/serverList/ServersList';
 import { GlobalShortcutsHandler } from '../components/shortcuts/GlobalShortcutsHandler';
@@ -42,6 +43,7 @@ export function App() {
         <Routes>
           <Route element={<MainAppShell />}>
             <Route path={ROUTES.home} element={<ServersList />} />
+            <Route path={ROUTES.dashboard} element={<DashboardContent />} />
             {ComponentsPage && <Route path={COMPONENTS_PATH} element={<ComponentsPage />} />}
           </Route>
           <Route path={ROUTES.serverStartup} element={<ServerStartupPage />} />

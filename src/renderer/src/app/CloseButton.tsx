@@ -16,7 +16,7 @@ export function CloseButton() {
         label={t('common.aria.closeAndReturn')}
         tooltipSide="right"
         variant="plain"
-        className="rounded-full"
+        className="rounded-full!"
         onClick={() => navigate(ROUTES.home)}
       >
         <ArrowLeft />

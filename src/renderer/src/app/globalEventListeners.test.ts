@@ -56,15 +56,16 @@ describe('global listeners', () => {
     expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY', 'GLOBAL_LISTENERS_READY']);
   });
 
-  it('leave nothing behind when the host cannot be told, and can be tried again', () => {
+  it('leave nothing behind when the host refuses one, and can be tried again', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
-    const { send } = host.ipc;
-    host.ipc.send = () => {
-      throw new Error('gone');
+    const { on } = host.ipc;
+    host.ipc.on = (channel, listener) => {
+      if (channel === 'MAIN_REQUEST_SHOW') throw new Error(`Unauthorized IPC on channel: ${channel}`);
+      return on(channel, listener);
     };
     listen();
     expect(host.listening()).toEqual([]);
-    host.ipc.send = send;
+    host.ipc.on = on;
     listen();
     expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY']);
   });
@@ -83,8 +84,9 @@ describe('global listeners', () => {
 });
 
 it('what the host tells of its servers reaches the stores', async () => {
-  const [{ useServerListStore }, { useServerStatusStore }] = await Promise.all([
+  const [{ useServerListStore }, { useServerPropertiesStore }, { useServerStatusStore }] = await Promise.all([
     import('../components/global-stores/useServerListStore'),
+    import('../components/global-stores/useServerPropertiesStore'),
     import('../components/global-stores/useServerStatusStore'),
   ]);
   listen();
@@ -100,6 +102,15 @@ it('what the host tells of its servers reaches the stores', async () => {
     status: 'offline',
     onlinePlayers: [],
   });
+
+  const propertiesOf = (id: string) => useServerPropertiesStore.getState().byServer.get(id);
+  for (const id of ['a', 'b']) {
+    host.emit('SERVER_PROPERTIES_UPDATED', { serverId: id, properties: { 'max-players': 50 } });
+  }
+  host.emit('server-list-updated', [{ id: 'b', name: 'Beta' }]);
+  expect([propertiesOf('a'), propertiesOf('b')]).toEqual([undefined, { 'max-players': 50 }]);
+  host.emit('server-list-updated', 'NONE');
+  expect(propertiesOf('b')).toBeUndefined();
 });
 
 describe('the host’s wish to show the window', () => {

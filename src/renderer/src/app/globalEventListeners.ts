@@ -1,12 +1,21 @@
 import type { LiveStatus } from '#shared/types/contract/server-live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
 import { useServerListStore } from '../components/global-stores/useServerListStore';
+import { useServerPropertiesStore } from '../components/global-stores/useServerPropertiesStore';
 import { useServerStatusStore } from '../components/global-stores/useServerStatusStore';
 import { useUserPreferencesGlobalStore } from '../components/global-stores/useUserPreferencesGlobalStore';
 import { host } from '../lib/host';
 import { onMainRequestShow } from './showHandshake';
 
 let isInitialized = false;
+
+function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
+  useServerListStore.getState().setServers(servers);
+  const listed = new Set(useServerListStore.getState().servers.map(({ id }) => id));
+  const { byServer, clear } = useServerPropertiesStore.getState();
+  for (const serverId of byServer.keys()) if (!listed.has(serverId)) clear(serverId);
+}
 
 /** What is not sent is not known any more. */
 const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability }: LiveStatus) =>
@@ -29,12 +38,17 @@ export function initializeGlobalEventListeners(): () => void {
 
   try {
     const { ipc } = host();
-    disposers.push(
-      ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, useServerListStore.getState().setServers),
-      ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate),
-      ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll),
-      ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow),
+    // One by one: what was begun before a refusal has to be ended, too.
+    const until = (end: () => void) => disposers.push(end);
+    until(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
+    until(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));
+    until(
+      ipc.on('SERVER_PROPERTIES_UPDATED', ({ serverId, properties }) =>
+        useServerPropertiesStore.getState().setProperties(serverId, properties),
+      ),
     );
+    until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
+    until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

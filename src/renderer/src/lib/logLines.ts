@@ -1,9 +1,3 @@
-/** The first time of day in a line: 7:05 or 12:34:56. */
-export const TIMESTAMP_PATTERN = /\d{1,2}:\d{2}(?::\d{2})?/;
-
-/** Begins a new entry; what stands between two of them may be a stack trace. */
-export const LOG_LINE_TIMESTAMP = /^\[\d{2}:\d{2}:\d{2}/;
-
 /** `<init>` and `<clinit>` are names, too, and modules bring "-" and "@" with them. */
 const JAVA_STACK_FRAME = /^\s*at\s+[\w.$/@<>-]+\(/;
 const JAVA_STACK_MORE = /^\s*\.\.\.\s+\d+\s+more/;

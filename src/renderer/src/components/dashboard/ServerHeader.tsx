@@ -57,7 +57,7 @@ export function ServerHeader({ server, onBack }: Props) {
 function JoinAddress({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const address = useLanAddress(server);
-  if (!address) return <p className="text-xs text-muted italic">{t('serverHeader.noAddresses')}</p>;
+  if (!address) return null;
   const copy = async () => {
     const answer = await host().clipboard.writeText(address);
     if (answer.success) {

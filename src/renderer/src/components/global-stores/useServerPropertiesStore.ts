@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import type { PropertyValue } from '#shared/rules/server-properties';
+import { isSameData } from '../../lib/sameData';
 
 export type ServerProperties = Readonly<Record<string, PropertyValue>>;
 
@@ -14,7 +15,11 @@ interface ServerPropertiesState {
 export const useServerPropertiesStore = create<ServerPropertiesState>()((set) => ({
   byServer: new Map(),
   setProperties: (serverId, properties) =>
-    set(({ byServer }) => ({ byServer: new Map(byServer).set(serverId, properties) })),
+    set((state) =>
+      isSameData(state.byServer.get(serverId), properties)
+        ? state
+        : { byServer: new Map(state.byServer).set(serverId, properties) },
+    ),
   clear: (serverId) =>
     set(({ byServer }) => ({
       byServer: new Map(serverId === undefined ? [] : [...byServer].filter(([id]) => id !== serverId)),

@@ -1,4 +1,11 @@
-import { type FocusEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from 'react';
+import {
+  type FocusEvent,
+  type ReactNode,
+  type Ref,
+  useDeferredValue,
+  useImperativeHandle,
+  useRef,
+} from 'react';
 import { ScrollArea } from '../ui/ScrollArea';
 
 export interface GridHandle {
@@ -13,6 +20,19 @@ export interface GridItem {
   readonly card: ReactNode;
 }
 
+/** More than a window shows. */
+const AT_ONCE = 30;
+const NONE: readonly GridItem[] = [];
+
+/** The first items at once; the others as they were before, until there is time to draw them. */
+function useDrawn(items: readonly GridItem[]): readonly GridItem[] {
+  const drawn = useDeferredValue(items, NONE);
+  if (drawn === items) return items;
+  const first = items.slice(0, AT_ONCE);
+  const ids = new Set(first.map(({ id }) => id));
+  return [...first, ...drawn.filter(({ id }) => !ids.has(id))];
+}
+
 interface Props {
   readonly items: readonly GridItem[];
   /** The user points at a card, or goes through them with the keyboard. */
@@ -24,6 +44,7 @@ interface Props {
 /** Cards of one size in as many columns as fit. The browser leaves those out that are far from being visible. */
 export function CardGrid({ items, onUse, onLeave, ref }: Props) {
   const list = useRef<HTMLUListElement>(null);
+  const drawn = useDrawn(items);
   useImperativeHandle(
     ref,
     () => ({
@@ -54,7 +75,7 @@ export function CardGrid({ items, onUse, onLeave, ref }: Props) {
         onBlur={blurred}
         className="grid auto-rows-[178px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
       >
-        {items.map(({ id, card }) => (
+        {drawn.map(({ id, card }) => (
           <li key={id} className="[content-visibility:auto]">
             {card}
           </li>

@@ -64,7 +64,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
             </h2>
             <ServerStatusBadge status={status} />
           </div>
-          <p className="truncate text-xs text-muted">{kind}</p>
+          <p className="text-xs whitespace-nowrap text-muted">{kind}</p>
         </div>
       </header>
       <div className="flex flex-1 items-center gap-3 pr-2 pl-3.5 text-xs text-muted">
@@ -82,9 +82,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
           {status === 'offline' && server.lastActive !== undefined && (
             <p className="flex items-center gap-2">
               <History className="size-3.5 shrink-0" aria-hidden />
-              <span className="truncate">
-                {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
-              </span>
+              {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
             </p>
           )}
         </div>
@@ -98,15 +96,15 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   );
 });
 
-/** The end of a path tells more than its beginning, and so is the last to be cut. */
+/** The end of a path tells more than its beginning, so that is what is cut. */
 function FolderPath({ path }: { readonly path: string }) {
-  const end = path.search(/[\\/][^\\/]*$/);
   return (
-    <span title={path} className="ml-auto flex min-w-0 items-center pr-1.5 pl-4 text-xs text-muted">
-      <FolderOpen className="mr-1.5 size-3.5 shrink-0" aria-hidden />
-      <span className="truncate">{path.slice(0, end)}</span>
-      <span className="max-w-4/5 shrink-0 truncate">{path.slice(end)}</span>
-    </span>
+    <p title={path} className="ml-auto flex min-w-0 items-center gap-1.5 pr-1.5 pl-4 text-xs text-muted">
+      <FolderOpen className="size-3.5 shrink-0" aria-hidden />
+      <span dir="rtl" className="truncate">
+        <bdi dir="ltr">{path}</bdi>
+      </span>
+    </p>
   );
 }
 
@@ -129,7 +127,7 @@ function PinButton({ serverId, isPinned }: PinProps) {
       aria-pressed={isPinned}
       size="small"
       onClick={toggle}
-      className={cx(!isPinned && 'opacity-0 group-hover:opacity-100 group-has-focus-visible:opacity-100')}
+      className={cx(!isPinned && 'not-group-hover:not-group-has-focus-visible:text-transparent')}
     >
       <Pin className={cx(isPinned && 'rotate-45 fill-current text-accent')} aria-hidden />
     </IconButton>

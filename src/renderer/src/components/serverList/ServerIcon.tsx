@@ -13,10 +13,7 @@ function readFolderIcon(folder: string): Promise<string | null> {
   if (known) return known;
   const icon = host()
     .getServerIconAsDataURI(folder)
-    .then(
-      (answer) => (typeof answer === 'string' && answer ? answer : null),
-      () => null,
-    );
+    .catch(() => null);
   folderIcons.set(folder, icon);
   return icon;
 }

@@ -10,7 +10,7 @@ interface Props {
   readonly save: (saving: Promise<void>) => Promise<boolean>;
 }
 
-/** The folder for new servers as a path to write. Enter saves it, Escape brings the saved one back. */
+/** The folder for new servers as a path to write. Enter saves it. */
 export function ServerFolderInput({ save }: Props) {
   const { t } = useTranslation('common');
   const saved = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory ?? '');
@@ -27,7 +27,6 @@ export function ServerFolderInput({ save }: Props) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter') void submit();
-    if (event.key === 'Escape') setDraft(undefined);
   };
 
   return (

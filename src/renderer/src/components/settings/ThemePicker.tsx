@@ -5,7 +5,6 @@ import { useSeasonalUnlocked } from '../theme/seasonalUnlock';
 import { seasonOfTheme } from '../theme/seasons';
 import { useTheme } from '../theme/ThemeProvider';
 import type { Theme, ThemeClass } from '../theme/themes';
-import { useField } from '../ui/fieldContext';
 import { Tooltip } from '../ui/Tooltip';
 
 const THEMES = [
@@ -44,7 +43,7 @@ export function ThemePicker() {
   const offered = THEMES.filter(({ theme }) => theme === current || isOffered(theme, isUnlocked));
   return (
     <RadioGroup.Root
-      {...useField()}
+      aria-label={t('theme.title')}
       value={current}
       onValueChange={(chosen) => {
         const option = offered.find(({ theme }) => theme === chosen);

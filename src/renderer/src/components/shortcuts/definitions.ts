@@ -18,7 +18,6 @@ export const SHORTCUT_DEFINITIONS = [
   {
     category: 'dashboard',
     shortcuts: [
-      { id: 'dashboard.switch-tab', keys: 'Alt+1 – Alt+9' },
       { id: 'dashboard.open-server-files', keys: 'Alt+0' },
       { id: 'dashboard.jump-console', keys: 'Ctrl+`' },
       { id: 'dashboard.start', keys: 'Ctrl+Enter' },
@@ -37,5 +36,4 @@ export const SHORTCUT_DEFINITIONS = [
       { id: 'console.focus-input', keys: 'Ctrl+K' },
     ],
   },
-  { category: 'settings', shortcuts: [{ id: 'settings.save', keys: 'Ctrl+S' }] },
 ] as const;

@@ -20,7 +20,7 @@ interface Props {
 /** What every view of the console has below its header. */
 export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, onAction, canAct }: Props) {
   const { t } = useTranslation('dashboard');
-  const { log, search, searchInput, commandInput, commandLine, selectedFile, isLive } = console;
+  const { log, search, searchInput, commandInput, commandLine, selectedFile } = console;
   const isFiltered = console.filter !== 'all' || !!search;
 
   // Whoever opens the search, or comes back to it from the view in front, wants to type.
@@ -51,7 +51,13 @@ export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, on
         canAct={canAct}
       />
       {log.rows.length > 0 ? (
-        <LogView key={selectedFile} log={log} label={selectedFile} isLive={isLive} isBehind={isBehind} />
+        <LogView
+          key={selectedFile}
+          log={log}
+          label={selectedFile}
+          setFollowing={console.setFollowing}
+          isBehind={isBehind}
+        />
       ) : console.isLoading ? (
         <LoadingState title={t('logs.loadingContent')} className="min-h-0 flex-1" />
       ) : (

@@ -38,7 +38,7 @@ export function LogInsightsBanner({ insights, defaultExpanded = true, ...actions
   return (
     <section
       className={cx(
-        'mx-3 mt-3 flex max-h-2/5 shrink-0 flex-col rounded-lg border',
+        'mx-3 my-3 flex max-h-2/5 shrink-0 flex-col rounded-lg border',
         worst?.severity === 'error' ? 'border-danger/30 bg-danger/5' : 'border-starting/30 bg-starting/5',
       )}
     >

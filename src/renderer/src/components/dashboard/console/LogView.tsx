@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown, ChevronRight } from 'lucide-react';
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef } from 'react';
+import { readPlayerEvent } from '#shared/rules/player-lines';
 import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/consoleLimits';
 import { cx } from '../../../lib/cx';
 import { stackTraceSummary } from '../../../lib/logLines';
@@ -8,6 +9,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { ScrollArea } from '../../ui/ScrollArea';
 import type { LogLevel, LogLine } from './logParser';
+import { useLogSelection } from './useLogSelection';
 import type { LogRow, LogWindow } from './useLogWindow';
 
 const LINE_HEIGHT = 20;
@@ -18,8 +20,8 @@ interface Props {
   readonly log: LogWindow;
   /** The accessible name. */
   readonly label: string;
-  /** New lines come at the end. */
-  readonly isLive: boolean;
+  /** The user has come to the end of a live log, or left it. */
+  readonly setFollowing: (isFollowing: boolean) => void;
   /** Nobody sees it at the moment: it need not be drawn again. */
   readonly isBehind: boolean;
 }
@@ -29,11 +31,11 @@ interface Props {
  * lines come; anywhere else, the lines in sight stay where they are.
  */
 export const LogView = memo(
-  function LogView({ log, label, isLive }: Props) {
+  function LogView({ log, label, setFollowing }: Props) {
     const { t } = useTranslation(['dashboard', 'setup']);
-    const { rows, jump, isAtEnd } = log;
+    const { rows, jump, isLive, isFollowing } = log;
     const viewport = useRef<HTMLDivElement>(null);
-    const [isFollowing, setIsFollowing] = useState(isLive && isAtEnd.current);
+    const selection = useLogSelection(viewport, rows);
     const virtualizer = useVirtualizer({
       count: rows.length,
       getScrollElement: () => viewport.current,
@@ -43,12 +45,14 @@ export const LogView = memo(
       paddingStart: 8,
       paddingEnd: 8,
       anchorTo: isLive ? 'end' : 'start',
+      rangeExtractor: selection.rangeExtractor,
     });
     const height = virtualizer.getTotalSize();
 
     // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
     useLayoutEffect(() => {
-      if (isFollowing) viewport.current?.scrollTo(0, height);
+      // What is being selected does not run away.
+      if (isFollowing && !selection.hasSelection()) viewport.current?.scrollTo(0, height);
     }, [rows, height, isFollowing]);
     useEffect(() => {
       const element = viewport.current;
@@ -58,21 +62,17 @@ export const LogView = memo(
       return () => observer.disconnect();
     }, [isFollowing]);
 
-    useEffect(() => {
-      isAtEnd.current = isFollowing;
-    }, [isFollowing, isAtEnd]);
-
     const look = () => {
       if (!viewport.current || !isLive) return;
       const { scrollTop, clientHeight, scrollHeight } = viewport.current;
-      setIsFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
+      setFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
     };
 
     // biome-ignore lint/correctness/useExhaustiveDependencies: one wish moves the view once.
     useEffect(() => {
       const place = rows.findIndex(({ id }) => id === jump?.lineIndex);
       if (place < 0) return;
-      setIsFollowing(false);
+      setFollowing(false);
       virtualizer.scrollToIndex(place, { align: 'center' });
     }, [jump]);
 
@@ -83,7 +83,7 @@ export const LogView = memo(
       <div
         className="relative flex min-h-0 flex-1 flex-col"
         onScrollCapture={look}
-        onWheel={({ deltaY }) => deltaY < 0 && setIsFollowing(false)}
+        onWheel={({ deltaY }) => deltaY < 0 && viewport.current?.scrollTop && setFollowing(false)}
       >
         <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
           <div
@@ -92,11 +92,12 @@ export const LogView = memo(
             aria-label={label}
             // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls what has the focus.
             tabIndex={0}
+            {...selection.handlers}
             className="relative font-mono text-xs/5 outline-none"
             style={{ height, ['--digits' as string]: `${Math.max(3, digits)}ch` }}
           >
             <div
-              className="absolute inset-x-0 top-0"
+              className={cx('absolute inset-x-0 top-0', selection.isAllSelected && 'bg-accent/25')}
               style={{ transform: `translateY(${items[0]?.start ?? 0}px)` }}
             >
               {items.map(({ index, key }) => {
@@ -113,14 +114,12 @@ export const LogView = memo(
           </div>
         </ScrollArea>
         {isLive && !isFollowing && (
-          <Button
-            size="small"
-            onClick={() => setIsFollowing(true)}
-            className="absolute right-5 bottom-3 animate-appear shadow-card"
-          >
-            <ArrowDown aria-hidden />
-            {t('serverStartup.scrollToBottom')}
-          </Button>
+          <div className="absolute right-5 bottom-3 animate-appear rounded-lg shadow-card">
+            <Button size="small" onClick={() => setFollowing(true)}>
+              <ArrowDown aria-hidden />
+              {t('serverStartup.scrollToBottom')}
+            </Button>
+          </div>
         )}
       </div>
     );
@@ -131,20 +130,18 @@ export const LogView = memo(
 const COLOURS: Readonly<Record<LogLevel, string>> = {
   error: 'text-danger bg-danger/7',
   warn: 'text-starting bg-starting/7',
-  info: '',
+  info: 'text-text/85',
   debug: 'text-faint',
   other: 'text-muted',
 };
 
-function Row({
-  row,
-  isMarked,
-  log,
-}: {
+interface RowProps {
   readonly row: LogRow;
   readonly isMarked: boolean;
   readonly log: LogWindow;
-}) {
+}
+
+function Row({ row, isMarked, log }: RowProps) {
   const { t } = useTranslation('dashboard');
   switch (row.kind) {
     case 'line':
@@ -189,14 +186,19 @@ interface LineProps {
   readonly isMarked: boolean;
 }
 
-const Line = memo(function Line({ line, isStack, isMarked }: LineProps) {
-  const { index, timestamp, content, raw, level } = line;
+const colourOf = ({ line, isStack }: LineProps): string => {
+  if (isStack) return 'text-muted';
+  return readPlayerEvent(line.raw)?.kind === 'joined' ? 'text-online' : COLOURS[line.level];
+};
+
+const Line = memo(function Line(props: LineProps) {
+  const { index, timestamp, content, raw } = props.line;
   return (
     <p
       className={cx(
         'flex gap-3 px-3',
-        isStack ? 'text-muted' : COLOURS[level],
-        isMarked && 'rounded-sm outline-2 -outline-offset-2 outline-accent',
+        colourOf(props),
+        props.isMarked && 'rounded-sm outline-2 -outline-offset-2 outline-accent',
       )}
     >
       <span className="w-(--digits) shrink-0 text-right text-faint">{index + 1}</span>

@@ -25,12 +25,19 @@ export interface ConsoleState {
   readonly selectedFile: string;
   /** The last lines of the selected file, or of the console. */
   readonly lines: readonly LogLine[];
+  /** The user is at the end of the console. Anywhere else they read, and what they read is not taken away. */
+  readonly isFollowing: boolean;
   readonly insights: readonly LogInsight[];
   readonly cutBy?: CutBy;
   readonly isLoading: boolean;
 }
 
-const EMPTY = { lines: [], insights: [], cutBy: undefined } satisfies Partial<ConsoleState>;
+const EMPTY = {
+  lines: [],
+  insights: [],
+  cutBy: undefined,
+  isFollowing: true,
+} satisfies Partial<ConsoleState>;
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
@@ -68,6 +75,8 @@ export class ConsoleSession {
     isLoading: true,
   }));
 
+  /** As many as are held; the user may read older ones. */
+  #latest: readonly LogLine[] = [];
   /** Heard and not shown yet. */
   #pending: string[] = [];
   /** The number of the next line. */
@@ -112,7 +121,7 @@ export class ConsoleSession {
   select(selectedFile: string, category?: LogCategory): void {
     const listed = this.store.getState().files.find(({ name }) => name === selectedFile)?.category;
     const reading = this.#beginReading();
-    this.store.setState({ selectedFile });
+    this.store.setState({ selectedFile, isFollowing: true });
     if (selectedFile === CURRENT_LOG) this.#followTail();
     else this.#stopTail();
     void this.#read(reading, selectedFile, category ?? listed);
@@ -124,7 +133,13 @@ export class ConsoleSession {
     this.#reading = undefined;
     this.#forgetPending();
     this.#nextIndex = 0;
+    this.#latest = [];
     this.store.setState({ ...EMPTY, isLoading: false });
+  }
+
+  setFollowing(isFollowing: boolean): void {
+    if (this.store.getState().isFollowing === isFollowing) return;
+    this.store.setState({ isFollowing, ...(isFollowing && { lines: this.#latest }) });
   }
 
   /** Adds a line of the window's own. */
@@ -192,6 +207,7 @@ export class ConsoleSession {
     this.#nextIndex = Math.max(texts.length, lineCount);
     const cutBy = truncated ? 'size' : this.#nextIndex > lines.length ? 'lines' : undefined;
     this.#pending = [...missingIn(lines, this.#pending)];
+    this.#latest = lines;
     this.store.setState({ lines, cutBy, isLoading: false });
     this.#flush();
     this.#analyze();
@@ -242,16 +258,21 @@ export class ConsoleSession {
     this.#nextIndex += texts.length;
     const skipped = Math.max(0, texts.length - MAX_LOG_LINES);
     const added = texts.slice(skipped).map((raw, place) => parseLogLine(raw, first + skipped + place));
-    const { lines } = this.store.getState();
-    this.store.setState({ lines: [...lines, ...added].slice(-MAX_LOG_LINES) });
+    this.#latest = [...this.#latest, ...added].slice(-MAX_LOG_LINES);
+    const { isFollowing, lines } = this.store.getState();
+    if (isFollowing) this.store.setState({ lines: this.#latest });
+    // Whoever reads finds what comes below it, but for a flood, which nobody reads.
+    else if (lines.length + added.length <= 2 * MAX_LOG_LINES) {
+      this.store.setState({ lines: [...lines, ...added] });
+    }
   }
 
   #analyze(): void {
     clearTimeout(this.#analysisTimer);
     this.#analysisTimer = undefined;
     this.#linesSinceAnalysis = 0;
-    const { lines, selectedFile, insights } = this.store.getState();
-    const found = analyzeLogs(lines, this.serverType, selectedFile);
+    const { selectedFile, insights } = this.store.getState();
+    const found = analyzeLogs(this.#latest, this.serverType, selectedFile);
     if (!isSameData(found, insights)) this.store.setState({ insights: found });
   }
 

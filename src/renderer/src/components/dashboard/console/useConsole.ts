@@ -28,7 +28,7 @@ export function useConsole(serverId: string) {
   const status = useLiveStatus(serverId, (live) => live.status);
   const session = useMemo(() => new ConsoleSession(serverId, serverType), [serverId, serverType]);
   useEffect(() => session.open(), [session]);
-  const { files, selectedFile, lines, insights, isLoading, ...state } = useStore(session.store);
+  const { files, selectedFile, lines, insights, isLoading, isFollowing, ...state } = useStore(session.store);
   const cutBy = state.cutBy ?? (lines[0]?.index ? 'lines' : undefined);
 
   const isLive = selectedFile === CURRENT_LOG;
@@ -45,7 +45,7 @@ export function useConsole(serverId: string) {
   );
   const counts = useMemo(() => countLevels(entries), [entries]);
   const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
-  const log = useLogWindow({ file: selectedFile, isLive, entries: found, cutBy });
+  const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: found, cutBy });
   const commandLine = useCommandLine(serverId, (text) => session.note(text));
 
   /** Of the view in front; the one behind it has none meanwhile. */
@@ -96,6 +96,7 @@ export function useConsole(serverId: string) {
     commandInput,
     foundCount: found.length,
     log,
+    setFollowing: (following: boolean) => session.setFollowing(following),
     commandLine: canSend ? commandLine : undefined,
     copy,
     download,

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { INITIAL_RENDER_LIMIT } from '../../../lib/consoleLimits';
 import type { LogEntry, LogLine } from './logParser';
 
@@ -21,11 +21,14 @@ export interface Jump {
   readonly lineIndex: number;
 }
 
-interface Shown {
-  /** How many entries. */
+interface Extent {
+  /** How many entries are shown. */
   readonly limit: number;
   /** The stack traces that are unfolded, by the numbers of the lines that they explain. */
   readonly open: ReadonlySet<number>;
+}
+
+interface Shown extends Extent {
   readonly jump?: Jump;
 }
 
@@ -38,12 +41,17 @@ interface Log {
   readonly file: string;
   /** New lines come at the end. */
   readonly isLive: boolean;
+  /** The user is at that end. Anywhere else, nothing is taken away at the beginning. */
+  readonly isFollowing: boolean;
   /** Those that the filters let through. */
   readonly entries: readonly LogEntry[];
   readonly cutBy?: CutBy;
 }
 
-function rowsOf({ entries, isLive, cutBy }: Log, { limit, open }: Shown): readonly LogRow[] {
+function rowsOf(
+  { entries, isLive, cutBy }: Omit<Log, 'file' | 'isFollowing'>,
+  { limit, open }: Extent,
+): readonly LogRow[] {
   const rows: LogRow[] = [];
   const hidden = entries.length - limit;
   if (isLive && hidden > 0) rows.push({ kind: 'more', id: 'earlier', hidden });
@@ -62,17 +70,20 @@ function rowsOf({ entries, isLive, cutBy }: Log, { limit, open }: Shown): readon
 }
 
 /** Which part of a log is shown and how, the same in every view of it. Begins anew with each file. */
-export function useLogWindow({ file, isLive, entries, cutBy }: Log) {
+export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log) {
   const [of, setOf] = useState(file);
   const [shown, setShown] = useState(INITIAL);
-  /** Whether the view in front is at the end; one that opens takes it over. */
-  const isAtEnd = useRef(true);
   if (of !== file) {
     setOf(file);
     setShown(INITIAL);
   }
 
-  const { jump } = shown;
+  const [countWhenLeft, setCountWhenLeft] = useState<number>();
+  if (isFollowing !== (countWhenLeft === undefined))
+    setCountWhenLeft(isFollowing ? undefined : entries.length);
+  const limit = shown.limit + Math.max(0, entries.length - (countWhenLeft ?? entries.length));
+
+  const { jump, open } = shown;
   useEffect(() => {
     if (!jump) return;
     const fading = setTimeout(() => setShown((now) => ({ ...now, jump: undefined })), HIGHLIGHT_MS);
@@ -81,11 +92,12 @@ export function useLogWindow({ file, isLive, entries, cutBy }: Log) {
 
   return {
     rows: useMemo(
-      () => rowsOf({ file, isLive, entries, cutBy }, shown),
-      [file, isLive, entries, cutBy, shown],
+      () => rowsOf({ isLive, entries, cutBy }, { limit, open }),
+      [isLive, entries, cutBy, limit, open],
     ),
     jump,
-    isAtEnd,
+    isLive,
+    isFollowing: isLive && isFollowing,
     loadMore: () => setShown((now) => ({ ...now, limit: now.limit + LOAD_STEP })),
     toggleStack: (lineIndex: number) =>
       setShown((now) => {

@@ -1,0 +1,85 @@
+import { defaultRangeExtractor, type Range } from '@tanstack/react-virtual';
+import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import type { LogRow } from './useLogWindow';
+
+/** The lines as they came, also those of a stack trace that is folded. */
+const textOf = (rows: readonly LogRow[]): string =>
+  rows
+    .flatMap((row) => {
+      if (row.kind === 'line') return [row.line.raw];
+      return row.kind === 'fold' && !row.isOpen ? row.entry.stack.map(({ raw }) => raw) : [];
+    })
+    .join('\n');
+
+/**
+ * Lets the user select lines of a log of which only a part is drawn. What is selected stays drawn while it is scrolled
+ * out of sight, and more than one line is copied as it came, whole.
+ */
+export function useLogSelection(view: RefObject<HTMLElement | null>, rows: readonly LogRow[]) {
+  const [isAllSelected, setIsAllSelected] = useState(false);
+  /** The rows in which the selection begins and ends. */
+  const ends = useRef<readonly LogRow['id'][]>([]);
+  const drawn = useRef(rows);
+  useEffect(() => {
+    drawn.current = rows;
+  }, [rows]);
+
+  useEffect(() => {
+    const rowAround = (node: Node | null): LogRow['id'] | undefined => {
+      const element = node instanceof Element ? node : node?.parentElement;
+      const row = element?.closest<HTMLElement>('[data-index]');
+      return row && view.current?.contains(row) ? drawn.current[Number(row.dataset.index)]?.id : undefined;
+    };
+    const look = () => {
+      const selection = getSelection();
+      if (!selection || selection.isCollapsed) {
+        ends.current = [];
+        return;
+      }
+      const [begin, end] = [rowAround(selection.anchorNode), rowAround(selection.focusNode)];
+      // The pointer may have left the log on its way.
+      if (begin !== undefined && end !== undefined) ends.current = [begin, end];
+    };
+    document.addEventListener('selectionchange', look);
+    return () => document.removeEventListener('selectionchange', look);
+  }, [view]);
+
+  const selectedPlaces = (): readonly number[] =>
+    ends.current
+      .map((end) => rows.findIndex(({ id }) => id === end))
+      .filter((place) => place >= 0)
+      .sort((a, b) => a - b);
+
+  return {
+    isAllSelected,
+    hasSelection: () => ends.current.length > 0,
+    rangeExtractor: (range: Range): number[] => {
+      const [first = range.startIndex, last = range.endIndex] = selectedPlaces();
+      return defaultRangeExtractor({
+        ...range,
+        startIndex: Math.min(range.startIndex, first),
+        endIndex: Math.max(range.endIndex, last),
+      });
+    },
+    handlers: {
+      onCopy: (event: ClipboardEvent) => {
+        const [first, last] = selectedPlaces();
+        const isPartOfLine = first === undefined || last === undefined || first === last;
+        if (isPartOfLine && !isAllSelected) return; // the browser copies it
+        event.preventDefault();
+        event.clipboardData.setData(
+          'text/plain',
+          textOf(isAllSelected ? rows : rows.slice(first, (last ?? 0) + 1)),
+        );
+      },
+      onKeyDown: (event: KeyboardEvent) => {
+        if (event.key.toLowerCase() !== 'a' || !(event.ctrlKey || event.metaKey)) return;
+        event.preventDefault();
+        getSelection()?.removeAllRanges();
+        setIsAllSelected(true);
+      },
+      onPointerDown: () => setIsAllSelected(false),
+      onBlur: () => setIsAllSelected(false),
+    },
+  };
+}
