@@ -68,7 +68,7 @@ const answerTo = (page: Page, selector: string): Promise<number> =>
 export async function benchHome(): Promise<readonly Figure[]> {
   const user = new TestUser();
   addServers(user);
-  const { page } = await user.open();
+  const { application, page } = await user.open();
   await page.getByRole('article').first().waitFor();
 
   await scrollThrough(page); // the first time, the browser still compiles the page's code
@@ -81,6 +81,8 @@ export async function benchHome(): Promise<readonly Figure[]> {
   for (let index = 1; index <= 10; index++) {
     presses.push(await answerTo(page, `li:nth-child(${index}) footer button`));
   }
+  application.process.kill('SIGTERM'); // it ends what was started
+  await application.exited;
   await user.leave();
   return [
     {

@@ -3,6 +3,8 @@ import type { Figure } from './figure';
 
 const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   host: async () => (await import('./host')).benchHost(),
+  service: async () => (await import('./service')).benchService(),
+  backup: async () => (await import('./backup')).benchBackup(),
   servers: async () => (await import('./servers')).benchServers(),
 };
 

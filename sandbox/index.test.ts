@@ -33,7 +33,7 @@ test('the application runs among the stand-ins, which can be disturbed, and all 
     for (const stream of [sandbox.stdout, sandbox.stderr]) stream.on('data', (chunk) => (output += chunk));
     const { args, file, services } = await vi.waitFor(
       () => JSON.parse(/started (.*)/.exec(output)?.[1] ?? ''),
-      10_000,
+      60_000,
     );
     expect(args).toEqual([expect.stringMatching(/^--user-data=.*vezorivarive-sandbox/), '--hidden']);
 

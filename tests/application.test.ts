@@ -50,6 +50,9 @@ it('hands a second start to the running one', async () => {
   application.process.kill('SIGTERM');
   application.process.kill('SIGTERM');
   expect(await application.exited).toBe(0);
+  const log = readFileSync(join(user.userData, 'app-console.log'), 'utf8');
+  expect(log).toContain('the window runs unseen');
+  expect(log).not.toContain('runs already');
 });
 
 it('sets damaged preferences aside and starts with defaults', async () => {

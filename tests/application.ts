@@ -107,7 +107,7 @@ export class RunningApplication {
   }
 
   /** Tries again until it works; a process that has ended will not get there. */
-  async until<Value>(attempt: () => Value | Promise<Value>, timeoutMs = 20_000): Promise<Value> {
+  async until<Value>(attempt: () => Value | Promise<Value>, timeoutMs = 60_000): Promise<Value> {
     const end = Date.now() + timeoutMs;
     for (;;) {
       try {

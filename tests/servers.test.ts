@@ -1,11 +1,15 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import type { StoredServer } from '#shared/types/server-record';
 import { type InstalledGame, installGame } from '../sandbox/game';
 import { TestUser } from './application';
+
+// Real programs take their time on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
 
 let user: TestUser;
 beforeEach(() => {
@@ -73,6 +77,51 @@ it('ends what a killed application has left running, and nothing else', async ()
   bystander.kill();
   second.process.kill('SIGTERM');
   await second.exited;
+});
+
+it('keeps a server whole while it is moved, copied, renamed and removed', async () => {
+  await writeServers({ a: { backupPath: `${folderOf('a')}-backups` } });
+  // No server may live in the folder for temporary files: the application is told of another one.
+  const elsewhere = mkdtempSync(join(tmpdir(), 'vezorivarive-elsewhere-'));
+  onTestFinished(() => rmSync(elsewhere, { recursive: true }));
+  const TMPDIR = mkdtempSync(join(user.home, 'temporary-'));
+  const { application, page } = await user.open({ env: { TMPDIR } });
+  const ask = (channel: string, payload: unknown) =>
+    page.evaluate(
+      ([channel, payload]) => window.hostBridge.ipc.invoke(channel as 'copy-server', payload as never),
+      [channel, payload] as const,
+    );
+  await application.until(() => ask('get-server-path', 'a'));
+  await ask('update-server', { serverId: 'a', updates: { name: 'My server' } });
+  await ask('update-server-path', { serverId: 'a', newPath: elsewhere });
+  const moved = join(elsewhere, 'My-server');
+  expect(record('a')).toMatchObject({ name: 'My-server', serverPath: moved });
+
+  // Its files are followed in their new place.
+  const properties = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        window.hostBridge.ipc.on('SERVER_PROPERTIES_UPDATED', ({ properties }) => {
+          if (properties.motd === 'Moved') resolve(properties.motd);
+        });
+      }),
+  );
+  await application.until(() => expect(existsSync(join(moved, 'whitelist.json'))).toBe(true));
+  await application.until(async () => {
+    writeFileSync(join(moved, 'server.properties'), 'motd=Moved\nserver-port=0\n');
+    expect(await Promise.race([properties, new Promise((resolve) => setTimeout(resolve, 500))])).toBe(
+      'Moved',
+    );
+  });
+
+  const copy = await ask('copy-server', { serverId: 'a' });
+  expect(await ask('REMOVE_SERVER', 'a')).toEqual({ success: true });
+  expect(existsSync(moved)).toBe(false);
+  expect(await ask('start-existing-server', copy.id)).toEqual({ success: true });
+  await ask('stop-existing-server', { serverId: copy.id, waitForFullState: true });
+  expect(existsSync(join(`${moved}-copy`, 'world', 'level.dat'))).toBe(true);
+  application.process.kill('SIGTERM');
+  expect(await application.exited).toBe(0);
 });
 
 it('ends a server that is just starting', async () => {

@@ -72,5 +72,5 @@ test('a game goes on when the host is gone', async () => {
   orphan.process.stderr?.destroy();
   expect((await orphan.post('/restart')).status).toBe(200); // tells of the end on its output
   expect((await orphan.get('/status')).body.running).toBe(true);
-  expect(await orphan.end()).toBe(0);
+  expect(await orphan.end('SIGHUP')).toBe(0); // its terminal goes too
 });

@@ -32,8 +32,9 @@ async function shutdownService(reason: string): Promise<void> {
   }
 }
 
-process.on('SIGTERM', () => shutdownService('SIGTERM'));
-process.on('SIGINT', () => shutdownService('SIGINT'));
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+  process.on(signal, () => shutdownService(signal));
+}
 // The host may be gone while players are still on the server.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 process.on('uncaughtException', (error) => {

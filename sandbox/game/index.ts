@@ -1,6 +1,5 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join, resolve } from 'node:path';
 
 /** What makes the stand-in game differ from one that does as it is told, at once. */
 export interface GameManners {
@@ -24,8 +23,8 @@ export interface InstalledGame extends GameManners {
   readonly properties?: Readonly<Record<string, string | number | boolean>>;
 }
 
-/** Runs wherever a `server.jar` does. */
-export const GAME_JAR = join(dirname(fileURLToPath(import.meta.url)), 'game.jar');
+/** Runs wherever a `server.jar` does. Tests and tools, which may be built to any place, run in the project's folder. */
+export const GAME_JAR = resolve('sandbox/game/game.jar');
 
 const escaped = (value: unknown) =>
   String(value).replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\r', '\\r');

@@ -20,7 +20,7 @@ async function installer(): Promise<Buffer> {
   const program = await ZipReader.open('sandbox/installer/installer.jar'); // we run in the project's folder
   const files: Record<string, Buffer> = {};
   for (const entry of program.entries) if (!entry.isFolder) files[entry.path] = await program.read(entry);
-  program.close();
+  await program.close();
   return zipOf({ ...files, 'game.jar': await serverJar('from an installer') });
 }
 

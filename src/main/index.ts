@@ -8,6 +8,7 @@ import { onBeforeQuit } from './lifecycle/shutDown';
 import { type Step, walk } from './lifecycle/steps';
 import { openTray } from './lifecycle/trayAtStart';
 import { analyticsService } from './services/analytics';
+import { appConsoleLogger, cleanupOldLogs } from './services/appLog';
 import { registerMinecraftVersionHandlers } from './services/catalogues';
 import { errorRingBufferService } from './services/failures';
 import { cleanupTempFiles, registerJavaHandlers } from './services/java';
@@ -25,10 +26,17 @@ import {
   registerServerLiveHandlers,
   registerServerRunHandlers,
   serversForTray,
+  startWatchers,
   stopExistingServer,
+  stopWatchersAsync,
+  syncSettings,
 } from './services/serverRuntime';
+import { registerSystemInfoHandler } from './services/systemInfo';
 import { registerMinecraftHandlers, runUnfinishedServerCleanupOnStartup } from './services/wizardCreation';
 import { acquireInstanceLock, createDesktop } from './shell';
+
+// Before anything else, so that nothing is said without it.
+appConsoleLogger.initialize();
 
 /** The start of the application, from the command line to the shown window. */
 async function start(): Promise<void> {
@@ -45,6 +53,7 @@ async function start(): Promise<void> {
     );
     return;
   }
+  appConsoleLogger.openFile();
 
   const desktop = createDesktop();
   const deepLinks = new DeepLinks();
@@ -77,7 +86,15 @@ async function start(): Promise<void> {
     },
     {
       name: 'server list',
-      run: () => registerServerListHandlers({ isServerActive, stopExistingServer, endServiceOfFolder }),
+      run: () =>
+        registerServerListHandlers({
+          isServerActive,
+          stopExistingServer,
+          endServiceOfFolder,
+          startWatchers,
+          stopWatchersAsync,
+          syncSettings,
+        }),
     },
     { name: 'server folders', run: () => registerServerDirectoryHandler(desktop) },
     { name: 'server icons', run: () => registerServerIconHandlers() },
@@ -94,11 +111,13 @@ async function start(): Promise<void> {
     { name: 'Java', run: () => registerJavaHandlers(desktop) },
     { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
     { name: 'new servers', run: () => registerMinecraftHandlers() },
+    { name: 'this computer', run: () => registerSystemInfoHandler() },
   ];
 
   await walk('Start', [
     { name: 'failure log', run: () => void errorRingBufferService.initialize() },
     { name: 'preferences', run: () => userPreferencesService.initialize() },
+    { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir) },
     // The page finds every handler in place, and one family that fails takes no other with it.
     ...handlerFamilies,
     { name: 'messages of the page', run: () => listenToPage(deepLinks) },

@@ -42,7 +42,7 @@ export async function extractZip(file: string, folder: string, options: ExtractO
     }
     await sideBySide(wanted.values(), 8);
   } finally {
-    zip.close();
+    await zip.close();
   }
 }
 

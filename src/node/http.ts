@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { Dispatcher } from 'undici';
 import { abortable, Deadline, throwIfAborted } from './cancellation';
+import { connection } from './connection';
 import { codeOf } from './errors';
 import { replaceFileWith } from './safe-file';
 
@@ -60,7 +61,8 @@ async function exchange<Result>(
   signal: AbortSignal | undefined,
   work: (deadline: Deadline) => Promise<Result>,
 ): Promise<Result> {
-  const deadline = new Deadline(signal);
+  const signals = [signal, connection()?.signal].filter((one) => one !== undefined);
+  const deadline = new Deadline(signals.length > 1 ? AbortSignal.any(signals) : signals[0]);
   try {
     return await work(deadline);
   } catch (error) {
@@ -68,6 +70,22 @@ async function exchange<Result>(
     throw Object.assign(new Error('The connection broke off', { cause: error }), { code: 'ECONNRESET' });
   } finally {
     deadline.end();
+  }
+}
+
+/** After so long without an answer, work that does not wait for the network asks whether there is one. */
+const SILENCE_MS = 3000;
+
+async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const known = connection();
+  if (!known) return answer;
+  const doubt = setTimeout(() => void known.check(), SILENCE_MS);
+  try {
+    const received = await answer;
+    known.noteAnswer();
+    return received;
+  } finally {
+    clearTimeout(doubt);
   }
 }
 
@@ -87,10 +105,12 @@ async function open(
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
     checkUrl?.(url);
-    const answer = await abortable(
+    const answer = await answered(
       // Time-outs come through the signal, which a request that is still connecting does not hear.
-      request(url, { method, headers, body: payload, signal, headersTimeout: 0, bodyTimeout: 0 }),
-      signal,
+      abortable(
+        request(url, { method, headers, body: payload, signal, headersTimeout: 0, bodyTimeout: 0 }),
+        signal,
+      ),
     );
     const { statusCode: status } = answer;
     const location = REDIRECTS.has(status) ? [answer.headers.location].flat()[0] : undefined;

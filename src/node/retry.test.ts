@@ -104,6 +104,15 @@ describe('reliableRetry', () => {
     expect(result).toMatchObject({ outcome: 'Aborted', attempts });
     expect(onGiveUp).not.toHaveBeenCalled();
   });
+
+  it.each([
+    [{ code: 'ENOSPC', syscall: 'write' }, 1],
+    [{ code: 'EACCES', syscall: 'open', path: '/here' }, 1],
+    [{ code: 'EACCES', syscall: 'connect', address: '1.1.1.1' }, 5],
+  ])('after %j makes %i attempts', async (details, attempts) => {
+    const failure = new Error('on this computer', { cause: Object.assign(new Error('failed'), details) });
+    expect(await run({}, undefined, failure)).toMatchObject({ outcome: 'on this computer', attempts });
+  });
 });
 
 it.each<[string, Parameters<typeof computeDelayMs>, number]>([

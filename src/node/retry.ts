@@ -1,5 +1,6 @@
 import { abortable, abortableSleep, throwIfAborted } from './cancellation';
-import { messageOf } from './errors';
+import { Connection, connection, runWith } from './connection';
+import { codeOf, messageOf } from './errors';
 import { request } from './http';
 import { services } from './services';
 
@@ -21,7 +22,7 @@ export interface RetryOptions extends BackoffOptions {
   /** No retry begins later than this after the first attempt did; 0 is no limit. */
   readonly maxElapsedMs?: number;
   readonly signal?: AbortSignal;
-  /** Asked from the second failure on: every failure is worth one retry. */
+  /** Asked from the second failure on: what others have failed at is worth one retry. */
   readonly shouldRetry?: (error: unknown, attemptNumber: number) => boolean;
   /** Tells whether the machine is online, in place of `defaultHealthCheck`. */
   readonly healthCheckFn?: () => Promise<boolean>;
@@ -49,7 +50,8 @@ export interface GiveUpInfo {
 
 /**
  * Runs `action` until it succeeds, with growing waits between the attempts, which are longer while the machine is
- * offline. Gives up with the last failure; a cancellation ends it at once with an `AbortError`.
+ * offline. Gives up with the last failure, and at once with one that no waiting mends, such as a full disk. A
+ * cancellation ends it with an `AbortError`.
  */
 export async function reliableRetry<Result>(
   action: () => Promise<Result>,
@@ -75,6 +77,7 @@ export async function reliableRetry<Result>(
     }
 
     const healthOk = await abortable(checkHealth(options), signal);
+    if (connection()?.isOffline) throw error;
     const nextDelayMs = computeDelayMs(retries + 1, options, healthOk === false);
     options.onRetry?.({ error, attempt: retries + 1, nextDelayMs, healthOk });
     await abortableSleep(nextDelayMs, signal);
@@ -87,16 +90,30 @@ function reasonToGiveUp(
   elapsedMs: number,
   { maxRetries, maxElapsedMs, shouldRetry }: RetryOptions,
 ): GiveUpInfo['reason'] | undefined {
+  if (isOurs(error) || connection()?.isOffline) return 'non_retryable';
   if (retries > 0 && shouldRetry?.(error, retries) === false) return 'non_retryable';
   if (retries >= (maxRetries ?? 4)) return 'max_retries';
   if (maxElapsedMs && elapsedMs >= maxElapsedMs) return 'max_elapsed';
   return undefined;
 }
 
+const FULL = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
+const FORBIDDEN = new Set(['EACCES', 'EPERM']);
+
+/** Whether it failed on this computer, for want of room or of the right to write. */
+function isOurs(error: unknown): boolean {
+  const code = codeOf(error) ?? '';
+  // A firewall forbids connections with the same words, and may be asked for leave.
+  const isForbidden = FORBIDDEN.has(code) && typeof (error as { path?: unknown }).path === 'string';
+  if (FULL.has(code) || isForbidden) return true;
+  return error instanceof Error && error.cause !== undefined && isOurs(error.cause);
+}
+
 async function checkHealth(options: RetryOptions): Promise<boolean | null> {
   try {
     if (options.healthCheckFn) return await options.healthCheckFn();
-    return options.disableDefaultHealthCheck ? null : await defaultHealthCheck();
+    if (options.disableDefaultHealthCheck) return null;
+    return await (connection()?.check() ?? defaultHealthCheck());
   } catch {
     return false;
   }
@@ -136,6 +153,24 @@ export async function defaultHealthCheck(
     () => true,
     () => false,
   );
+}
+
+/** How long it is remembered that the machine was offline, for the next piece of work to look first. */
+const REMEMBERED_MS = 30_000;
+let foundOfflineAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * Runs work that somebody waits for and that can do without the network, such as getting a server ready for its start.
+ * Once it is known that the machine is offline, whatever in it still asks, or would ask again, fails at once.
+ */
+export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>): Promise<Value> {
+  const known = new Connection(defaultHealthCheck);
+  if (performance.now() - foundOfflineAt < REMEMBERED_MS) await known.check();
+  try {
+    return await runWith(known, work);
+  } finally {
+    if (known.isOffline) foundOfflineAt = performance.now();
+  }
 }
 
 /** Asks one address and answers whether it is there. Never fails. */

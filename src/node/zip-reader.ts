@@ -1,8 +1,8 @@
-import { closeSync, open, read } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
 import { pipeline } from 'node:stream';
-import { promisify } from 'node:util';
 import { crc32, createInflateRaw } from 'node:zlib';
-import { type Entry, fromFdPromise, type ZipFile } from 'yauzl';
+import { type Entry, fromRandomAccessReaderPromise, type ZipFile } from 'yauzl';
+import { BufferedFile } from './buffered-file';
 
 export interface ZipEntry {
   /** As the archive names it, with forward slashes and none at the end. */
@@ -21,21 +21,19 @@ const DEFLATED = 8;
 /** A ZIP archive opened for reading. Links and special files are not among its entries. */
 export class ZipReader {
   private constructor(
-    private readonly fd: number,
-    private readonly file: ZipFile,
+    private readonly file: FileHandle,
+    private readonly zip: ZipFile,
     private readonly records: ReadonlyMap<ZipEntry, Entry>,
   ) {}
 
   /** Reads the list of entries. Whoever opens an archive closes it. */
   static async open(path: string): Promise<ZipReader> {
-    const fd = await promisify(open)(path, 'r');
-    const file = await fromFdPromise(fd, { autoClose: false }).catch((error) => {
-      closeSync(fd);
-      throw error;
-    });
-    const records = new Map<ZipEntry, Entry>();
+    const file = await open(path);
     try {
-      for await (const record of file.eachEntry()) {
+      const { size } = await file.stat();
+      const zip = await fromRandomAccessReaderPromise(new BufferedFile(file), size, { autoClose: false });
+      const records = new Map<ZipEntry, Entry>();
+      for await (const record of zip.eachEntry()) {
         const mode = record.externalFileAttributes >>> 16; // 0 when no Unix system wrote it
         const isFolder = record.fileName.endsWith('/');
         if (!isFolder && (mode & FILE_TYPE) !== 0 && (mode & FILE_TYPE) !== REGULAR) continue;
@@ -47,11 +45,11 @@ export class ZipReader {
         };
         records.set(entry, record);
       }
+      return new ZipReader(file, zip, records);
     } catch (error) {
-      file.close();
+      await file.close();
       throw error;
     }
-    return new ZipReader(fd, file, records);
   }
 
   /** In the order of the archive. */
@@ -69,7 +67,7 @@ export class ZipReader {
     let size = 0;
     let sum = 0;
     if (record.compressedSize > 0) {
-      const { fileDataStart: start } = await this.file.readLocalFileHeaderPromise(record, { minimal: true });
+      const { fileDataStart: start } = await this.zip.readLocalFileHeaderPromise(record, { minimal: true });
       const end = start + record.compressedSize;
       const packed = this.#packed(start, end);
       const isDeflated = record.compressionMethod === DEFLATED;
@@ -89,7 +87,7 @@ export class ZipReader {
   async *#packed(start: number, end: number): AsyncIterable<Buffer> {
     for (let at = start; at < end; ) {
       const chunk = Buffer.allocUnsafe(Math.min(end - at, 256 * 1024));
-      const { bytesRead } = await promisify(read)(this.fd, chunk, 0, chunk.length, at);
+      const { bytesRead } = await this.file.read(chunk, 0, chunk.length, at);
       if (bytesRead === 0) return;
       yield chunk.subarray(0, bytesRead);
       at += bytesRead;
@@ -104,7 +102,7 @@ export class ZipReader {
     return Buffer.concat(chunks);
   }
 
-  close(): void {
-    this.file.close();
+  async close(): Promise<void> {
+    await this.file.close();
   }
 }

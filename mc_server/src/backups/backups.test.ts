@@ -30,7 +30,7 @@ async function unpack(archive: string): Promise<Record<string, string>> {
     for (const entry of zip.entries) files[entry.path] = (await zip.read(entry)).toString();
     return files;
   } finally {
-    zip.close();
+    await zip.close();
   }
 }
 

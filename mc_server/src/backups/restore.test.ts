@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { zipOf } from '../../../sandbox/zip';
 import { filesIn, putFiles } from './testing/folders';
@@ -70,6 +71,19 @@ describe('a restore', () => {
     rmSync(stage.folder, { recursive: true });
     expect((await stage.restore(service, backup)).status).toBe(200);
     expect(filesIn(stage.folder)).toEqual(old);
+  });
+
+  test('first ends a game that a crashed service has left running', async () => {
+    await installGame(stage.folder, { edition: 'bedrock', saveMs: 300 });
+    const crashed = await stage.start();
+    const backup = await stage.backUp(crashed);
+    const { pid } = (await crashed.post('/start')).body;
+    await (await crashed.watch()).until(/Server started/);
+    await crashed.end('SIGKILL');
+    expect(isAlive(pid)).toBe(true);
+    const service = await stage.start();
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect(isAlive(pid)).toBe(false);
   });
 
   test.each([

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { extractZip } from '#node/archive';
 import { codeOf, messageOf } from '#node/errors';
 import { config } from '../configuration';
-import { isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
+import { endLeftoverGame, isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { readBackupDirectory } from './directory';
@@ -60,6 +60,7 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
     enter('stop_server_for_restore');
     if (isServerRunning()) await flushWorldForBackup();
     await stopServerAndWait();
+    await endLeftoverGame();
     await endInterruptedExchanges(serverDir);
     await mkdir(serverDir, { recursive: true }); // somebody may have deleted it, and that is why they are here
     await exchangeFolder(serverDir, (folder) => unpackBackup(archive, folder, leftOut), enter);

@@ -45,6 +45,10 @@ export function hasContentMod(serverType: string): boolean {
   return family !== undefined && existsSync(join(config().serverDir, family.folder, JAR));
 }
 
+/** Whether the mod, once it is wanted, has a server of this type run on Fabric. */
+export const convertsToFabric = (serverType: string): boolean =>
+  serverType === 'vanilla' && services().contentModProject !== '';
+
 /**
  * Puts the mod into the server, or takes it out. A world that is loaded without the mod loses all that the mod has
  * placed in it: when a build for the game cannot be had, a server that has one stays as it is, loader and all.
@@ -58,7 +62,7 @@ export async function syncContentMod({ serverType, mcVersion, isEnabled }: Conte
   const fetched = await fetchContentModJar(family, mcVersion).catch((error: unknown) => ({ error }));
   const isMissing = typeof fetched !== 'string';
   if (isMissing && hasContentMod(serverType)) throw fetched.error;
-  if (serverType === 'vanilla') await convertToFabric(mcVersion); // also without a build: it is ready for one then
+  if (convertsToFabric(serverType)) await convertToFabric(mcVersion); // also without a build: it is ready for one then
   if (isMissing) throw fetched.error;
   await installJar(fetched, family);
 }

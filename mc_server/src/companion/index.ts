@@ -1,2 +1,2 @@
-export { hasContentMod, syncContentMod } from './content-mod';
+export { convertsToFabric, hasContentMod, syncContentMod } from './content-mod';
 export { syncGeyserAssets } from './geyser-assets';

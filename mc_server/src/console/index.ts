@@ -1,6 +1,5 @@
 export type { ConsoleEntry, ConsoleLineEvent, ServerStatus, ServerStatusEvent } from './events';
 export { readLines } from './lines';
-export { isAcceptablePlayerName } from './players';
 export { attachPromptAutoAnswer } from './prompts';
 export { answerCommand, registerConsoleRoutes } from './routes';
 export {

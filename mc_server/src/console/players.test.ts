@@ -1,17 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAcceptablePlayerName, normalizeConsoleLine, OnlinePlayers } from './players';
-
-test.each([
-  ['[12:34:56] [Server thread/INFO]: Mara joined the game', 'Mara joined the game'],
-  ['[12:34:56 INFO]: Mara joined the game', 'Mara joined the game'],
-  ['[21Dec2026 12:34:56.789] [Server thread/INFO] [net.minecraft.server.MinecraftServer/]: Hi', 'Hi'],
-  ['[2026-12-21 12:34:56:789 INFO] Server started.', 'Server started.'],
-  ['\x1b[32m[12:34:56 INFO]: \x1b[0mHi\x1b[m', 'Hi'],
-  ['first\r\n[12:34:56 WARN]: last\n\n', 'last'],
-  ['[Team] Hi', '[Team] Hi'],
-])('%j reads %j', (text, line) => {
-  expect(normalizeConsoleLine(text)).toBe(line);
-});
+import { OnlinePlayers } from './players';
 
 const PREFIX = '[12:34:56] [Server thread/INFO]: ';
 
@@ -31,9 +19,4 @@ test.each<readonly [string, readonly string[], readonly string[]]>([
   const players = new OnlinePlayers();
   for (const line of lines) players.track(PREFIX + line);
   expect(players.names).toEqual(expected);
-});
-
-test('names fit for a command', () => {
-  const names = ['Mara_1', ' .Bo W-2 ', '', ' ', 'a\nstop', '@a', 'x'.repeat(33)];
-  expect(names.map(isAcceptablePlayerName)).toEqual([true, true, false, false, false, false, false]);
 });

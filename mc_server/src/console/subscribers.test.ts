@@ -30,11 +30,11 @@ test('a reader that stops reading is dropped, and the others miss nothing', asyn
     while (lengths.length < expected) await once(healthy.client, 'message');
   };
   await send(20);
-  vi.advanceTimersByTime(9000);
+  vi.advanceTimersByTime(59_000);
   expect(stalled.connection.readyState).toBe(WebSocket.OPEN);
   vi.advanceTimersByTime(1000);
   expect(stalled.connection.readyState).toBe(WebSocket.CLOSING);
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(300_000);
   await send(1);
   expect(healthy.connection.readyState).toBe(WebSocket.OPEN);
   expect(new Set(lengths)).toEqual(new Set([megabyte.length]));

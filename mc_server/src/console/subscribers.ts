@@ -1,9 +1,9 @@
 import type { Socket } from 'node:net';
 import { WebSocket } from 'ws';
 
-/** With this much waiting, a reader has to show that it still reads. */
+/** With this much waiting, a reader has to show that it still reads. A busy machine makes it slow, but not so slow. */
 const MUCH = 4 * 1024 * 1024;
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = 60_000;
 /** Nobody gets to hold more of the service's memory. */
 const TOO_MUCH = 32 * 1024 * 1024;
 

@@ -13,7 +13,7 @@ async function modIdOf(jar: string): Promise<string | undefined> {
     };
     return (await read('quilt.mod.json'))?.quilt_loader?.id ?? (await read('fabric.mod.json'))?.id;
   } finally {
-    zip.close();
+    await zip.close();
   }
 }
 

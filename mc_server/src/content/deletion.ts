@@ -60,6 +60,6 @@ async function readPackMods(pack: string): Promise<readonly string[]> {
     };
     return files.flatMap(({ path }) => (path.startsWith('mods/') ? [path] : []));
   } finally {
-    zip.close();
+    await zip.close();
   }
 }

@@ -32,11 +32,10 @@ export interface LoaderContext {
   readonly minecraftVersion?: string;
 }
 
-/** A vanilla server takes Fabric's: that is the loader it gets when it is given mods. */
 export function loaderApiOf({ serverType, loaderType }: LoaderContext): LoaderApi | undefined {
   const types = [loaderType, serverType].map((type) => type?.toLowerCase());
   if (types.includes('quilt')) return QUILT_LIBRARIES;
-  return types.includes('fabric') || types[1] === 'vanilla' ? FABRIC_API : undefined;
+  return types.includes('fabric') ? FABRIC_API : undefined;
 }
 
 export const isOfProject = ({ id, projectId }: RequiredModRow, project: string): boolean =>

@@ -34,7 +34,8 @@ function noteInLedger(folder: string, ...unnoted: string[]): void {
 describe('the mods of a server', () => {
   test.each([
     ['fabric', undefined, [FABRIC_API]],
-    ['vanilla', undefined, [FABRIC_API]],
+    ['vanilla', undefined, []],
+    ['vanilla', 'fabric', [FABRIC_API]],
     ['modpack', 'Quilt', ['qfapi-11.0.0-alpha.3_qsl-10.0.0-alpha.3_fapi-0.102.0_mc-1.21.1.jar']],
     ['forge', 'forge', []],
   ])('on %s (%s) begin with the library of its loader', async (serverType, loaderType, jars) => {

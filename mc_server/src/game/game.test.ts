@@ -1,12 +1,10 @@
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, type TestContext, test, vi } from 'vitest';
+import { expect, type TestContext, test } from 'vitest';
 import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { TestService } from '../testing/service';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 /** A server folder of its own for each test, and services that end with it. */
 async function stage({ onTestFinished }: TestContext) {

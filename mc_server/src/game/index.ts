@@ -11,6 +11,7 @@ export {
   watchGame,
 } from './hooks';
 export { isBedrockServer } from './launch';
+export { endLeftoverGame } from './leftover';
 export {
   findGamePid,
   getServerProcess,

@@ -1,4 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
+import { findJava } from '#node/game-process';
+import { withoutWaitingForNetwork } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
 import { touchActivity } from '../activity';
 import { config } from '../configuration';
@@ -10,7 +12,6 @@ import { GameProcess } from './game-process';
 import { javaRuntimes, type ManagedJavaUpdateResult, tellWatchers } from './hooks';
 import { isBedrockServer, planLaunch } from './launch';
 import { endLeftoverGame } from './leftover';
-import { findJava } from './process-group';
 import { JavaSecurityAdvisoryError, type JavaSecurityStatus } from './protection';
 import { readStateFile, writeStateFile } from './state-file';
 
@@ -87,12 +88,13 @@ async function launch(body: StartServerBody): Promise<StartedServer> {
   const { serverDir } = config();
   let managedJavaUpdate: ManagedJavaUpdateResult | undefined;
   try {
-    let javaPath = await chooseJava(body);
-    if (!isBedrockServer(serverDir)) managedJavaUpdate = await javaRuntimes()?.ensureLatest(javaPath);
-    javaPath = managedJavaUpdate?.javaPath ?? javaPath;
+    const chosen = await chooseJava(body);
+    if (!isBedrockServer(serverDir)) {
+      managedJavaUpdate = await withoutWaitingForNetwork(async () => javaRuntimes()?.ensureLatest(chosen));
+    }
     const plan = await planLaunch({
       serverDir,
-      javaPath,
+      javaPath: managedJavaUpdate?.javaPath ?? chosen,
       ramMB: body.ramMB ?? 4096,
       extraJvmArgs: Array.isArray(body.extraJvmArgs) ? body.extraJvmArgs : [],
       noNogui: body.noNogui === true,

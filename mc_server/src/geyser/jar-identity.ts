@@ -54,6 +54,6 @@ export async function readJarIdentity(jar: string): Promise<JarIdentity> {
   } catch {
     return {};
   } finally {
-    zip.close();
+    await zip.close();
   }
 }

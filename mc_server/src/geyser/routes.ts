@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { withoutWaitingForNetwork } from '#node/retry';
 import { readServerPort } from '../files';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { Refusal } from '../refusal';
@@ -17,7 +18,9 @@ export function registerGeyserRoutes(app: FastifyInstance): void {
   app.post<{ Body: { serverType?: string } }>('/geyser/update', ({ body: { serverType } }) =>
     serializeLifecycle(async () => {
       // A jar is not changed below a running game. The next start asks again.
-      if (!isServerRunning()) await updateInstalledGeyser(serverType?.trim() || 'paper');
+      if (!isServerRunning()) {
+        await withoutWaitingForNetwork(() => updateInstalledGeyser(serverType?.trim() || 'paper'));
+      }
       return done;
     }),
   );

@@ -164,7 +164,7 @@ describe('an installer', () => {
     const service = await TestService.start(stage.serverDir);
     const request = { serverType: 'forge', minecraftVersion: '1.21.1', javaPath: program(BACKGROUND) };
     await service.post('/create', request);
-    await vi.waitFor(() => expect(isAlive(pid())).toBe(true), 10_000);
+    await vi.waitFor(() => expect(isAlive(pid())).toBe(true), 60_000);
     expect(await service.end()).toBe(0);
     expect(isAlive(pid())).toBe(false);
     expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');

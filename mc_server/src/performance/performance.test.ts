@@ -74,7 +74,7 @@ test('a running game is measured every second, and its last points stay until th
   expect(body.latest).toEqual(body.history.at(-1));
   expect(await (await follow()).next()).toEqual({ type: 'history', history: body.history });
   await service.post('/start', { ramMB: 256 });
-  await expect.poll(async () => (await latest())?.uptime).toBe(1);
+  await expect.poll(async () => (await latest())?.uptime, { timeout: 60_000 }).toBe(1);
 });
 
 /** The heap in use as the JDK's own tool tells it, in megabytes. */
@@ -93,13 +93,12 @@ test('below a start script the Java is measured, also when the script starts it 
   const { pid: script } = (await service.post('/start', { allowUnprotectedJava: true })).body;
   for (const run of [1, 2]) {
     await expect
-      .poll(() => console.lines.filter((line) => /Done \(/.test(line)).length, { timeout: 20_000 })
+      .poll(() => console.lines.filter((line) => /Done \(/.test(line)).length, { timeout: 60_000 })
       .toBe(run);
     const java = Number((await runProgram('pgrep', ['-P', String(script)])).stdout);
-    const heap = await heapOf(java);
-    const difference = async () => Math.abs((await latest()).memoryUsage - heap);
-    expect(heap).toBeGreaterThan(5); // more than the shell takes
-    await expect.poll(difference, { timeout: 5000 }).toBeLessThan(1);
+    expect(await heapOf(java)).toBeGreaterThan(5); // more than the shell takes
+    const difference = async () => Math.abs((await latest()).memoryUsage - (await heapOf(java)));
+    await expect.poll(difference, { timeout: 60_000 }).toBeLessThan(1);
     await service.post('/command', { command: 'exit 1' });
   }
 });

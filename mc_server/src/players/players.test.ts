@@ -35,7 +35,7 @@ describe('a service', () => {
     service = await TestService.start(stage.serverDir);
   });
   afterEach(async () => {
-    await service.end('SIGKILL');
+    await service.end();
   });
 
   test('Java players are put on the lists and taken off them', async () => {

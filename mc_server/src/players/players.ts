@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { requestJson } from '#node/http';
 import { services } from '#node/services';
-import { getOnlinePlayers, isAcceptablePlayerName } from '../console';
+import { isValidPlayerName } from '#shared/rules/player-lines';
+import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
@@ -10,7 +11,7 @@ import { changeJsonList, type ListFile, type PlayerRow, readJsonList } from './l
 
 /** A name that can stand in a list and in a command, without blanks around it. */
 export function checkedName(name: string): string {
-  if (!isAcceptablePlayerName(name)) throw new Refusal(400, 'invalid player name');
+  if (!isValidPlayerName(name)) throw new Refusal(400, 'invalid player name');
   return name.trim();
 }
 

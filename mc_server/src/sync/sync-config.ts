@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
-import { hasContentMod, syncContentMod, syncGeyserAssets } from '../companion';
+import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../companion';
 import { config } from '../configuration';
 import { setContentComplete } from '../console';
 import { type RequiredModRow, syncRequiredMods, syncSelectedPlugins } from '../content';
@@ -132,7 +132,9 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     return true;
   });
   const requiredJarModsSynced = await run('requiredMods', isFull, false, async () => {
-    const mods = { serverType, loaderType, minecraftVersion: version, required_mods };
+    const willRunOnFabric = runsOnFabric || (handlesContent && wantsContent && convertsToFabric(serverType));
+    const loader = willRunOnFabric ? 'fabric' : loaderType;
+    const mods = { serverType, loaderType: loader, minecraftVersion: version, required_mods };
     return (await syncRequiredMods({ ...mods, rowsFrom: 'record' })).changed;
   });
   const selectedJarPluginsSynced = await run('selectedPlugins', isFull, false, async () => {

@@ -36,7 +36,7 @@ beforeEach(() => {
   vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', undefined);
 });
 afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+  await Promise.all(services.splice(0).map((service) => service.end()));
 });
 
 async function open(folder: string): Promise<TestService> {
@@ -108,7 +108,7 @@ test('servers of each kind are played, changed and played again, and keep what i
     expect(Object.keys(files).filter((name) => name.includes('content-mod'))).toEqual(contentMods);
   });
   await Promise.all(playAll);
-}, 90_000);
+});
 
 test('below a running game only its settings change', async () => {
   const config = 'plugins/Geyser-Spigot/config.yml';

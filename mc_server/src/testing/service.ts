@@ -1,27 +1,16 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { BuildOptions } from 'esbuild';
+import { vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { ConsoleLineEvent, ServerStatusEvent } from '../console';
+import { buildService } from './program';
 
 const TOKEN = 'a token for tests';
 
 let program: Promise<string> | undefined;
 
-/** Builds the service as it stands, once for each test file, so that no other one is disturbed. */
-async function build(): Promise<string> {
-  const { build: bundle } = await import('esbuild');
-  const scripts = new URL('../../../scripts/build.mjs', import.meta.url).href;
-  const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
-  const outdir = mkdtempSync(join(tmpdir(), 'mc-server-build-'));
-  process.once('exit', () => rmSync(outdir, { recursive: true, force: true }));
-  const entryPoints = { mc_server: 'mc_server/src/index.ts' };
-  await bundle({ ...nodeBuild, entryPoints, outdir, splitting: true, outExtension: { '.js': '.mjs' } });
-  return join(outdir, 'mc_server.mjs');
-}
+// On a busy machine a Java alone may take many seconds to come up.
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 export interface Answer {
   readonly status: number;
@@ -62,8 +51,9 @@ export class ConsoleWatch {
     return this.messages.flatMap((message) => (message.type === 'server_status' ? [message.status] : []));
   }
 
-  /** Answers when another message has come, or the console has ended. */
-  change(): Promise<void> {
+  /** Answers when another message has come. Fails once the console has ended. */
+  async change(): Promise<void> {
+    if (this.socket.readyState !== WebSocket.OPEN) throw new Error('The console has ended');
     return new Promise((resolve) => this.#waiting.push(resolve));
   }
 
@@ -108,15 +98,19 @@ export class TestService {
     folder: string,
     { env = {}, args = [] }: { readonly env?: NodeJS.ProcessEnv; readonly args?: readonly string[] } = {},
   ): Promise<TestService> {
-    program ??= build();
+    program ??= buildService();
     // The first switch of a name counts.
     const child = spawn(process.execPath, [await program, ...args, '--dir', folder], {
       env: { ...process.env, MC_SERVER_TOKEN: TOKEN, MC_SERVER_DATA_DIR: `${folder}-data`, ...env },
     });
     const service = new TestService(child);
+    let hasEnded = false;
+    const closed = once(child, 'close').then(() => {
+      hasEnded = true;
+    });
     while (!/"ready":true,"port":\d+/.test(service.output)) {
-      if (child.exitCode !== null) throw new Error(`The service ended: ${service.output}`);
-      await Promise.race([once(child.stdout, 'data'), once(child, 'close')]);
+      if (hasEnded) throw new Error(`The service ended: ${service.output}`);
+      await Promise.race([once(child.stdout, 'data'), closed]);
     }
     service.url = `http://127.0.0.1:${/"port":(\d+)/.exec(service.output)?.[1]}`;
     return service;

@@ -1,7 +1,7 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../services/broadcast';
 import { userPreferencesService } from '../services/preferences';
-import { getServerListSnapshot, readServerList, sendServerList } from '../services/serverList';
+import { getServerListSnapshot, sendServerList } from '../services/serverList';
 import { refreshServerProperties } from '../services/serverProperties';
 import {
   broadcastAllCachedStatuses,
@@ -10,6 +10,7 @@ import {
   startServersOnLaunch,
   startWatchers,
 } from '../services/serverRuntime';
+import { broadcastRunningCreations } from '../services/wizardCreation';
 import type { Step } from './steps';
 
 /** Each server alone: one whose folder cannot be reached is left out. */
@@ -23,7 +24,7 @@ async function readProperties(): Promise<void> {
 
 /** One server after another: many at once would keep the page from being answered. */
 async function followFiles(): Promise<void> {
-  for (const { id } of await readServerList()) {
+  for (const { id } of getServerListSnapshot()) {
     await startWatchers(id).catch((error) => console.error(`[Hydration] Files of ${id}:`, error));
   }
 }
@@ -38,9 +39,10 @@ export function hydration(first: boolean): readonly Step[] {
     { name: 'server list', run: sendServerList },
     {
       name: 'statuses',
-      run: async () =>
-        first ? initializeAllStatusesOffline(await readServerList()) : broadcastAllCachedStatuses(),
+      run: () =>
+        first ? initializeAllStatusesOffline(getServerListSnapshot()) : broadcastAllCachedStatuses(),
     },
+    { name: 'servers that come into being', run: broadcastRunningCreations },
     // Not waited for: a folder on a drive that sleeps would hold up the window.
     { name: 'properties of the servers', run: () => void readProperties() },
     // Knows of them at once; a server that starts meanwhile waits for the end of its own.

@@ -1,5 +1,5 @@
-import { readdir, readFile, readlink, rename } from 'node:fs/promises';
-import { basename, join, sep } from 'node:path';
+import { readdir, readFile, readlink, realpath, rename } from 'node:fs/promises';
+import { join, sep } from 'node:path';
 import { runProgram } from '../processes';
 import { isUpdateOf, readCurrentPointer } from './managed-folder';
 import { removeAbandonedScratch, withScratchFolder } from './scratch';
@@ -23,7 +23,9 @@ async function runningPrograms(): Promise<string> {
  */
 export async function isInUse(folder: string): Promise<boolean> {
   if (process.platform === 'win32') return false;
-  return (await runningPrograms().catch(() => undefined))?.includes(`/${basename(folder)}/`) ?? true;
+  const names = [folder, await realpath(folder).catch(() => folder)]; // by which others may have started it
+  const running = await runningPrograms().catch(() => undefined);
+  return running === undefined || names.some((name) => running.includes(name + sep));
 }
 
 /**

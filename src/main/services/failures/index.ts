@@ -5,6 +5,7 @@ import { ErrorRingBufferService } from './ringBuffer';
 import { wrapIpcWith } from './wrapIpc';
 
 export { generateCorrelationId } from './correlationId';
+export { redactText } from './redaction';
 export type { ErrorRingEntry } from './ringBuffer';
 export { GenericError } from './wrapIpc';
 export { ErrorRingBufferService, ErrorTrackingService };

@@ -1,3 +1,4 @@
+import { isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { type AppError, failure, type Result } from '#shared/types/result';
@@ -53,9 +54,12 @@ export const wrapIpcWith =
     handle(channel, async (event, ...args) => {
       const outcome = await outcomeOf(channel, () => handler(event, ...args) as Promise<Result<unknown>>);
       if (outcome.success) return outcome as RequestAnswer<Channel>;
-      await errorTracker
-        .capture(outcome.error)
-        .catch((error: unknown) => console.error('[Failures] A failure was not filed:', messageOf(error)));
+      // What somebody has cancelled did not fail.
+      if (!isAbort(outcome.error.cause)) {
+        await errorTracker
+          .capture(outcome.error)
+          .catch((error: unknown) => console.error('[Failures] A failure was not filed:', messageOf(error)));
+      }
       return failure(forWindow(outcome.error)) as RequestAnswer<Channel>;
     });
   };

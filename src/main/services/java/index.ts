@@ -4,9 +4,9 @@ import { type InstalledJava, listInstalledJavas } from '#node/java/managed-folde
 import { removeAbandonedScratch } from '#node/java/scratch';
 import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contract/java';
 import { application } from '../../application';
-import type { Desktop, ShellWindow } from '../../shell';
+import type { Desktop } from '../../shell';
 import { updateServerInList } from '../serverList';
-import { registerJavaChannels, tellStage } from './handlers';
+import { registerJavaChannels } from './handlers';
 import { JavaRuntimes } from './runtimes';
 
 export { getDefaultJava } from './probe';
@@ -46,10 +46,12 @@ export async function checkAndFixJavaPath(
 
 /**
  * Sees to it that a new server has a Java to run with: the one that was chosen, or else one of that major version, which
- * is fetched when it has to be. The window hears what is going on. Never fails.
+ * is fetched when it has to be. Never fails.
  */
-export const checkAndDownloadJava = (wanted: WantedJava, window?: ShellWindow): Promise<JavaCheck> =>
-  runtimes.check(wanted, tellStage(window, wanted));
+export const checkAndDownloadJava = (
+  wanted: WantedJava,
+  onStage?: (stage: string) => void,
+): Promise<JavaCheck> => runtimes.check(wanted, onStage);
 
 /** Installs the newest release of a major version and answers its executable. */
 export const downloadAndInstallJava = (major: number, onStage?: (stage: string) => void): Promise<string> =>

@@ -88,8 +88,8 @@ describe('a server for which there is no Java', () => {
     expect(await other.ask('java-list-subscribe')).toEqual({ success: true });
     const wanted = { javaPath: 'jdk-21', majorVersion: 21 };
     const checks = await Promise.all([
-      java.checkAndDownloadJava({ ...wanted, serverId: 'a' }, one.window),
-      java.checkAndDownloadJava({ ...wanted, serverId: 'b' }, one.window),
+      one.ask('check-and-download-java', { ...wanted, serverId: 'a' }),
+      one.ask('check-and-download-java', { ...wanted, serverId: 'b' }),
       other.ask('check-and-download-java', wanted),
     ]);
     const javaPath = join(root, 'jdk-21/bin/java');
@@ -113,7 +113,11 @@ describe('a server for which there is no Java', () => {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
     const check = await java.checkAndDownloadJava({ javaPath: 'jdk-21', majorVersion: 21 });
-    expect(check).toEqual({ success: true, javaPath: path, downloaded: true });
+    expect(check).toMatchObject({ success: true, downloaded: true });
+    // It may lie beside the damaged one, if something still ran from that. Only those that run are listed.
+    const present = await java.getInstalledJavaPath(21);
+    expect(check).toMatchObject({ javaPath: present });
+    expect(await java.findInstalledJavas()).toContainEqual({ path: present, version: '21.0.9' });
   });
 
   it.each<[reason: string, spoil: () => unknown]>([

@@ -58,7 +58,7 @@ it('notices a service that was killed, and starts another one', async () => {
   expect(services.state(dir)).toBeNull();
   const first = await services.spawn(dir, 'java');
   process.kill(pidOf(), 'SIGKILL');
-  await vi.waitFor(() => expect(services.connection(dir)).toBeNull());
+  await vi.waitFor(() => expect(services.connection(dir)).toBeNull(), 20_000);
   expect(services.state(dir)).toMatchObject({
     alive: false,
     signal: 'SIGKILL',
@@ -77,7 +77,10 @@ it('ends a service that hangs, so that nobody waits for its answer', async () =>
   process.kill(pidOf(), 'SIGSTOP');
   await expect(mcPost(url, token, '/stop', {})).rejects.toThrow();
   expect(services.connection(dir)).toBeNull();
-  await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false, signal: 'SIGKILL' }));
+  await vi.waitFor(
+    () => expect(services.state(dir)).toMatchObject({ alive: false, signal: 'SIGKILL' }),
+    20_000,
+  );
 });
 
 it('lets the game save when its service is stopped, and begins nothing in the folder before', async () => {
@@ -128,7 +131,7 @@ it.each([
   await writeFile(script, program);
   registry(script, { readyMs: 1000 });
   await expect(services.spawn(dir, 'java')).rejects.toThrow(message);
-  await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false }));
+  await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false }), 20_000);
 });
 
 it('finds the ready line among others, however it was cut', async () => {

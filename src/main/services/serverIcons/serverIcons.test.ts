@@ -148,7 +148,7 @@ it('lets the icons that nobody chose follow the season', async () => {
   await page.ask('save-default-server-icon', await addServer('fresh'));
   const xmas = await readFile(iconOf('fresh'));
   expect(xmas).not.toEqual(usual);
-  await vi.waitFor(async () => expect(await readFile(iconOf('from-picture'))).toEqual(xmas));
+  await vi.waitFor(async () => expect(await readFile(iconOf('from-picture'))).toEqual(xmas), 20_000);
   expect(await readFile(iconOf('untouched'))).toEqual(xmas);
   expect(await readFile(iconOf('own-file'))).toEqual(own);
   expect(await readFile(iconOf('damaged'))).toEqual(usual.subarray(0, 100));
@@ -156,5 +156,5 @@ it('lets the icons that nobody chose follow the season', async () => {
   expect(existsSync(iconOf('without'))).toBe(false);
 
   await page.ask('app:set-seasonal-icon', {});
-  await vi.waitFor(async () => expect(await readFile(iconOf('fresh'))).toEqual(usual));
+  await vi.waitFor(async () => expect(await readFile(iconOf('fresh'))).toEqual(usual), 20_000);
 });

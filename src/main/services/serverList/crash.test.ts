@@ -13,7 +13,7 @@ beforeEach(async () => {
   folder = await stageFolder();
 });
 
-it('has every server that was stored, whenever the application is killed', async () => {
+it('has every server that was stored, whenever the application is killed', { timeout: 120_000 }, async () => {
   const program = join(folder, 'writer.mjs');
   const contents = `
     import { ServerList } from './serverList';

@@ -32,8 +32,22 @@ describe('edits', () => {
     );
   });
 
+  it('tells a running control service of the changes', async () => {
+    const change = (serverId: string) => ask('update-server', { serverId, updates: { motd: 'Hello' } });
+    stage.running.set('a', 'stop');
+    expect([await change('a'), await change('b')]).toMatchObject([{ success: true }, { success: true }]);
+    expect(stage.asked).toEqual(['sync motd of a']);
+    stage.running.set('b', 'nothing');
+    expect(await change('b')).toMatchObject({
+      success: false,
+      error: 'No answer',
+      servers: [{ motd: 'Hello' }, { motd: 'Hello' }],
+    });
+  });
+
   it('adds each server once', async () => {
     expect(await ask('ADD_SERVER', server('c', { port: 1 }))).toHaveLength(3);
+    expect([...stage.watched]).toEqual(['c']);
     expect(await ask('ADD_SERVER', server('c', { ram: 1 }))).toHaveLength(3);
     expect((await stage.stored())[2]).toEqual(server('c', { port: 1, ram: 1 }));
     expect(await ask('ADD_SERVER', { id: 'd' })).toBe('refused: A server needs an id and a name');
@@ -112,6 +126,7 @@ describe('copies of the list', () => {
       message: `Recovered 2 servers from servers_backup_2.json ${filtered}`,
     });
     expect(await stage.stored()).toEqual([there('a'), there('c')]);
+    expect([...stage.watched]).toEqual(['a', 'c']);
   });
 
   it('takes no other file for one', async () => {

@@ -8,10 +8,12 @@ import type { ServerListBackups } from './listBackups';
 import type { ServerRelocation } from './relocation';
 import type { ServerRemoval } from './removal';
 import { changeFromWindow, serverFromRow } from './rows';
+import { followFiles, type ServerRuntime } from './runtime';
 import type { ServerList, Servers, StoredServers } from './serverList';
 
 interface Operations {
   readonly list: ServerList;
+  readonly runtime: ServerRuntime;
   readonly removal: ServerRemoval;
   readonly relocation: ServerRelocation;
   readonly backups: ServerListBackups;
@@ -28,7 +30,8 @@ function freeName(name: unknown, servers: StoredServers, serverId: string): stri
 }
 
 /** Answers what the window asks of the list of servers. */
-export function registerServerListChannels({ list, removal, relocation, backups }: Operations): void {
+export function registerServerListChannels(operations: Operations): void {
+  const { list, runtime, removal, relocation, backups } = operations;
   const edit = (serverId: string, change: ServerChange): Promise<Servers> =>
     list.change((servers) => {
       const named = 'name' in change ? { name: freeName(change.name, servers, serverId) } : {};
@@ -38,7 +41,9 @@ export function registerServerListChannels({ list, removal, relocation, backups 
   handle(IPC_CHANNELS.ADD_SERVER, async (_event, given) => {
     const server = serverFromRow(given);
     if (!server) throw new Error('A server needs an id and a name');
-    return list.upsert(server);
+    const servers = await list.upsert(server);
+    followFiles(server.id, runtime);
+    return servers;
   });
   handle(IPC_CHANNELS.RENAME_SERVER, async (_event, { serverId, newName }) => {
     try {
@@ -49,7 +54,11 @@ export function registerServerListChannels({ list, removal, relocation, backups 
   });
   handle(IPC_CHANNELS.UPDATE_SERVER, async (_event, { serverId, updates }) => {
     try {
-      return { success: true, servers: await edit(serverId, changeFromWindow({ ...updates })) };
+      const change = changeFromWindow({ ...updates });
+      const servers = await edit(serverId, change);
+      const server = servers.find(({ id }) => id === serverId);
+      if (server) await runtime.syncSettings(server, change);
+      return { success: true, servers };
     } catch (error) {
       return { success: false, error: messageOf(error), servers: await list.read().catch(() => []) };
     }

@@ -26,8 +26,8 @@ let registeredRemoval: ServerRemoval | undefined;
 export function registerServerListHandlers(runtime: ServerRuntime): void {
   const removal = new ServerRemoval(list, runtime);
   const relocation = new ServerRelocation(list, runtime);
-  const backups = new ServerListBackups(list);
-  registerServerListChannels({ list, removal, relocation, backups });
+  const backups = new ServerListBackups(list, runtime);
+  registerServerListChannels({ list, runtime, removal, relocation, backups });
   registeredRemoval = removal;
 }
 

@@ -5,6 +5,7 @@ import type { ServerListBackup, ServerListBackupAnswer } from '#shared/types/con
 import { exists } from './folders';
 import { BACKUP_NAMES } from './listFile';
 import { serverFromRow } from './rows';
+import { followFiles, type ServerRuntime } from './runtime';
 import { type ServerList, type StoredServers, withDerivedServerFields } from './serverList';
 
 interface Content {
@@ -41,7 +42,10 @@ function leftOut({ total = 0, servers }: Content): string {
 export class ServerListBackups {
   readonly #paths: readonly string[];
 
-  constructor(private readonly list: ServerList) {
+  constructor(
+    private readonly list: ServerList,
+    private readonly runtime: ServerRuntime,
+  ) {
     this.#paths = BACKUP_NAMES.map((name) => join(list.userDataDir, name));
   }
 
@@ -77,10 +81,11 @@ export class ServerListBackups {
 
   /** Puts a copy in the place of the list, which then is the older one of the two copies. */
   recoverFromSpecificBackup(path: string): Promise<ServerListBackupAnswer> {
-    return this.#use(path, 'Recovery failed', async (content) => ({
-      servers: await this.list.change(() => content.servers),
-      message: `Recovered ${content.servers.length} servers from backup${leftOut(content)}`,
-    }));
+    return this.#use(path, 'Recovery failed', async (content) => {
+      const servers = await this.list.change(() => content.servers);
+      for (const { id } of servers) followFiles(id, this.runtime);
+      return { servers, message: `Recovered ${servers.length} servers from backup${leftOut(content)}` };
+    });
   }
 
   /** The same with the newest copy that can be used. */

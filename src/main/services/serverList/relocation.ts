@@ -8,7 +8,7 @@ import { text } from '../../texts';
 import { evaluateForbiddenServerDirectory } from '../serverDirectories';
 import { checkFolderIsOwn, exists } from './folders';
 import { makeWay, moveDirectorySafely } from './moveDirectory';
-import { holdingFolder, holdingIdleFolder, type ServerRuntime } from './runtime';
+import { followFiles, holdingFolder, holdingIdleFolder, type ServerRuntime } from './runtime';
 import { folderOf, type ServerList, type Servers } from './serverList';
 
 /** The folder that will hold one of the server's own. */
@@ -62,11 +62,16 @@ export class ServerRelocation {
     const server = await this.#find(serverId);
     const target = join(checkedParent(newParent, 'server'), toServerFolderName(server.name));
     try {
-      return await holdingIdleFolder(server, this.runtime, () =>
-        this.#move(server, folderOf(server), target, () =>
-          this.list.update(serverId, (current) => inFolder(target, current)),
-        ),
-      );
+      return await holdingIdleFolder(server, this.runtime, async () => {
+        await this.runtime.stopWatchersAsync(serverId);
+        try {
+          return await this.#move(server, folderOf(server), target, () =>
+            this.list.update(serverId, (current) => inFolder(target, current)),
+          );
+        } finally {
+          followFiles(serverId, this.runtime);
+        }
+      });
     } catch (error) {
       console.error(`Error updating server path for ${serverId}: ${messageOf(error)}`);
       throw error;
@@ -157,6 +162,7 @@ export class ServerRelocation {
       const { pid, status, supabaseLocalServerId, supabaseUserId, lastUploaded, ...kept } = source;
       return [...servers, { ...kept, ...place, id, name }];
     });
+    followFiles(id, this.runtime);
     return this.#find(id);
   }
 }

@@ -44,8 +44,7 @@ export class ServerRemoval {
       const server = await this.list.find(serverId);
       if (!server) throw new Error(`Server with ID ${serverId} not found.`);
       return holdingFolder(server, async () => {
-        await stopForGood(server, this.runtime);
-        await abortableSleep(LET_GO_MS);
+        await this.#letGo(server);
         const left = [
           ...(await this.#delete(server.serverPath, serverId)),
           ...(await this.#delete(server.backupPath, serverId)),
@@ -68,8 +67,7 @@ export class ServerRemoval {
       await checkFolderIsOwn(path, this.list, server?.id);
       if (server) {
         return holdingFolder(server, async () => {
-          await stopForGood(server, this.runtime);
-          await abortableSleep(LET_GO_MS);
+          await this.#letGo(server);
           await this.#takeOff(server.id);
           return this.#endAndDelete(path, server.id);
         });
@@ -86,6 +84,13 @@ export class ServerRemoval {
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }
+  }
+
+  /** Neither its game nor anybody here has a file of the server open any more. */
+  async #letGo(server: StoredServer): Promise<void> {
+    await stopForGood(server, this.runtime);
+    await this.runtime.stopWatchersAsync(server.id);
+    await abortableSleep(LET_GO_MS);
   }
 
   async #takeOff(serverId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import type { PlainResult } from '#shared/types/result';
-import type { StoredServer } from '#shared/types/server-record';
+import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
 /** What the list needs of those who run the servers. */
 export interface ServerRuntime {
@@ -12,6 +12,12 @@ export interface ServerRuntime {
   ) => Promise<PlainResult>;
   /** Ends the control service of a folder, and whatever game runs there. */
   readonly endServiceOfFolder: (serverPath: string) => Promise<void>;
+  /** Follows the files of a server, unless somebody does already. */
+  readonly startWatchers: (serverId: string) => Promise<void>;
+  /** Answers when nothing holds a file of the server any more. */
+  readonly stopWatchersAsync: (serverId: string) => Promise<void>;
+  /** Has the control service of a server take over what was changed in its record; without one, its next start does. */
+  readonly syncSettings: (server: StoredServer, change: ServerChange) => Promise<void>;
 }
 
 const held = new Set<string>();
@@ -43,3 +49,8 @@ export const holdingIdleFolder = <Value>(
     if (runtime.isServerActive(server.id)) throw new Error(`${server.name} is running. Stop it first.`);
     return work();
   });
+
+/** Follows the files of a server that has just come into its folder. Nobody waits for that. */
+export function followFiles(serverId: string, { startWatchers }: ServerRuntime): void {
+  startWatchers(serverId).catch((error) => console.error(`[ServerList] Files of ${serverId}:`, error));
+}

@@ -92,7 +92,7 @@ it('changes nothing while the list cannot be read, and finds it again by itself'
   await put('servers.json', [A]);
   await vi.advanceTimersByTimeAsync(2000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(heard).toEqual(['a']));
+  await vi.waitFor(() => expect(heard).toEqual(['a']), 20_000);
 });
 
 it('keeps the last two lists as copies', async () => {

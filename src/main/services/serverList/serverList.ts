@@ -31,6 +31,8 @@ export class ServerList {
   readonly #file: ServerListFile;
   readonly #queue = new SerialQueue();
   readonly #listeners = new Set<(servers: Servers) => void>();
+  /** What the last look at each server told. A server that changes is another object, and is looked at again. */
+  readonly #seen = new WeakMap<StoredServer, ServerRecord>();
   #servers: StoredServers | undefined;
   #isLost = false;
   #readAgain: NodeJS.Timeout | undefined;
@@ -47,12 +49,12 @@ export class ServerList {
 
   /** The same with what only a look at each server tells. */
   async read(): Promise<Servers> {
-    return Promise.all((await this.stored()).map(withDerivedServerFields));
+    return Promise.all((await this.stored()).map((server) => this.#look(server)));
   }
 
   async find(serverId: string): Promise<ServerRecord | undefined> {
     const server = (await this.stored()).find(({ id }) => id === serverId);
-    return server && withDerivedServerFields(server);
+    return server && this.#look(server);
   }
 
   /** What is known at this moment, for those who cannot wait. */
@@ -68,9 +70,12 @@ export class ServerList {
   /** Stores what `change` makes of the list. When that fails, everything is as it was. */
   change(change: (servers: StoredServers) => StoredServers): Promise<Servers> {
     return this.#queue.run(async () => {
-      const changed = change(await this.#load()).map((given) => {
-        const server = storedFields({ ...given }) as unknown as StoredServer;
-        return { ...server, server_url: resolveServerUrl(server, this.#getTunnelInfo) };
+      const servers = await this.#load();
+      const before = new Set(servers);
+      const changed = change(servers).map((given) => {
+        const server_url = resolveServerUrl(given, this.#getTunnelInfo);
+        if (before.has(given) && server_url === given.server_url) return given;
+        return { ...(storedFields({ ...given }) as unknown as StoredServer), server_url };
       });
       // Only servers take the place of a damaged list, not a change to one that it has lost.
       if (changed.length === 0 && !this.#servers) return [];
@@ -134,8 +139,15 @@ export class ServerList {
     }
   }
 
+  async #look(server: StoredServer): Promise<ServerRecord> {
+    const found = await withDerivedServerFields(server);
+    this.#seen.set(server, found);
+    return found;
+  }
+
   async #tell(stored: StoredServers): Promise<Servers> {
-    const servers = await Promise.all(stored.map(withDerivedServerFields));
+    // There may be hundreds, of which one has changed.
+    const servers = await Promise.all(stored.map((server) => this.#seen.get(server) ?? this.#look(server)));
     for (const listener of this.#listeners) {
       try {
         listener(servers);

@@ -103,5 +103,5 @@ it('follows what others write', async () => {
   await runtime.startWatchers(id);
   await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 5 }));
   await writeFile(file, 'max-players=6');
-  await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 6 }), 5000);
+  await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 6 }), 20_000);
 });

@@ -1,6 +1,7 @@
 export * from './live';
 export { registerServerRunHandlers } from './run/handlers';
 export { type StartContext, type StartedGame, startMcServerWithSecurity } from './run/javaSecurity';
+export { claimFreePort, getAvailablePort, releaseListenPort } from './run/listenPort';
 export {
   cancelStartingServer,
   cleanServerProcesses,
@@ -14,3 +15,4 @@ export {
   stopAllServers,
   stopExistingServer,
 } from './run/servers';
+export { syncSettings } from './run/settings';

@@ -99,7 +99,7 @@ it('brings the console of a server to its windows, whole and in order, and knows
   expect(await live.sendCommand(serverId, '/join Mara')).toBe(true);
   await live.sendCommand(serverId, 'burst 5000');
   await live.sendCommand(serverId, 'join .Bo');
-  await vi.waitFor(() => expect(live.getOnlinePlayersForServer(serverId)).toEqual(['Mara', '.Bo']), 5000);
+  await vi.waitFor(() => expect(live.getOnlinePlayersForServer(serverId)).toEqual(['Mara', '.Bo']), 20_000);
   const numbers = Array.from(window.console.matchAll(/Line (\d+) of/g), ([, number]) => Number(number));
   expect(numbers).toEqual(Array.from({ length: 5000 }, (_, index) => index + 1));
   const lines = (await window.ask('get-log-content', serverId)) as { content: string[] };
@@ -118,14 +118,14 @@ it('brings the console of a server to its windows, whole and in order, and knows
     onlinePlayers: ['.Bo', 'Mara'],
   });
 
-  await vi.waitFor(() => expect(window.heard('server-performance-update')).not.toEqual([]), 5000);
+  await vi.waitFor(() => expect(window.heard('server-performance-update')).not.toEqual([]), 20_000);
   expect(window.heard('server-performance-update')[0]).toMatchObject({
     serverId,
     timestamp: expect.any(Number),
   });
   expect(await window.ask('request-server-history', serverId, '2h')).toMatchObject({
     success: true,
-    data: [{}],
+    data: expect.arrayContaining([expect.objectContaining({ timestamp: expect.any(Number) })]),
   });
   expect(await window.ask('stop-monitor-server-performance', serverId)).toEqual({
     success: true,
@@ -159,7 +159,7 @@ it('remembers the players of a Bedrock server, and finds them by "list"', async 
   await startGame();
   await live.sendCommand(serverId, 'join Some Player');
   const rows = () => window.heard('player-data-updated').at(-1)?.players;
-  await vi.waitFor(() => expect(rows()).toMatchObject([{ name: 'Ann' }, { name: 'Some Player' }]), 5000);
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ name: 'Ann' }, { name: 'Some Player' }]), 20_000);
   expect(JSON.parse(await readFile(join(dir, 'usercache.json'), 'utf8'))).toEqual([
     { xuid: '7', name: 'Ann' },
     { xuid: expect.stringMatching(/^\d+$/), name: 'Some Player' },
@@ -180,17 +180,17 @@ it('follows the files of a server, and hands on only what is whole', async () =>
 
   const mara = '[{"uuid":"1","name":"Mara"}]';
   await writeFile(join(dir, 'whitelist.json'), mara.slice(0, 20));
-  await vi.waitFor(() => expect(window.heard('player-data-updated')).toHaveLength(1));
+  await vi.waitFor(() => expect(window.heard('player-data-updated')).toHaveLength(1), 20_000);
   await new Promise((done) => setTimeout(done, 400));
   expect(changes).toEqual([]);
   await appendFile(join(dir, 'whitelist.json'), mara.slice(20));
-  await vi.waitFor(() => expect(changes).toEqual([['whitelist.json', mara]]), 3000);
+  await vi.waitFor(() => expect(changes).toEqual([['whitelist.json', mara]]), 20_000);
   // The game replaces its files.
   await writeFile(join(dir, 'ops.json.new'), mara);
   await rename(join(dir, 'ops.json.new'), join(dir, 'ops.json'));
   await writeFile(join(dir, live.SCHEDULED_TASKS_FILE), '');
   await writeFile(join(dir, 'server.properties'), 'motd=Hi\n');
-  await vi.waitFor(() => expect(changes).toHaveLength(3), 3000);
+  await vi.waitFor(() => expect(changes).toHaveLength(3), 20_000);
   expect(changes).toEqual(
     expect.arrayContaining([
       ['ops.json', mara],
@@ -214,7 +214,7 @@ it('lets a folder go that vanishes, and does not bring it back', async () => {
   await live.startWatchers(serverId);
   await startGame();
   await rm(dir, { recursive: true });
-  await vi.waitFor(() => expect(live.getCachedServerStatus(serverId)?.status).toBe('offline'), 15_000);
+  await vi.waitFor(() => expect(live.getCachedServerStatus(serverId)?.status).toBe('offline'), 20_000);
   await live.stopWatchersAsync(serverId);
   await live.startWatchers(serverId);
   await services.stopMcServerForDir(dir);

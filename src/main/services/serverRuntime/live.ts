@@ -37,7 +37,7 @@ export {
   removePlayerFromCache,
   setUsercacheSnapshot,
 } from './playerData';
-export { activeProcesses, intentionalStops, sendCommand } from './serviceState';
+export { activeProcesses, sendCommand } from './serviceState';
 export {
   getSnapshotRawText,
   migrateScheduledTasksPathIfNeeded,

@@ -4,9 +4,6 @@ import { getServerRecord } from '../serverList';
 /** The servers whose game runs here: from its launch, or from when we found it running, until its end is dealt with. */
 export const activeProcesses = new Set<string>();
 
-/** The servers that somebody has stopped, from then until the next start: their end is no crash. */
-export const intentionalStops = new Set<string>();
-
 /**
  * Writes a command to the console of a server. Answers false when there is no such server or nothing runs for it, and
  * fails when the service refuses, as it does while the game is down.

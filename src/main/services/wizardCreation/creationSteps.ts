@@ -1,7 +1,6 @@
 import { abortable } from '#node/cancellation';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import type { ShellWindow } from '../../shell';
 import { analyticsService } from '../analytics';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../catalogues';
 import { checkAndDownloadJava } from '../java';
@@ -13,8 +12,8 @@ import {
 } from '../mcServerContainerManagement';
 import { upsertServerInList } from '../serverList';
 import { updateServerProperties } from '../serverProperties';
-import { addLogLineToCache, startNewServer } from '../serverRuntime';
-import { claimFreePort } from './listenPort';
+import { addLogLineToCache, claimFreePort, getLogCacheForServer, startNewServer } from '../serverRuntime';
+import { classifyServerError } from './errors';
 import { buildMcCreateBody } from './newServer';
 import { runMcCreateWithStream } from './preparation';
 import type { CreationProgress } from './progress';
@@ -25,7 +24,6 @@ export interface Creation {
   readonly config: WizardConfig;
   /** The folders of the other creations. */
   readonly begunFolders: readonly string[];
-  readonly window: ShellWindow | undefined;
   readonly signal: AbortSignal;
   readonly progress: CreationProgress;
   /** As it will stand in the list. Each step knows more of it. */
@@ -49,11 +47,14 @@ export async function chooseVersion(creation: Creation): Promise<void> {
 }
 
 export async function findJava(creation: Creation): Promise<void> {
-  const { config, server, window, signal } = creation;
+  const { config, server, progress, signal } = creation;
   const { javaPath } = server;
   if (!javaPath || !config.javaMajorVersion) return;
   const wanted = { javaPath, majorVersion: config.javaMajorVersion, serverId: server.id };
-  const found = await abortable(checkAndDownloadJava(wanted, window), signal);
+  const found = await abortable(
+    checkAndDownloadJava(wanted, (stage) => progress.say(stage)),
+    signal,
+  );
   if (!found.success) throw new Error(found.error);
   creation.server = { ...server, javaPath: found.javaPath };
   creation.hasFetchedJava = found.downloaded;
@@ -92,11 +93,21 @@ export async function writeSettings(creation: Creation): Promise<void> {
   });
 }
 
+const MOST_STARTS = 3;
+
+/** Between the choice of a port and the moment at which the game listens there, anybody can take it. */
+const isPortTaken = ({ server }: Creation, error: string): boolean =>
+  classifyServerError(getLogCacheForServer(server.id), error).categories.includes('port_conflict');
+
 /** The server is ready for players when this succeeds. */
 export async function startFirstTime(creation: Creation): Promise<void> {
   const { server, progress, signal } = creation;
-  const started = await abortable(startNewServer(server), signal);
-  if (!started.success) throw new Error(started.error);
+  for (let start = 1; ; start++) {
+    const started = await abortable(startNewServer(server), signal);
+    if (started.success) break;
+    if (start === MOST_STARTS || !isPortTaken(creation, started.error)) throw new Error(started.error);
+    await writeSettings(creation); // with the next port
+  }
   progress.say('Minecraft server is ready');
   const service = getMcConnectionForDir(server.serverPath);
   const game = service && ((await mcGet(service.url, service.token, '/status')) as { pid?: number } | null);

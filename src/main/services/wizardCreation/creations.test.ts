@@ -1,8 +1,13 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { stageCreations } from './testing/stage';
+
+// Real programs take their time on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
 
 let stage: Awaited<ReturnType<typeof stageCreations>>;
 beforeAll(async () => {
@@ -59,7 +64,7 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
     { javaPath: 'jdk-25', javaMajorVersion: 25 },
     async () => {
       stage.outside.java.behave({ delayMs: 60_000 });
-      await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(0));
+      await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(0), 20_000);
     },
   ],
   [
@@ -91,6 +96,7 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
   expect(await stage.traces(id)).toEqual([]);
   expect(await created).toMatchObject({ success: when.includes('finished') });
   expect(stage.updatesOf(id)).not.toContainEqual(expect.objectContaining({ success: false }));
+  expect(stage.filedFailures()).not.toContain(id);
 });
 
 it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
@@ -147,7 +153,7 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
     async (id, told) => {
       await told('"step_done"');
       startsSlowly(id);
-      await vi.waitFor(() => expect(existsSync(stage.place('servers', id, 'world'))).toBe(true), 10_000);
+      await vi.waitFor(() => expect(existsSync(stage.place('servers', id, 'world'))).toBe(true), 20_000);
     },
   ],
 ])('the next start removes what is left when the application is killed %s', async (when, moment) => {
@@ -163,6 +169,42 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
   expect(await stage.traces(id)).toEqual(['folder', 'note', 'process']);
   await stage.creation.runUnfinishedServerCleanupOnStartup();
   expect(await stage.traces(id)).toEqual([]);
+});
+
+it('tells a page that was loaded anew of a creation, and lets it take part', async () => {
+  stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
+  const request = stage.request('rediscovered');
+  const first = stage.create(request);
+  await stage.told('rediscovered', { message: 'Downloading server' });
+  const before = stage.updatesOf('rediscovered');
+
+  stage.creation.broadcastRunningCreations();
+  expect(stage.updatesOf('rediscovered').at(-1)).toMatchObject({ kind: 'running', config: request.config });
+  const told = stage.updatesOf('rediscovered').length;
+  const second = stage.create(request);
+  expect(stage.updatesOf('rediscovered').slice(told)).toEqual(
+    expect.arrayContaining(before.filter(({ kind }) => kind !== 'detail')),
+  );
+  await stage.cancel('rediscovered');
+  expect(await first).toEqual(await second);
+  stage.creation.broadcastRunningCreations();
+  expect(stage.updatesOf('rediscovered').at(-1)).not.toMatchObject({ kind: 'running' });
+});
+
+it('leaves a port to a program that takes it before the game does', async () => {
+  const created = stage.create(stage.request('late'));
+  await stage.told('late', { kind: 'step_done' });
+  const port = await vi.waitFor(() => {
+    const [, chosen] = /^server-port=(\d+)$/m.exec(propertiesOf('late')) ?? [];
+    expect(chosen).toBeDefined();
+    return Number(chosen);
+  }, 20_000);
+  const other = createServer().listen(port);
+  onTestFinished(() => void other.close());
+  await once(other, 'listening');
+  const result = await created;
+  expect(result).toMatchObject({ success: true });
+  expect(result.success && result.value.alignedListenPort).toBeGreaterThan(port);
 });
 
 it('gives a folder to the first of two creations that want it', async () => {

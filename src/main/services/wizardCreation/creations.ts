@@ -1,7 +1,9 @@
 import type { CompactWizardRequest, WizardCreationPipelineResult } from '#shared/types/contract/creation';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { Result } from '#shared/types/result';
+import type { WizardConfig } from '#shared/types/wizard-config';
 import { application } from '../../application';
-import type { ShellWindow } from '../../shell';
+import { sendToRenderer } from '../broadcast';
 import { getServerRecord, readServerList, removeServerByIdMain } from '../serverList';
 import { isServerActive, stopExistingServer } from '../serverRuntime';
 import { newServerRecord } from './newServer';
@@ -12,7 +14,9 @@ import { normalizeDir } from './unfinishedFolders';
 type Outcome = Result<WizardCreationPipelineResult>;
 
 interface RunningCreation {
+  readonly config: WizardConfig;
   readonly folder: string;
+  readonly progress: CreationProgress;
   readonly cancellation: AbortController;
   readonly outcome: Promise<Outcome>;
 }
@@ -20,27 +24,37 @@ interface RunningCreation {
 /** The servers on their way, by their ids. */
 const running = new Map<string, RunningCreation>();
 
-/** Creates a server beside those that are on their way already. */
-export function createServer(
-  window: ShellWindow,
-  { serverId, config }: CompactWizardRequest,
-): Promise<Outcome> {
+/** A page that was loaded anew does not know of them. It asks for each once more, and so takes part in it. */
+export function broadcastRunningCreations(): void {
+  for (const [serverId, { config, progress }] of running) {
+    if (!progress.goesOn) continue;
+    sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { serverId, kind: 'running', config });
+  }
+}
+
+/** Creates a server beside those that are on their way already. Who asks for one of these, shares it. */
+export function createServer({ serverId, config }: CompactWizardRequest): Promise<Outcome> {
   if (application.isQuiting) throw new Error(`${application.name} is closing`);
+  const known = running.get(serverId);
+  if (known?.progress.goesOn) {
+    known.progress.tellAgain();
+    return known.outcome;
+  }
   // The player may try again while what has failed is still being taken back.
-  const earlier = running.get(serverId)?.outcome;
+  const earlier = known?.outcome;
   running.delete(serverId);
   const begunFolders = Array.from(running.values(), ({ folder }) => folder);
   const cancellation = new AbortController();
   const { signal } = cancellation;
+  const progress = new CreationProgress(serverId, signal);
   const create = async () => {
     await earlier?.catch(() => {});
     if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
     return runWizardCreationPipeline({
       config,
       begunFolders,
-      window,
       signal,
-      progress: new CreationProgress(serverId, window, signal),
+      progress,
       server: newServerRecord(serverId, config, await readServerList()),
       hasFolder: false,
       hasFetchedJava: false,
@@ -48,7 +62,9 @@ export function createServer(
     });
   };
   const creation: RunningCreation = {
+    config,
     folder: normalizeDir(config.serverDirectory),
+    progress,
     cancellation,
     outcome: create().finally(() => {
       if (running.get(serverId) === creation) running.delete(serverId);

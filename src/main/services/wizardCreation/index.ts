@@ -3,17 +3,17 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../channels';
 import { wrapIpc } from '../failures';
 import { onServerListChange } from '../serverList';
+import { getAvailablePort } from '../serverRuntime';
 import { cancelCreation, createServer } from './creations';
-import { getAvailablePort } from './listenPort';
 import { registerPropertiesChannels } from './propertiesChannels';
 import { prunePendingUnfinishedServerDirectories } from './unfinishedFolders';
 
-export { endCreations } from './creations';
+export { broadcastRunningCreations, endCreations } from './creations';
 export { runUnfinishedServerCleanupOnStartup } from './serverFolder';
 
 /** Answers what the window wants of servers that do not exist yet. */
 export function registerMinecraftHandlers(): void {
-  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, ({ window }, request) => createServer(window, request));
+  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request));
   registerPropertiesChannels();
   handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {

@@ -2,7 +2,12 @@ import type { WizardCreationPipelineResult } from '#shared/types/contract/creati
 import { type AppError, failure, type Result, success } from '#shared/types/result';
 import { type Step, walk } from '../../lifecycle/steps';
 import { saveDefaultServerIcon } from '../serverIcons';
-import { clearLogCacheForServer, startWatchers, stopExistingServer } from '../serverRuntime';
+import {
+  clearLogCacheForServer,
+  releaseListenPort,
+  startWatchers,
+  stopExistingServer,
+} from '../serverRuntime';
 import {
   addToList,
   beginFolder,
@@ -16,7 +21,6 @@ import {
   writeSettings,
 } from './creationSteps';
 import { explainPreparation, explainStart } from './explain';
-import { releasePort } from './listenPort';
 import { discardServerFolder } from './serverFolder';
 
 /** What the player sees as one step. */
@@ -57,6 +61,7 @@ const stagesOf = (creation: Creation): readonly Stage[] => [
 /** Leaves nothing of a server that will not be. What was in the way of its folder is none of it. */
 async function takeBack({ server, hasFolder }: Creation): Promise<void> {
   await stopExistingServer(server.id, { force: true, waitForFullState: true });
+  releaseListenPort(server.id); // a server that has started keeps its port until it stops
   if (hasFolder) await discardServerFolder(server.serverPath);
 }
 
@@ -69,21 +74,18 @@ export async function runWizardCreationPipeline(
   const stages = stagesOf(creation);
   clearLogCacheForServer(id); // of an earlier attempt
   progress.tell({ kind: 'layout', stepLabels: stages.map(({ label }) => label) });
-  try {
-    for (const [stepIndex, { steps, explain }] of stages.entries()) {
-      try {
-        await walk(`Creation of ${name}`, steps, signal);
-      } catch (cause) {
-        const error = await explain(creation, cause);
-        const errorMessage = error.userMessage ?? error.message;
-        progress.tell({ kind: 'step_done', stepIndex, success: false, errorMessage });
-        await takeBack(creation);
-        return failure(error);
-      }
-      progress.tell({ kind: 'step_done', stepIndex, success: true });
+  for (const [stepIndex, { steps, explain }] of stages.entries()) {
+    try {
+      await walk(`Creation of ${name}`, steps, signal);
+    } catch (thrown) {
+      const cause = signal.aborted ? signal.reason : thrown; // what a cancellation breaks is no failure
+      const error = await explain(creation, cause);
+      const errorMessage = error.userMessage ?? error.message;
+      progress.tell({ kind: 'step_done', stepIndex, success: false, errorMessage });
+      await takeBack(creation);
+      return failure(error);
     }
-  } finally {
-    releasePort(id);
+    progress.tell({ kind: 'step_done', stepIndex, success: true });
   }
   const { server, port, hasFetchedJava } = creation;
   return success({

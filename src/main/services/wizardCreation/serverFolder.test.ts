@@ -43,6 +43,9 @@ async function start(files: Readonly<Record<string, unknown>> = {}) {
     isServerActive: () => false,
     stopExistingServer: async () => ({ success: true }),
     endServiceOfFolder: async () => {},
+    startWatchers: async () => {},
+    stopWatchersAsync: async () => {},
+    syncSettings: async () => {},
   });
   return import('./serverFolder');
 }

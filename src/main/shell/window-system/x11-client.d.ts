@@ -6,6 +6,9 @@ declare module 'x11' {
     readonly name: string;
     readonly wid: number;
     readonly parent: number;
+    readonly x: number;
+    readonly y: number;
+    readonly width: number;
     readonly atom: number;
     readonly overrideRedirect: boolean;
     readonly message_type: number;
@@ -16,6 +19,7 @@ declare module 'x11' {
     on(event: 'event', listener: (event: XEvent) => void): void;
     on(event: 'error', listener: (error: Error) => void): void;
     on(event: 'end', listener: () => void): void;
+    require(extension: 'res', answer: Answer<XResources>): void;
     AllocID(): number;
     InternAtom(onlyIfExists: boolean, name: string, answer: Answer<number>): void;
     CreateWindow(
@@ -74,7 +78,16 @@ declare module 'x11' {
     terminate(): void;
   }
 
+  export interface XResources {
+    QueryClientIds(
+      wanted: readonly { readonly client: number; readonly mask: number }[],
+      answer: Answer<readonly { readonly value: readonly number[] }[]>,
+    ): void;
+  }
+
   export interface XDisplay {
+    /** The bits of a number that tell one thing of a program from another. */
+    readonly resource_mask: number;
     readonly client: XClient;
     readonly screen: readonly { readonly root: number }[];
   }

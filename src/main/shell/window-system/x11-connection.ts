@@ -1,8 +1,10 @@
-import x11, { type XClient, type XDisplay, type XEvent } from 'x11';
+import x11, { type XClient, type XDisplay, type XEvent, type XResources } from 'x11';
 
 const REPLACE = 0;
 const APPEND = 2;
 const ANY_TYPE = 0;
+/** Of the things by which a program can be told: its process. */
+const PROCESS = 2;
 /** More than any property we read whole. */
 const MAX_WORDS = 4096;
 /** What surely fits into one request. */
@@ -16,6 +18,8 @@ export class XConnection {
   private constructor(
     readonly client: XClient,
     readonly root: number,
+    private readonly resourceMask: number,
+    private readonly resources: XResources,
   ) {
     // Windows come and go while we speak of them.
     client.on('error', () => {});
@@ -33,7 +37,10 @@ export class XConnection {
     });
     const [screen] = display.screen;
     if (!screen) throw new Error('The X server has no screen');
-    return new XConnection(display.client, screen.root);
+    const resources = await new Promise<XResources>((resolve, reject) => {
+      display.client.require('res', (error, extension) => (error ? reject(error) : resolve(extension)));
+    });
+    return new XConnection(display.client, screen.root, display.resource_mask, resources);
   }
 
   onEvent(listener: (event: XEvent) => void): () => void {
@@ -45,6 +52,20 @@ export class XConnection {
     request: (answer: (error: Error | null | undefined, value: Value) => void) => void,
   ): Promise<Value | undefined> {
     return new Promise((resolve) => request((error, value) => resolve(error ? undefined : value)));
+  }
+
+  /** The part of a window's number that is the same for all windows of a program. */
+  programOf(window: number): number {
+    return window - (window & this.resourceMask);
+  }
+
+  /** The process that a window belongs to, when it runs on this machine. */
+  async pidOf(window: number): Promise<number | undefined> {
+    const wanted = [{ client: window, mask: PROCESS }];
+    const ids = await this.ask<readonly { readonly value: readonly number[] }[]>((answer) =>
+      this.resources.QueryClientIds(wanted, answer),
+    );
+    return ids?.[0]?.value[0];
   }
 
   async atom(name: string): Promise<number> {

@@ -12,6 +12,9 @@ const PATIENCE_MS = 10_000;
 /** How long a window manager may take to show or hide a window before we go on without it. */
 const MANAGER_PATIENCE_MS = 1000;
 
+/** The browser's helper windows, which are never shown, are narrower. */
+const SMALLEST_WIDTH = 100;
+
 const VIEWABLE = 2;
 /** In WM_NORMAL_HINTS: the bit that a smallest size is given, where it stands, and how many numbers there are. */
 const HAS_MINIMUM = 16;
@@ -32,14 +35,6 @@ function isOfBrowser(pid: number | undefined, browserPid: number): boolean {
     return false;
   }
 }
-
-interface Position {
-  readonly xPos: number;
-  readonly yPos: number;
-}
-
-const positionOf = (x: XConnection, window: number): Promise<Position | undefined> =>
-  x.ask((answer) => x.client.GetGeometry(window, answer));
 
 /**
  * `held`: inside a window of ours that is never shown, and unknown to the window manager. The browser takes it for
@@ -62,15 +57,19 @@ class X11Window implements NativeWindow {
     /** Never shown, and so is what stands in it. */
     private readonly holder: number,
   ) {
-    x.onEvent((event) => {
-      if (event.wid === id) void this.#heard(event);
+    const { StructureNotify, PropertyChange } = x11.eventMask;
+    x.client.ChangeWindowAttributes(id, { eventMask: StructureNotify | PropertyChange });
+    const stopListening = x.onEvent((event) => {
+      if (event.wid !== id) return;
+      if (event.name === 'DestroyNotify') stopListening(); // its number may soon be another window's
+      void this.#heard(event);
     });
   }
 
   /** Takes a new window aside before the window manager can put it on the screen. */
-  hold({ xPos, yPos }: Position): void {
+  hold(left: number, top: number): void {
     this.#place = 'held';
-    this.x.client.ReparentWindow(this.id, this.holder, xPos, yPos);
+    this.x.client.ReparentWindow(this.id, this.holder, left, top);
   }
 
   hide(): Promise<void> {
@@ -105,7 +104,9 @@ class X11Window implements NativeWindow {
     if (before !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', this.#states);
     this.#place = 'managed';
     if (before === 'held') {
-      const position = await positionOf(x, id);
+      const position = await x.ask<{ readonly xPos: number; readonly yPos: number }>((answer) =>
+        x.client.GetGeometry(id, answer),
+      );
       x.client.ReparentWindow(id, x.root, position?.xPos ?? 0, position?.yPos ?? 0);
     }
     x.client.MapWindow(id);
@@ -184,50 +185,31 @@ class X11Window implements NativeWindow {
   }
 }
 
-interface Found {
-  readonly id: number;
-  /** Where a new window stands; the window manager does not know it yet. */
-  readonly position?: Position;
-}
-
-/** Waits for the browser's window and answers it, before it is on the screen if possible. */
-async function findWindow(x: XConnection, browserPid: number): Promise<Found | undefined> {
-  const [pid, type, normal] = await Promise.all([
-    x.atom('_NET_WM_PID'),
-    x.atom('_NET_WM_WINDOW_TYPE'),
-    x.atom('_NET_WM_WINDOW_TYPE_NORMAL'),
-  ]);
+/** Waits for the browser's window and takes it aside in the moment in which it is made. */
+async function holdNewWindow(
+  x: XConnection,
+  browserPid: number,
+  holder: number,
+): Promise<X11Window | undefined> {
   return new Promise((resolve) => {
-    const finish = (found?: Found) => {
+    const finish = (window?: X11Window) => {
       clearTimeout(timer);
       stopListening();
-      resolve(found);
+      resolve(window);
     };
     const timer = setTimeout(finish, PATIENCE_MS);
-    const consider = async (id: number, isManaged: boolean) => {
-      const [[owner], types, position] = await Promise.all([
-        x.numbers(id, '_NET_WM_PID'),
-        // A browser also has windows that it never shows; those have no type.
-        x.numbers(id, '_NET_WM_WINDOW_TYPE'),
-        positionOf(x, id),
-      ]);
-      if (!types.includes(normal) || !isOfBrowser(owner, browserPid)) return;
-      finish(isManaged ? { id } : { id, position });
-    };
-    const watch = (id: number, isManaged: boolean) => {
-      const eventMask = x11.eventMask.PropertyChange | x11.eventMask.StructureNotify;
-      x.client.ChangeWindowAttributes(id, { eventMask });
-      void consider(id, isManaged);
-    };
-    const stopListening = x.onEvent(({ name, wid, atom, overrideRedirect }) => {
-      if (name === 'CreateNotify' && !overrideRedirect) watch(wid, false);
-      if (name === 'PropertyNotify' && (atom === pid || atom === type)) void consider(wid, false);
+    // The browser makes small windows for itself first, so it is known by the time of the real one.
+    const isBrowser = new Map<number, boolean>();
+    const stopListening = x.onEvent(async ({ name, wid, x: left, y: top, width, overrideRedirect }) => {
+      if (name !== 'CreateNotify') return;
+      const program = x.programOf(wid);
+      if (!isBrowser.has(program)) isBrowser.set(program, isOfBrowser(await x.pidOf(wid), browserPid));
+      if (!isBrowser.get(program) || overrideRedirect || width < SMALLEST_WIDTH) return;
+      const window = new X11Window(x, wid, holder);
+      window.hold(left, top);
+      finish(window);
     });
     x.client.ChangeWindowAttributes(x.root, { eventMask: x11.eventMask.SubstructureNotify });
-    // The browser may have been faster.
-    void x.numbers(x.root, '_NET_CLIENT_LIST').then((windows) => {
-      for (const id of windows) watch(id, true);
-    });
   });
 }
 
@@ -242,12 +224,7 @@ export function createWindowSystem(): WindowSystem {
         holder = x.client.AllocID();
         x.client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, 0, 0, 0, { overrideRedirect: true });
       }
-      const found = await findWindow(x, browserPid);
-      if (!found) return undefined;
-      const window = new X11Window(x, found.id, holder);
-      if (found.position) window.hold(found.position);
-      else await window.hide();
-      return window;
+      return holdNewWindow(x, browserPid, holder);
     },
 
     async close() {

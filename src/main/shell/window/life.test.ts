@@ -16,7 +16,7 @@ const open = async (...args: Parameters<typeof openStage>) => {
 };
 afterEach(async () => {
   vi.restoreAllMocks();
-  for (const stage of stages.splice(0)) await stage.end();
+  for (const stage of stages.splice(0).reverse()) await stage.end(); // a later one may use a former's profile
 });
 
 const PAGE = { 'index.html': '<!doctype html><p>Hello' };

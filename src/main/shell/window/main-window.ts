@@ -128,14 +128,15 @@ export class MainWindow implements ShellWindow {
     });
     const browser = await startBrowser(this.#program, switches);
     const target = onlyPage(browser.devTools, developerTools);
-    const targetId = target.then(({ id }) => id);
-    const run: Run = { browser, target, native: this.#screen.windowOf(browser, targetId), shown: false };
+    const run: Run = { browser, target, native: this.#screen.windowOf(browser, target), shown: false };
     this.#run = run;
     void browser.ended.then((complaints) => this.#ended(complaints));
     if (this.#closing) void browser.close();
-    // These fail when the browser ends, which is dealt with above.
+    // This fails when the browser ends, which is dealt with above.
     this.#openPage(run).catch(() => {});
-    this.#dress(run, inBackground).catch(() => {});
+    this.#dress(run, inBackground).catch((error) =>
+      console.warn('[Window] The window lacks its icon or its limits:', messageOf(error)),
+    );
   }
 
   async #openPage(run: Run): Promise<void> {
@@ -172,20 +173,24 @@ export class MainWindow implements ShellWindow {
 
   async #dress(run: Run, inBackground: boolean): Promise<void> {
     const native = await run.native;
+    if (inBackground && !this.visible) await native.hide();
     const { width, height } = this.options.minimumSize;
     await Promise.all([native.setIcon(this.#icon), native.setMinimumSize(width, height)]);
-    if (inBackground && !this.visible) await native.hide();
   }
 
   /** Does to the window what was asked for last. */
   async #applyVisibility(): Promise<void> {
     const run = this.#run;
-    const native = await run?.native.catch(() => undefined);
-    if (!run || !native) return; // the next browser's window gets it
-    if (!this.visible) return native.hide();
-    run.shown = true;
-    await native.show();
-    await run.page?.focus();
+    if (!run) return; // the next browser's window gets it
+    try {
+      const native = await run.native;
+      if (!this.visible) return await native.hide();
+      run.shown = true;
+      await native.show();
+      await run.page?.focus();
+    } catch (error) {
+      if (run === this.#run) console.warn('[Window] Showing or hiding failed:', messageOf(error));
+    }
   }
 
   #ended(complaints: string): void {
@@ -204,12 +209,13 @@ export class MainWindow implements ShellWindow {
     const isQuick = performance.now() - this.#started < QUICK_DEATH_MS;
     this.#quickDeaths = isQuick ? this.#quickDeaths + 1 : 1;
     this.#started = performance.now();
-    const reason = complaints.trim().split('\n').at(-1);
+    // Browsers always complain of the session bus.
+    const reason = complaints.split('\n').findLast((line) => line.trim() && !line.includes('dbus')) ?? '';
     if (this.#quickDeaths <= MAX_QUICK_DEATHS) {
-      console.warn(`[Window] The browser ended unexpectedly and starts again. ${reason}`);
+      console.warn(`[Window] The window broke off and opens again. ${reason}`.trim());
       return true;
     }
-    console.error(`[Window] ${this.#program} keeps ending, so there is no window. ${reason}`);
+    console.error(`[Window] ${this.#program} keeps ending, so there is no window. ${reason}`.trim());
     return false;
   }
 

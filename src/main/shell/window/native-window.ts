@@ -3,6 +3,7 @@ import type { NativeWindow, WindowSystem } from '../types';
 import { createWindowSystem } from '../window-system';
 import type { Browser } from './browser';
 import type { Display } from './switches';
+import type { OpenedPage } from './targets';
 
 /** Without a screen there is nothing to show; the page runs all the same. */
 const unseen: NativeWindow = {
@@ -42,7 +43,7 @@ export class Screen {
   }
 
   /** The window of a browser that has just been started, out of sight wherever that is possible. */
-  async windowOf(browser: Browser, targetId: Promise<string>): Promise<NativeWindow> {
+  async windowOf(browser: Browser, page: Promise<OpenedPage>): Promise<NativeWindow> {
     if (this.display === 'none') return unseen;
     try {
       const found = await (await this.#system)?.find(browser.pid, this.title);
@@ -50,7 +51,7 @@ export class Screen {
     } catch (error) {
       console.warn('[Window] Hiding only minimises:', messageOf(error));
     }
-    return minimising(browser, await targetId);
+    return minimising(browser, (await page).id);
   }
 
   async close(): Promise<void> {

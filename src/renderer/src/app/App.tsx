@@ -3,6 +3,8 @@ import { useEffect, useState } from 'react';
 import { MemoryRouter, Route, Routes } from 'react-router';
 import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
 import { DashboardContent } from '../components/dashboard/DashboardContent';
+import { followLanIPv4 } from '../components/global-stores/useLanIPv4Store';
+import { usePerformanceSettingsStore } from '../components/global-stores/usePerformanceSettingsStore';
 import { JavaSecurityAdvisoryModal } from '../components/serverList/JavaSecurityAdvisoryModal';
 import { ServersList } from '../components/serverList/ServersList';
 import { GlobalShortcutsHandler } from '../components/shortcuts/GlobalShortcutsHandler';
@@ -21,14 +23,24 @@ import { markRendererReady } from './showHandshake';
 import { useSavedLanguage } from './useSavedLanguage';
 import { whenPainted } from './whenPainted';
 
+/** Learns what this computer has to give. Without an answer, it counts as a usual one. */
+async function readSystemInfo(): Promise<void> {
+  try {
+    usePerformanceSettingsStore.getState().setSystemInfo(await host().getSystemInfo());
+  } catch (error) {
+    console.error('[Window] This computer is not known:', error);
+  }
+}
+
 export function App() {
   const [showCloseBehaviorDialog, setShowCloseBehaviorDialog] = useState(false);
 
   useEffect(initializeGlobalEventListeners, []);
   useEffect(() => {
     document.title = `${APP_BRANDING.NAME} v${appVersion}`;
-    void whenPainted().then(markRendererReady);
+    void Promise.all([whenPainted(), readSystemInfo()]).then(markRendererReady);
   }, []);
+  useEffect(followLanIPv4, []);
   useEffect(() => host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => setShowCloseBehaviorDialog(true)), []);
   useSavedLanguage();
 

@@ -3,6 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerListStore } from '../components/global-stores/useServerListStore';
 import { useServerPropertiesStore } from '../components/global-stores/useServerPropertiesStore';
+import { takePartInCreation } from '../components/global-stores/useServerStartupStore';
 import { useServerStatusStore } from '../components/global-stores/useServerStatusStore';
 import { useUserPreferencesGlobalStore } from '../components/global-stores/useUserPreferencesGlobalStore';
 import { host } from '../lib/host';
@@ -49,6 +50,7 @@ export function initializeGlobalEventListeners(): () => void {
     );
     until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
+    until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

@@ -22,7 +22,11 @@ export type CreationNews =
   /** A line that stays. */
   | { readonly kind: 'console'; readonly message: string };
 
-export type WizardCreationUiUpdate = { readonly serverId: string } & CreationNews;
+export type WizardCreationUiUpdate = { readonly serverId: string } & (
+  | CreationNews
+  /** For a window that may not know of it: it asks for the server once more, and is told everything again. */
+  | { readonly kind: 'running'; readonly config: WizardConfig }
+);
 
 export interface CompactWizardRequest {
   /** Made by the window, which follows the creation under it. The server keeps it. */

@@ -37,7 +37,7 @@ export interface ServerRunRequests {
     [server: ServerTarget<{ waitForFullState?: boolean; force?: boolean }>],
     PlainResult
   >;
-  RESTART_EXISTING_SERVER: Request<[server: ServerTarget<{ force?: boolean }>], StartResult>;
+  RESTART_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
   CANCEL_SERVER_START: Request<[server: ServerTarget<{ waitForFullState?: boolean }>], PlainResult>;
   SERVER_STOP: Request<[{ readonly serverId: string }], void>;
   /** `sent` is false when no game runs that could hear it. */

@@ -14,6 +14,7 @@ import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-li
 import type { ServerLogsRequests } from '../contract/server-logs';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/server-run';
 import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/server-runtime';
+import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/system-info';
 import type { IPC_CHANNELS } from './ipc-channels';
 
 /*
@@ -31,7 +32,8 @@ interface RequestsByKey
     ServerLiveRequests,
     ServerLogsRequests,
     ServerRunRequests,
-    ServerRuntimeRequests {}
+    ServerRuntimeRequests,
+    SystemInfoRequests {}
 interface EventsByKey
   extends CreationEvents,
     HostCoreEvents,
@@ -45,7 +47,10 @@ type Named<ByKey> = {
   [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key];
 };
 
-export interface RequestContract extends Named<RequestsByKey>, HostCorePlainRequests {}
+export interface RequestContract
+  extends Named<RequestsByKey>,
+    HostCorePlainRequests,
+    SystemInfoPlainRequests {}
 export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents, ServerFilesPlainEvents {}
 export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages {}
 

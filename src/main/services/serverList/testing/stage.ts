@@ -58,6 +58,8 @@ export async function stageChannels() {
   /** The servers that run, and what it takes to end them. */
   const running = new Map<string, 'stop' | 'end of its service' | 'nothing'>();
   const asked: string[] = [];
+  /** The servers whose files somebody follows. */
+  const watched = new Set<string>();
   const runtime: ServerRuntime = {
     isServerActive: (id) => running.has(id),
     stopExistingServer: async (id) => {
@@ -70,12 +72,19 @@ export async function stageChannels() {
       asked.push(`end the service of ${basename(path)}`);
       for (const [id, by] of running) if (by === 'end of its service') running.delete(id);
     },
+    startWatchers: async (id) => void watched.add(id),
+    stopWatchersAsync: async (id) => void watched.delete(id),
+    syncSettings: async ({ id }, change) => {
+      if (running.get(id) === 'nothing') throw new Error('No answer');
+      if (running.has(id)) asked.push(`sync ${Object.keys(change)} of ${id}`);
+    },
   };
   registerServerListChannels({
     list,
+    runtime,
     removal: new ServerRemoval(list, runtime),
     relocation: new ServerRelocation(list, runtime),
-    backups: new ServerListBackups(list),
+    backups: new ServerListBackups(list, runtime),
   });
   const place = (...path: readonly string[]) => join(folder, ...path);
   return {
@@ -83,6 +92,7 @@ export async function stageChannels() {
     list,
     running,
     asked,
+    watched,
     place,
     /** Adds a server with a world and a backup. */
     async addServer(id: string, fields: Partial<StoredServer> = {}): Promise<void> {

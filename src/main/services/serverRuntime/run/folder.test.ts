@@ -5,7 +5,6 @@ import { expect, it, onTestFinished } from 'vitest';
 import type { SelectedPlugin, StoredServer } from '#shared/types/server-record';
 import { ensureCleanLogs } from './currentLog';
 import { needsFloodgate, withFloodgate } from './floodgate';
-import { isNotedGame } from './gameProcess';
 
 it('begins an empty log and keeps the last ones, that of a crash included', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-logs-'));
@@ -45,14 +44,4 @@ it.each([
   };
   expect(needsFloodgate(server)).toBe(expected);
   expect(needsFloodgate({ ...server, ...withFloodgate(server) })).toBe(false);
-});
-
-it.each([
-  ['java 1735732800000\r\n', true],
-  ['bedrock_server 1735732800000\r\n', true],
-  ['java 1735732900001\r\n', false], // somebody else has got the number since
-  ['chrome 1735732800000\r\n', false],
-  [' \r\n', false],
-])('Windows says %j of the game that was noted', (said, expected) => {
-  expect(isNotedGame(said, 1735732900000)).toBe(expected);
 });

@@ -1,5 +1,7 @@
 import { abortable, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { isStillTheGame } from '#node/game-process';
+import { endGroup } from '#node/processes';
 import { isStartupCompleteLine } from '#shared/rules/startup-line';
 import {
   type McServerConnection,
@@ -10,7 +12,6 @@ import {
   stopMcServerForDir,
 } from '../../mcServerContainerManagement';
 import { addLogLineToCache, getOnlinePlayersForServer } from '../live';
-import { endGameProcess } from './gameProcess';
 import type { Run } from './run';
 
 /** A service that lives answers at once; one that hangs is ended by those who watch over it. */
@@ -91,9 +92,11 @@ async function stopThroughService(run: Run, body: object, signal: AbortSignal): 
   }
 }
 
+/** Ends a game whose console nobody can reach any more. A signal makes it save; without patience it is forced. */
 async function endProcess({ pid, server, launchedAt }: Run, graceMs: number): Promise<void> {
   if (pid === undefined || launchedAt === undefined || !server?.serverPath) return;
-  await endGameProcess({ pid, folder: server.serverPath, notedAt: launchedAt }, graceMs);
+  const game = { pid, folder: server.serverPath, notedAt: launchedAt };
+  if (await isStillTheGame(game).catch(() => false)) await endGroup(pid, { graceMs });
 }
 
 async function saveAndEnd(run: Run): Promise<void> {

@@ -137,7 +137,7 @@ it('keeps the service awake while the user thinks, and gives up when it is gone'
   await advisory();
   vi.advanceTimersByTime(3 * 20_000);
   const asked = () => service.requests.filter(({ path }) => path === '/health').length;
-  await vi.waitFor(() => expect(asked()).toBe(3));
+  await vi.waitFor(() => expect(asked()).toBe(3), 20_000);
   expect(pending()).toHaveLength(1);
   service.behave({ refuse: 'connection' });
   vi.advanceTimersByTime(20_000);

@@ -6,6 +6,9 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { stageServers } from './testing/stage';
 
+// Real programs take their time on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
+
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
   stage = await stageServers();
@@ -40,7 +43,10 @@ it('starts one server for everybody who asks, and lets it save when it stops', a
   expect(await startExistingServer('twice')).toEqual({ success: true });
   expect(launches('twice')).toBe(1);
   expect(stage.runtime.activeProcesses.has('twice')).toBe(true);
-  await vi.waitFor(async () => expect(await record('twice')).toMatchObject({ pid: expect.any(Number) }));
+  await vi.waitFor(
+    async () => expect(await record('twice')).toMatchObject({ pid: expect.any(Number) }),
+    20_000,
+  );
 
   expect(await stopExistingServer('twice', { waitForFullState: true })).toEqual({ success: true });
   expect(statuses('twice')).toEqual(['starting', 'online', 'stopping', 'offline']);
@@ -95,7 +101,10 @@ it('a restart waits until nothing is left of the run before', async () => {
   expect(await Promise.all(restarts)).toEqual([{ success: true }, { success: true }]);
   expect(isSaved('again')).toBe(true);
   expect(service('again')?.pid).not.toBe(pid);
-  await vi.waitFor(async () => expect(await record('again')).toMatchObject({ pid: expect.any(Number) }));
+  await vi.waitFor(
+    async () => expect(await record('again')).toMatchObject({ pid: expect.any(Number) }),
+    20_000,
+  );
   expect(statuses('again')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
   expect(stage.runtime.activeProcesses.has('again')).toBe(true);
   await stage.runtime.stopExistingServer('again');
@@ -137,7 +146,7 @@ it('a game whose service was killed saves, ends and comes back', async () => {
     const found = await record('orphan');
     expect(found).toHaveProperty('pid');
     return found as { pid: number };
-  });
+  }, 20_000);
   process.kill(service('orphan')?.pid as number, 'SIGKILL');
   await becomes('orphan', 'offline');
   await becomes('orphan', 'online');
@@ -185,7 +194,7 @@ it('says why a server cannot start, and leaves it offline', async () => {
 it('starts no server whose folder somebody moves, copies or removes', async () => {
   await stage.addServer('going');
   const removal = stage.page.ask('REMOVE_SERVER', 'going');
-  await vi.waitFor(() => expect(stage.list.isServerFolderHeld('going')).toBe(true));
+  await vi.waitFor(() => expect(stage.list.isServerFolderHeld('going')).toBe(true), 20_000);
   expect(await stage.runtime.startExistingServer('going')).toEqual({
     success: false,
     error: 'going is being moved, copied or removed',

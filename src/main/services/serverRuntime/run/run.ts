@@ -1,5 +1,5 @@
 import type { StartResult } from '#shared/types/contract/server-run';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { StoredServer } from '#shared/types/server-record';
 import type { McServerConnection } from '../../mcServerContainerManagement';
 
 /**
@@ -13,7 +13,7 @@ export class Run {
   readonly answer: (result: StartResult) => void;
 
   /** The server as its record stood when the run began. */
-  server: ServerRecord | undefined;
+  server: StoredServer | undefined;
   service: McServerConnection | undefined;
   /** Of the game, or of the script above it. */
   pid: number | undefined;

@@ -3,7 +3,7 @@ import { messageOf } from '#node/errors';
 import type { StartResult } from '#shared/types/contract/server-run';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { walk } from '../../../lifecycle/steps';
 import { sendToRenderer } from '../../broadcast';
@@ -52,7 +52,7 @@ export class ServerRunner {
   }
 
   /** Shares a start that is under way. A server that is not on the list yet comes with its record. */
-  start(server?: ServerRecord): Promise<StartResult> {
+  start(server?: StoredServer): Promise<StartResult> {
     if (application.isQuiting) {
       return Promise.resolve({ success: false, error: `${application.name} is closing` });
     }
@@ -81,14 +81,14 @@ export class ServerRunner {
     return result;
   }
 
-  /** Only a server that is up has to go down first. */
-  restart(options: StopOptions): Promise<StartResult> {
-    if (this.#state === 'online') void this.stop(options);
+  /** Only a server that is up has to go down first. Its game saves. */
+  restart(): Promise<StartResult> {
+    if (this.#state === 'online') void this.stop();
     return this.start();
   }
 
   /** Ends what an earlier run of the application has left running. A start waits for that as for any other end. */
-  endLeftover(server: ServerRecord): void {
+  endLeftover(server: StoredServer): void {
     if (this.#state !== 'offline' || server.pid === undefined) return;
     const run = new Run(this.serverId, this.#run.number + 1);
     run.server = server;

@@ -1,8 +1,8 @@
 import type { StartResult } from '#shared/types/contract/server-run';
 import type { PlainResult } from '#shared/types/result';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { StoredServer } from '#shared/types/server-record';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../../mcServerContainerManagement';
-import { getServerListSnapshot, readServerList } from '../../serverList';
+import { getServerListSnapshot } from '../../serverList';
 import { getCachedServerProperties } from '../../serverProperties';
 import type { TrayServer } from '../../tray';
 import { getCachedServerStatus } from '../live';
@@ -24,15 +24,14 @@ function runnerOf(serverId: string): ServerRunner {
 export const startExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).start();
 
 /** Starts a server for the first time. Who creates it puts it on the list once this has succeeded. */
-export const startNewServer = (server: ServerRecord): Promise<StartResult> =>
+export const startNewServer = (server: StoredServer): Promise<StartResult> =>
   runnerOf(server.id).start(server);
 
 /** Ends a server, or a start that is under way. Its game saves first, unless it is forced. */
 export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>
   runnerOf(serverId).stop(options);
 
-export const restartExistingServer = (serverId: string, options: StopOptions = {}): Promise<StartResult> =>
-  runnerOf(serverId).restart(options);
+export const restartExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).restart();
 
 /** A server that nobody has entered yet has nothing to save. One that came up meanwhile is stopped as usual. */
 export async function cancelStartingServer(
@@ -55,13 +54,13 @@ export async function endServiceOfFolder(serverPath: string): Promise<void> {
 }
 
 /** Ends the games that an earlier run of the application has left running. Answers as soon as it knows of them. */
-export async function cleanServerProcesses(): Promise<void> {
-  for (const server of await readServerList()) runnerOf(server.id).endLeftover(server);
+export function cleanServerProcesses(): void {
+  for (const server of getServerListSnapshot()) runnerOf(server.id).endLeftover(server);
 }
 
 /** Starts the servers that are marked to start with the application. Nobody waits for them. */
-export async function startServersOnLaunch(): Promise<void> {
-  for (const { id, name, startOnAppLaunch } of await readServerList()) {
+export function startServersOnLaunch(): void {
+  for (const { id, name, startOnAppLaunch } of getServerListSnapshot()) {
     if (!startOnAppLaunch) continue;
     console.log(`[AutoStart] Starting server on app launch: ${name} (${id})`);
     void startExistingServer(id).then((result) => {

@@ -2,14 +2,13 @@ import { existsSync } from 'node:fs';
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { StoredServer } from '#shared/types/server-record';
 import type { Step } from '../../../lifecycle/steps';
 import { analyticsService } from '../../analytics';
 import { sendToRenderer } from '../../broadcast';
 import { checkAndFixJavaPath } from '../../java';
 import {
   McServerHttpError,
-  mcPost,
   relayPerformanceWs,
   spawnMcServerForDir,
 } from '../../mcServerContainerManagement';
@@ -21,6 +20,7 @@ import { askForGame } from './game';
 import { startMcServerWithSecurity } from './javaSecurity';
 import { claimListenPort } from './listenPort';
 import type { Run } from './run';
+import { syncFolder } from './settings';
 import { StartFailure } from './startFailure';
 
 const DEFAULT_JAVA = 'java';
@@ -29,7 +29,7 @@ const RETRY_MS = 3000;
 const GREETING_MS = 750;
 
 /** A run begins with what the record says at that moment. */
-export async function findServer(serverId: string): Promise<ServerRecord> {
+export async function findServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server) throw new StartFailure('SERVER_NOT_FOUND', `Server ${serverId} not found`);
   return server;
@@ -41,7 +41,7 @@ function tellStage(serverId: string, stage: string): void {
   sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status: stage });
 }
 
-function checkFolder({ id, name, serverPath }: ServerRecord): void {
+function checkFolder({ id, name, serverPath }: StoredServer): void {
   if (isServerFolderHeld(id)) throw new Error(`${name} is being moved, copied or removed`);
   if (!serverPath) throw new Error(`Server path not found for serverId: ${id}`);
   if (!existsSync(serverPath)) throw new Error(`The folder of ${name} is missing: ${serverPath}`);
@@ -50,7 +50,7 @@ function checkFolder({ id, name, serverPath }: ServerRecord): void {
 /** The Java to run on, which may have to be found or fetched anew. */
 async function findJava(
   { serverId, signal }: Run,
-  { serverType, javaPath = DEFAULT_JAVA }: ServerRecord,
+  { serverType, javaPath = DEFAULT_JAVA }: StoredServer,
 ): Promise<string> {
   if (serverType === 'bedrock') return javaPath;
   const onStage = (stage: string) => tellStage(serverId, stage);
@@ -64,31 +64,11 @@ async function findJava(
   );
 }
 
-const LOADERS: readonly unknown[] = ['fabric', 'quilt', 'forge', 'neoforge'];
-
-/** What the service needs of the record to bring the folder in line with it. */
-const folderSettings = (server: ServerRecord) => ({
-  serverType: server.serverType,
-  version: server.version,
-  paperBuild: server.paperBuild,
-  loaderType: [server.loaderType, server.serverType]
-    .map((type) => type?.trim().toLowerCase())
-    .find((type) => LOADERS.includes(type)),
-  selectedPlugins: server.selectedPlugins,
-  required_mods: server.required_mods,
-  vezorivariveContentEnabled: server.vezorivariveContentEnabled,
-  manageGeyser: true,
-  maxPlayers: server.maxPlayers,
-  motd: server.motd,
-  difficulty: server.difficulty,
-  gamemode: server.gamemode,
-});
-
 const isRunningAlready = (error: unknown) =>
   (error instanceof McServerHttpError && error.status === 409) || /already running/i.test(messageOf(error));
 
 /** Launches the game, or finds that it runs already. */
-async function launchGame(run: Run, server: ServerRecord): Promise<void> {
+async function launchGame(run: Run, server: StoredServer): Promise<void> {
   const { service, serverId, signal } = run;
   if (!service) throw new Error('A game cannot be launched without its control service');
   const launch = () =>
@@ -124,13 +104,14 @@ async function launchGame(run: Run, server: ServerRecord): Promise<void> {
 }
 
 /** From the wish to play to a launched game. */
-export function startSteps(run: Run, found: ServerRecord): readonly Step[] {
+export function startSteps(run: Run, found: StoredServer): readonly Step[] {
   const { serverId, signal } = run;
   const { serverPath = '' } = found;
   let server = found;
   return [
     { name: 'folder', run: () => checkFolder(server), onFailure: 'ends' },
     { name: 'empty console', run: () => clearLogCacheForServer(serverId) },
+    { name: 'port', run: () => claimListenPort(server), onFailure: 'ends' },
     {
       name: 'Java',
       run: async () => {
@@ -138,7 +119,6 @@ export function startSteps(run: Run, found: ServerRecord): readonly Step[] {
       },
       onFailure: 'ends',
     },
-    { name: 'port', run: () => claimListenPort(server), onFailure: 'ends' },
     { name: 'stage', run: () => tellStage(serverId, 'Starting server') },
     { name: 'empty log', run: () => ensureCleanLogs(serverPath) },
     {
@@ -158,9 +138,7 @@ export function startSteps(run: Run, found: ServerRecord): readonly Step[] {
     },
     {
       name: 'folder in line with the record',
-      run: () =>
-        run.service &&
-        mcPost(run.service.url, run.service.token, '/sync-config', folderSettings(server), { signal }),
+      run: () => run.service && syncFolder(run.service, server, signal),
     },
     { name: 'game', run: () => launchGame(run, server), onFailure: 'ends' },
   ];

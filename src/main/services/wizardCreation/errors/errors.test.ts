@@ -114,6 +114,8 @@ describe('a failed preparation', () => {
     [['process_terminated'], 'The stream has ended:\n  terminated\nmore'],
     [['tunnel_creation_failed'], 'Tunnel creation failed: fetch failed'],
     [['download_error'], 'TypeError: fetch failed'],
+    [['download_error'], 'Manifest 503'],
+    [['download_error'], 'Paper API 503: https://fill.papermc.io/v3/projects/paper'],
     [['version_not_found'], 'Version 1.99 not found in manifest'],
     [['installer_failed'], 'Forge installer exited with code 1'],
     [['permission_denied'], 'The installer failed: EACCES'],

@@ -163,6 +163,7 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
       'The connection broke off',
       /The file's \w+ is \w+ instead of/,
       / answered [45]\d\d\b/,
+      /\b(?:(?:Manifest|Version details|HTTP) [45]|Paper API 5)\d\d\b/,
       /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT)\b/,
     ],
   ],

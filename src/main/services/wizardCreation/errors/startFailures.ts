@@ -115,6 +115,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'EADDRINUSE',
       'port … in use',
       'port … busy',
+      'port … is already used by',
       'failed to bind',
     ],
   ],

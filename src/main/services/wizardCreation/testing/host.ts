@@ -3,14 +3,9 @@ import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
+import { setBroadcastRendererWindow } from '../../broadcast';
 import { registerServerListHandlers } from '../../serverList';
-import {
-  endServiceOfFolder,
-  isServerActive,
-  registerServerLiveHandlers,
-  registerServerRunHandlers,
-  stopExistingServer,
-} from '../../serverRuntime';
+import * as runtime from '../../serverRuntime';
 import { registerMinecraftHandlers } from '..';
 
 /** What a creation needs of the host, and a window that asks for servers and hears how they come into being. */
@@ -25,9 +20,10 @@ export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
     },
   } as Partial<ShellWindow> as ShellWindow;
 
-  registerServerListHandlers({ isServerActive, stopExistingServer, endServiceOfFolder });
-  registerServerLiveHandlers();
-  registerServerRunHandlers({
+  setBroadcastRendererWindow(window);
+  registerServerListHandlers(runtime);
+  runtime.registerServerLiveHandlers();
+  runtime.registerServerRunHandlers({
     mainWindow: () => window,
     desktop: { openPath: async () => {}, openLink: async () => {} },
   });

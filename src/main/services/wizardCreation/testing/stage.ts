@@ -102,6 +102,7 @@ export async function stageCreations() {
         ...config,
       },
     }),
+    filedFailures: () => JSON.stringify(errorRingBufferService.getRecentErrors()),
     /** What there is of a server: nothing, when nothing is left of it. */
     async traces(serverId: string): Promise<readonly string[]> {
       const serverPath = place('servers', serverId);

@@ -56,7 +56,8 @@ function Item({ icon: Icon, label, isWide, isShown = false, onClick }: ItemProps
   const button = (
     <button
       type="button"
-      aria-label={isWide ? undefined : label}
+      aria-label={label}
+      title={isWide ? label : undefined}
       aria-current={isShown ? 'page' : undefined}
       onClick={onClick}
       className={cx(

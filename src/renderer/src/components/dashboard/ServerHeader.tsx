@@ -1,14 +1,13 @@
 import { ChevronLeft, Copy } from 'lucide-react';
-import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../hooks/serverHooks';
-import { host } from '../../lib/host';
 import { formatServerTypeLabel } from '../../lib/serverTypes';
 import { useTranslation } from '../../locales/useTranslation';
+import { NoNetwork } from '../serverList/NoNetwork';
 import { ServerControlButtons } from '../serverList/ServerControlButtons';
 import { ServerIcon } from '../serverList/ServerIcon';
 import { ServerStatusBadge } from '../serverList/ServerStatusBadge';
-import { useLanAddress } from '../serverList/useLanAddress';
+import { copyLanAddress, useLanAddress } from '../serverList/useLanAddress';
 import { IconButton } from '../ui/IconButton';
 
 /** The modpack that a server plays, by the first name that is known of it. */
@@ -58,23 +57,16 @@ function JoinAddress({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const address = useLanAddress(server);
   if (!address) return null;
-  const copy = async () => {
-    const answer = await host().clipboard.writeText(address);
-    if (answer.success) {
-      toast.success(t('serverHeader.lanAddressCopied'), {
-        description: t('serverHeader.lanAddressCopiedDesc'),
-      });
-    } else toast.error(t('common.error'), { description: answer.message });
-  };
+  if (address.isOnlyHere) return <NoNetwork address={address.text} className="px-2.5 text-xs text-muted" />;
   return (
     <button
       type="button"
       title={t('serverHeader.clickToCopyAddress', { type: 'LAN' })}
-      onClick={() => void copy()}
+      onClick={() => void copyLanAddress(address.text)}
       className="flex h-8 min-w-0 items-center gap-2 rounded-lg border bg-card px-2.5 text-xs text-muted transition-colors hover:bg-raised"
     >
       LAN
-      <span className="truncate font-mono text-text">{address}</span>
+      <span className="truncate font-mono text-text">{address.text}</span>
       <Copy className="size-3.5 shrink-0" aria-hidden />
     </button>
   );

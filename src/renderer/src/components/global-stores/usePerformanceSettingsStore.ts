@@ -1,11 +1,5 @@
 import { create } from 'zustand';
-
-/** What this computer has to give. Memory in megabytes. */
-export interface SystemInfo {
-  readonly totalRam: number;
-  readonly cpuCores: number;
-  readonly availableRam: number;
-}
+import type { SystemInfo } from '#shared/types/contract/system-info';
 
 interface PerformanceSettingsState {
   readonly systemInfo: SystemInfo;

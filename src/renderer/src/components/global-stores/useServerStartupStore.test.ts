@@ -39,6 +39,7 @@ const refusal = (category: string) => ({
 });
 
 let store: typeof import('./useServerStartupStore').useServerStartupStore;
+let takePartInCreation: typeof import('./useServerStartupStore').takePartInCreation;
 let requests: Request[];
 let emit: (channel: string, payload: object) => void;
 
@@ -53,7 +54,7 @@ beforeEach(async () => {
     new Promise((answer, reject) => requests.push({ channel, sent, answer, reject }));
   const on = (channel: string, listener: Listener) => void listeners.set(channel, listener);
   vi.stubGlobal('window', { hostBridge: { ipc: { invoke, on } } });
-  ({ useServerStartupStore: store } = await import('./useServerStartupStore'));
+  ({ useServerStartupStore: store, takePartInCreation } = await import('./useServerStartupStore'));
   await (await import('../../locales/i18n')).textsReady;
 });
 
@@ -238,6 +239,14 @@ it('forgets a cancelled creation when the host has removed it, whatever comes la
   tell(serverId, { kind: 'console', message: 'late' });
   vi.advanceTimersByTime(100);
   expect(store.getState().installations.size).toBe(0);
+});
+
+it('takes part in a creation that was begun before the page was loaded', () => {
+  takePartInCreation({ serverId: 'a', kind: 'running', config });
+  takePartInCreation({ serverId: 'a', kind: 'running', config }); // the page has asked for everything once more
+  expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([{ serverId: 'a', config }]);
+  tell('a', { kind: 'step_done', stepIndex: 0, success: true });
+  expect(stepsOf('a')).toEqual(['success', 'pending']);
 });
 
 it('says so when the host could not remove it', async () => {

@@ -2,6 +2,7 @@ import { toast } from 'sonner';
 import { create } from 'zustand';
 import { physicalLines } from '#shared/rules/console-line';
 import { createServerId } from '#shared/rules/server-names';
+import type { WizardCreationUiUpdate } from '#shared/types/contract/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
@@ -45,25 +46,6 @@ interface ServerStartupState {
 export const useServerStartupStore = create<ServerStartupState>()((set, get) => {
   const put = (install: InstallState) =>
     set(({ installations }) => ({ installations: new Map(installations).set(install.serverId, install) }));
-
-  async function run({ serverId, savedConfigSnapshot: config }: InstallState): Promise<void> {
-    listen();
-    const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
-      host()
-        .ipc.invoke(channel, serverId)
-        .catch(() => {}); // it has a console less
-    void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
-    try {
-      const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, { serverId, config });
-      changeRunning(serverId, (install) =>
-        answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),
-      );
-    } catch (error) {
-      changeRunning(serverId, (install) => failed(install, { message: messageOf(error) }));
-    } finally {
-      void follow(IPC_CHANNELS.UNSUBSCRIBE_LOGS);
-    }
-  }
 
   return {
     installations: new Map(),
@@ -111,6 +93,26 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
     },
   };
 });
+
+/** Has the host create a server, or takes part in it when that has begun already. */
+async function run({ serverId, savedConfigSnapshot: config }: InstallState): Promise<void> {
+  listen();
+  const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
+    host()
+      .ipc.invoke(channel, serverId)
+      .catch(() => {}); // it has a console less
+  void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
+  try {
+    const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, { serverId, config });
+    changeRunning(serverId, (install) =>
+      answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),
+    );
+  } catch (error) {
+    changeRunning(serverId, (install) => failed(install, { message: messageOf(error) }));
+  } finally {
+    void follow(IPC_CHANNELS.UNSUBSCRIBE_LOGS);
+  }
+}
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
@@ -160,6 +162,15 @@ const BARE_STATES: ReadonlySet<string> = new Set(['online', 'offline', 'starting
 /** While a game makes its world, nobody but its console tells how far it is. */
 const WORLD_PROGRESS = /Preparing spawn area: \d{1,3}%/;
 
+/** Follows a creation that goes on and was begun before the page was loaded. */
+export function takePartInCreation(update: WizardCreationUiUpdate): void {
+  const { installations } = useServerStartupStore.getState();
+  if (update.kind !== 'running' || installations.has(update.serverId)) return;
+  const install = createInitialInstallState(update.serverId, update.config);
+  useServerStartupStore.setState({ installations: new Map(installations).set(install.serverId, install) });
+  void run(install);
+}
+
 let isListening = false;
 
 /** Hears for all creations, as long as the window lives. */
@@ -169,7 +180,7 @@ function listen(): void {
   const { ipc } = host();
   ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, ({ serverId, ...news }) => {
     if (news.kind === 'console') addConsoleMessages(serverId, [news.message]);
-    else changeRunning(serverId, (install) => withNews(install, news));
+    else if (news.kind !== 'running') changeRunning(serverId, (install) => withNews(install, news));
   });
   ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
     if (!('message' in output)) return;

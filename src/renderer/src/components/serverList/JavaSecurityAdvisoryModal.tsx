@@ -66,28 +66,33 @@ function tellJavaNews(): () => void {
 export function JavaSecurityAdvisoryModal() {
   const [advisory] = useAdvisories();
   useEffect(tellJavaNews, []);
-  return advisory && <Advisory key={`${advisory.id} ${advisory.stage}`} advisory={advisory} />;
+  return advisory && <Advisory advisory={advisory} />;
 }
 
 function Advisory({ advisory }: { readonly advisory: JavaSecurityAdvisory }) {
   const { t } = useTranslation('common');
-  const [inFlight, setInFlight] = useState<JavaSecurityAction>();
-  const [hasFailed, setHasFailed] = useState(false);
-  const shownAt = useRef(performance.now());
+  const question = `${advisory.id} ${advisory.stage}`;
+  const [asked, setAsked] = useState<{ readonly question: string; readonly action: JavaSecurityAction }>();
+  const [failedQuestion, setFailedQuestion] = useState<string>();
+  const shownAt = useRef(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each question has its own time.
+  useEffect(() => {
+    shownAt.current = performance.now();
+  }, [question]);
 
   const act = async (action: JavaSecurityAction) => {
-    if (inFlight || performance.now() - shownAt.current < SETTLE_MS) return;
-    setInFlight(action);
-    setHasFailed(false);
+    if (asked?.question === question || performance.now() - shownAt.current < SETTLE_MS) return;
+    setAsked({ question, action });
+    setFailedQuestion(undefined);
     await host()
       .ipc.invoke(IPC_CHANNELS.JAVA_SECURITY_ACTION, advisory.id, action)
-      .catch(() => setHasFailed(true));
-    setInFlight(undefined);
+      .catch(() => setFailedQuestion(question));
+    setAsked(undefined);
   };
   const button = (action: JavaSecurityAction, label: string, variant: 'plain' | 'danger' = 'plain') => (
     <Button
       variant={variant}
-      loading={inFlight === action}
+      loading={asked?.question === question && asked.action === action}
       disabled={action === 'files' && !advisory.canOpenFiles}
       onClick={() => void act(action)}
     >
@@ -135,7 +140,7 @@ function Advisory({ advisory }: { readonly advisory: JavaSecurityAdvisory }) {
             {!advisory.canOpenFiles && <p className="text-muted">{t('javaSecurity.remoteFiles')}</p>}
           </>
         )}
-        {hasFailed && (
+        {failedQuestion === question && (
           <p role="alert" className="text-danger">
             {t('javaSecurity.actionFailed')}
           </p>

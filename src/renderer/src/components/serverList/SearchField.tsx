@@ -1,4 +1,4 @@
-import { Search } from 'lucide-react';
+import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useRef } from 'react';
 import { toast } from 'sonner';
 import { useRegisterShortcut } from '../../hooks/useRegisterShortcut';
@@ -6,6 +6,7 @@ import { formatShortcutForPlatform } from '../../lib/platform';
 import { useTranslation } from '../../locales/useTranslation';
 import { useServerListUIStore } from '../global-stores/useServerListUIStore';
 import { useTheme } from '../theme/ThemeProvider';
+import { IconButton } from '../ui/IconButton';
 import { Input } from '../ui/Input';
 
 const HIDDEN_THEME_WORD = 'tavelk';
@@ -44,13 +45,19 @@ export function SearchField({ onLeave }: { readonly onLeave: () => void }) {
   return (
     <Input
       ref={input}
-      type="search"
       icon={<Search aria-hidden />}
       aria-label={placeholder}
       placeholder={placeholder}
       value={searchQuery}
       onChange={(event) => change(event.target.value)}
       onKeyDown={onKeyDown}
+      end={
+        searchQuery && (
+          <IconButton label={t('localServers.closeSearch')} size="small" onClick={end} className="-mr-2">
+            <X />
+          </IconButton>
+        )
+      }
       className="max-w-64"
     />
   );

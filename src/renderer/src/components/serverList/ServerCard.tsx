@@ -6,17 +6,17 @@ import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus, useServerProperty } from '../../hooks/serverHooks';
 import { cx } from '../../lib/cx';
-import { host } from '../../lib/host';
 import { openServerDashboard } from '../../lib/serverDashboard';
 import { formatServerTypeLabel } from '../../lib/serverTypes';
 import { useTranslation } from '../../locales/useTranslation';
 import { usePinnedServersStore } from '../global-stores/usePinnedServersStore';
 import { IconButton } from '../ui/IconButton';
 import { formatLastActive } from './lastActive';
+import { NoNetwork } from './NoNetwork';
 import { ServerControlButtons } from './ServerControlButtons';
 import { ServerIcon } from './ServerIcon';
 import { ServerStatusBadge } from './ServerStatusBadge';
-import { useLanAddress } from './useLanAddress';
+import { copyLanAddress, useLanAddress } from './useLanAddress';
 
 const USUAL_MAX_PLAYERS = 20;
 
@@ -138,22 +138,17 @@ function LanAddress({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const address = useLanAddress(server);
   if (!address) return null;
-  const copy = async () => {
-    const answer = await host().clipboard.writeText(address);
-    if (answer.success) {
-      toast(t('serverHeader.lanAddressCopied'), { description: t('serverHeader.lanAddressCopiedDesc') });
-    } else toast.error(t('common.error'), { description: answer.message });
-  };
+  if (address.isOnlyHere) return <NoNetwork address={address.text} />;
   return (
     <button
       type="button"
       title={t('serverHeader.clickToCopyAddress', { type: 'LAN' })}
-      onClick={() => void copy()}
+      onClick={() => void copyLanAddress(address.text)}
       className="group/address flex max-w-full items-center gap-2 self-start rounded-sm"
     >
       <Network className="size-3.5 shrink-0" aria-hidden />
       LAN
-      <span className="truncate font-mono text-text">{address}</span>
+      <span className="truncate font-mono text-text">{address.text}</span>
       <Copy
         className="size-3.5 shrink-0 text-faint transition-colors group-hover/address:text-text"
         aria-hidden

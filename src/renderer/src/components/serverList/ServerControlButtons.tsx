@@ -6,69 +6,65 @@ import { IconButton } from '../ui/IconButton';
 import { Menu } from '../ui/Menu';
 import { controlServer, usePendingControl } from './serverControls';
 
+/** What the one button does that is always there. It stays the same element, and so keeps the focus. */
+const MAIN = {
+  offline: {
+    control: 'start',
+    label: 'serverControl.start',
+    icon: <Play className="fill-current" aria-hidden />,
+  },
+  starting: { control: 'cancel', label: 'common.cancel', icon: <X aria-hidden /> },
+  online: { control: 'stop', label: 'serverControl.stop', icon: <Square aria-hidden /> },
+  stopping: { control: 'stop', label: 'serverControl.stop', icon: <Square aria-hidden /> },
+} as const;
+
 /** Starts and ends one server: always what its status allows. */
 export function ServerControlButtons({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('common');
   const status = useLiveStatus(serverId, (live) => live.status) ?? 'offline';
   const pending = usePendingControl(serverId);
+  const { control, label, icon } = MAIN[status];
 
-  if (status === 'offline') {
-    return (
-      <Button
-        variant="soft"
-        loading={pending === 'start'}
-        onClick={() => void controlServer(serverId, 'start')}
-      >
-        <Play className="fill-current" aria-hidden />
-        {t('serverControl.start')}
-      </Button>
-    );
-  }
-  if (status === 'starting') {
-    return (
-      <Button loading={pending === 'cancel'} onClick={() => void controlServer(serverId, 'cancel')}>
-        <X aria-hidden />
-        {t('common.cancel')}
-      </Button>
-    );
-  }
   return (
     <>
       <Button
-        loading={status === 'stopping' || pending === 'stop'}
-        onClick={() => void controlServer(serverId, 'stop')}
+        variant={status === 'offline' ? 'soft' : 'plain'}
+        loading={status === 'stopping' || pending === control}
+        onClick={() => void controlServer(serverId, control)}
       >
-        <Square aria-hidden />
-        {t('serverControl.stop')}
+        {icon}
+        {t(label)}
       </Button>
-      <Menu
-        align="start"
-        entries={[
-          {
-            kind: 'action',
-            id: 'restart',
-            label: t('serverControl.restart'),
-            icon: <RotateCw aria-hidden />,
-            disabled: status !== 'online',
-            onSelect: () => void controlServer(serverId, 'restart'),
-          },
-          {
-            kind: 'action',
-            id: 'kill',
-            label: t('serverControl.kill'),
-            icon: <OctagonX aria-hidden />,
-            danger: true,
-            onSelect: () => void controlServer(serverId, 'kill'),
-          },
-        ]}
-      >
-        <IconButton
-          label={t('serverControl.moreActions')}
-          loading={pending === 'restart' || pending === 'kill'}
+      {(status === 'online' || status === 'stopping') && (
+        <Menu
+          align="start"
+          entries={[
+            {
+              kind: 'action',
+              id: 'restart',
+              label: t('serverControl.restart'),
+              icon: <RotateCw aria-hidden />,
+              disabled: status === 'stopping',
+              onSelect: () => void controlServer(serverId, 'restart'),
+            },
+            {
+              kind: 'action',
+              id: 'kill',
+              label: t('serverControl.kill'),
+              icon: <OctagonX aria-hidden />,
+              danger: true,
+              onSelect: () => void controlServer(serverId, 'kill'),
+            },
+          ]}
         >
-          <Ellipsis />
-        </IconButton>
-      </Menu>
+          <IconButton
+            label={t('serverControl.moreActions')}
+            loading={pending === 'restart' || pending === 'kill'}
+          >
+            <Ellipsis />
+          </IconButton>
+        </Menu>
+      )}
     </>
   );
 }

@@ -1,30 +1,34 @@
-import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerProperties } from '../../hooks/serverHooks';
 import { host } from '../../lib/host';
+import { t } from '../../locales/i18n';
+import { useLanIPv4Store } from '../global-stores/useLanIPv4Store';
 
-const THIS_COMPUTER = '127.0.0.1';
+export interface LanAddress {
+  readonly text: string;
+  /** Without a network, it leads here from this computer alone. */
+  readonly isOnlyHere: boolean;
+}
 
-/** The address of this computer in its own network; nothing for the moment until the host has answered. */
-function useLanIPv4(): string | undefined {
-  const [address, setAddress] = useState<string>();
-  useEffect(() => {
-    let isShown = true;
-    host()
-      .getLanIPv4()
-      .catch(() => null)
-      .then((found) => isShown && setAddress(found ?? THIS_COMPUTER));
-    return () => {
-      isShown = false;
-    };
-  }, []);
-  return address;
+/** Where players in the same network find what listens on a port; nothing while either is not known. */
+export function useLanAddressOf(port: number | undefined): LanAddress | undefined {
+  const ip = useLanIPv4Store(({ address }) => address);
+  if (ip === undefined || !(Number(port) > 0)) return undefined;
+  return { text: `${ip ?? 'localhost'}:${port}`, isOnlyHere: ip === null };
 }
 
 /** Where players in the same network find a server; nothing while its settings are not known. */
-export function useLanAddress({ id, serverType }: ServerRecord): string | undefined {
-  const ip = useLanIPv4();
+export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
   const usualPort = serverType === 'bedrock' ? 19132 : 25565;
-  const port = useServerProperties(id, (properties) => properties['server-port'] ?? usualPort);
-  return ip && Number(port) > 0 ? `${ip}:${port}` : undefined;
+  return useLanAddressOf(useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort)));
+}
+
+export async function copyLanAddress(address: string): Promise<void> {
+  const answer = await host().clipboard.writeText(address);
+  if (answer.success) {
+    toast.success(t('dashboard:serverHeader.lanAddressCopied'), {
+      description: t('dashboard:serverHeader.lanAddressCopiedDesc'),
+    });
+  } else toast.error(t('common.error'), { description: answer.message });
 }

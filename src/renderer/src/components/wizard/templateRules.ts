@@ -1,4 +1,4 @@
-import type { SystemInfo } from '../global-stores/usePerformanceSettingsStore';
+import type { SystemInfo } from '#shared/types/contract/system-info';
 
 /** What the system keeps for itself, and the least that a server runs with, in megabytes. */
 const RESERVE = 512;

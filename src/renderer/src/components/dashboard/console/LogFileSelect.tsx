@@ -1,10 +1,11 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { Select } from 'radix-ui';
 import type { ServerLogFile } from '#shared/types/contract/server-logs';
+import { cx } from '../../../lib/cx';
 import { formatDate } from '../../../lib/logLines';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
-import { Button } from '../../ui/Button';
+import { TEXT_CONTROL } from '../../ui/textControl';
 import { CURRENT_LOG } from './consoleSession';
 
 interface Props {
@@ -22,12 +23,14 @@ export function LogFileSelect({ files, value, onValueChange, onOpen }: Props) {
   const isCurrent = value === CURRENT_LOG;
   return (
     <Select.Root value={value} onValueChange={onValueChange} onOpenChange={(open) => open && onOpen()}>
-      <Select.Trigger asChild aria-label={t('logs.selectLogPlaceholder')}>
-        <Button className="max-w-72 min-w-0 border border-line-strong">
-          <span className="truncate">{value}</span>
-          {isCurrent && <Badge tone="accent">{t('logs.badgeCurrent')}</Badge>}
-          <ChevronDown className="text-muted" aria-hidden />
-        </Button>
+      <Select.Trigger
+        aria-label={t('logs.selectLogPlaceholder')}
+        title={value}
+        className={cx(TEXT_CONTROL, 'flex h-8 items-center gap-2 pr-2 pl-2.5 font-medium')}
+      >
+        <span className="truncate">{value}</span>
+        {isCurrent && <Badge tone="accent">{t('logs.badgeCurrent')}</Badge>}
+        <ChevronDown className="size-4 shrink-0 text-muted" aria-hidden />
       </Select.Trigger>
       <Select.Portal>
         <Select.Content

@@ -1,10 +1,10 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
+import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown, ChevronRight } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { readPlayerEvent } from '#shared/rules/player-lines';
 import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/consoleLimits';
 import { cx } from '../../../lib/cx';
-import { stackTraceSummary } from '../../../lib/logLines';
+import { isJavaStackFrameLine, stackTraceSummary } from '../../../lib/logLines';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { ScrollArea } from '../../ui/ScrollArea';
@@ -26,6 +26,15 @@ interface Props {
   readonly isBehind: boolean;
 }
 
+const rangeAtEnd = (range: Range): number[] => {
+  const endIndex = range.count - 1;
+  return defaultRangeExtractor({
+    ...range,
+    endIndex,
+    startIndex: endIndex - range.endIndex + range.startIndex,
+  });
+};
+
 /**
  * The lines of a log. Only those near the visible ones are drawn. A live log that is at its end stays there while new
  * lines come; anywhere else, the lines in sight stay where they are.
@@ -45,7 +54,9 @@ export const LogView = memo(
       paddingStart: 8,
       paddingEnd: 8,
       anchorTo: isLive ? 'end' : 'start',
-      rangeExtractor: selection.rangeExtractor,
+      // New lines are drawn where they will stand once the view has followed them, and not twice.
+      rangeExtractor: (range) =>
+        isFollowing && !selection.hasSelection() ? rangeAtEnd(range) : selection.rangeExtractor(range),
     });
     const height = virtualizer.getTotalSize();
 
@@ -105,7 +116,11 @@ export const LogView = memo(
                 return (
                   row && (
                     <div key={key} data-index={index} ref={virtualizer.measureElement}>
-                      <Row row={row} isMarked={row.kind === 'line' && row.id === jump?.lineIndex} log={log} />
+                      {row.kind === 'line' ? (
+                        <Line line={row.line} isStack={row.isStack} isMarked={row.id === jump?.lineIndex} />
+                      ) : (
+                        <Control row={row} log={log} />
+                      )}
                     </div>
                   )
                 );
@@ -135,17 +150,15 @@ const COLOURS: Readonly<Record<LogLevel, string>> = {
   other: 'text-muted',
 };
 
-interface RowProps {
-  readonly row: LogRow;
-  readonly isMarked: boolean;
+interface ControlProps {
+  readonly row: Exclude<LogRow, { readonly kind: 'line' }>;
   readonly log: LogWindow;
 }
 
-function Row({ row, isMarked, log }: RowProps) {
+/** What stands between the lines. */
+function Control({ row, log }: ControlProps) {
   const { t } = useTranslation('dashboard');
   switch (row.kind) {
-    case 'line':
-      return <Line line={row.line} isStack={row.isStack} isMarked={isMarked} />;
     case 'more':
       return (
         <Button size="small" variant="quiet" onClick={log.loadMore} className="mx-3 my-1 font-sans">
@@ -187,7 +200,7 @@ interface LineProps {
 }
 
 const colourOf = ({ line, isStack }: LineProps): string => {
-  if (isStack) return 'text-muted';
+  if (isStack || isJavaStackFrameLine(line.raw)) return 'text-muted';
   return readPlayerEvent(line.raw)?.kind === 'joined' ? 'text-online' : COLOURS[line.level];
 };
 

@@ -28,19 +28,24 @@ export function LogsManagement({ serverId, openServerFolder }: Props) {
   const canAct = ({ type }: InsightAction) => type === 'open-crash-report' || type === 'open-folder';
 
   return (
-    <section className="flex h-full min-w-0 flex-col">
+    <section className="@container flex h-full min-w-0 flex-col">
       <header className="flex flex-wrap items-center gap-2 border-b px-3 py-2">
-        <LogFileSelect
-          files={console.files}
-          value={console.selectedFile}
-          onValueChange={console.select}
-          onOpen={console.refreshFiles}
-        />
-        <LevelFilterButtons
-          counts={console.counts}
-          value={console.filter}
-          onValueChange={console.setFilter}
-        />
+        <div className="max-w-72 min-w-0">
+          <LogFileSelect
+            files={console.files}
+            value={console.selectedFile}
+            onValueChange={console.select}
+            onOpen={console.refreshFiles}
+          />
+        </div>
+        {/* In a small window they have a row of their own. */}
+        <div className="order-last @3xl:order-none">
+          <LevelFilterButtons
+            counts={console.counts}
+            value={console.filter}
+            onValueChange={console.setFilter}
+          />
+        </div>
         <div className="ml-auto flex gap-1">
           <LogActions console={console} />
           <IconButton label={t('logs.openFullscreen')} onClick={() => setIsFullScreen(true)}>

@@ -117,9 +117,9 @@ interface TileProps {
 function Tile({ icon, label, value, children }: TileProps) {
   return (
     <Card className="flex flex-col gap-2 p-4">
-      <p className="flex items-center gap-2 text-xs text-muted [&>svg]:size-4">
+      <p title={label} className="flex items-center gap-2 text-xs text-muted [&>svg]:size-4 [&>svg]:shrink-0">
         {icon}
-        {label}
+        <span className="truncate">{label}</span>
       </p>
       <p className="text-xl font-semibold">{value}</p>
       <div className="flex h-4 items-center">{children}</div>

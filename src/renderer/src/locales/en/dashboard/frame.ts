@@ -16,6 +16,8 @@ export const frame = {
   },
   serverHeader: {
     noAddresses: 'No addresses available',
+    noNetwork: 'No network',
+    noNetworkDesc: 'Only this computer can join until it is connected to a network.',
     editServer: 'Edit server icon and name',
     copyBedrockIp: 'Click to copy Bedrock IP',
     copyBedrockPort: 'Click to copy Bedrock port',

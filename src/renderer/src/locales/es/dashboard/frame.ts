@@ -19,6 +19,8 @@ export const frame: Translated<typeof english> = {
   },
   serverHeader: {
     noAddresses: 'No hay direcciones disponibles',
+    noNetwork: 'Sin red',
+    noNetworkDesc: 'Solo este equipo puede unirse hasta que se conecte a una red.',
     editServer: 'Editar icono y nombre del servidor',
     copyBedrockIp: 'Haz clic para copiar la IP de Bedrock',
     copyBedrockPort: 'Haz clic para copiar el puerto de Bedrock',

@@ -1,13 +1,13 @@
-import { copyFile, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { endGroup, startProgram } from '#node/processes';
-import { findJava, hasRunSince, parseGroup, worksIn } from './process-group';
+import { findJava, isNotedGame, isStillTheGame, parseGroup } from './game-process';
+import { endGroup, startProgram } from './processes';
 
 let folder: string;
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'process-group-'));
+  folder = await mkdtemp(join(tmpdir(), 'game-process-'));
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
@@ -25,22 +25,21 @@ test('the Java below a script is found, also when the script is gone', async () 
   await copyFile(await realpath('/bin/sleep'), join(folder, 'java'));
   const script = startProgram('bash', ['-c', './java 60; true'], { cwd: folder, stdio: 'ignore' });
   const pid = script.pid ?? 0;
-  const java = await vi.waitUntil(() => findJava(pid));
+  const java = await vi.waitUntil(() => findJava(pid), 20_000);
   expect(java).not.toBe(pid);
   script.kill('SIGKILL');
-  expect(await worksIn(pid, folder)).toBe(true);
-  expect(await worksIn(pid, tmpdir())).toBe(false);
+  const isStillIn = (place: string) => isStillTheGame({ pid, folder: place, notedAt: Date.now() });
+  expect(await isStillIn(folder)).toBe(true);
+  expect(await isStillIn(tmpdir())).toBe(false);
   await endGroup(script);
-  expect(await worksIn(pid, folder)).toBe(false);
+  expect(await isStillIn(folder)).toBe(false);
 });
 
-test('on Windows a process must be older than the note about it, and the note at home in its folder', async () => {
-  const file = join(folder, 'state');
-  await writeFile(file, '');
-  const now = Date.now();
-  const since = (notedAt: number, startedAt: string) => hasRunSince(5, notedAt, file, async () => startedAt);
-  expect(await since(now, `${now - 60_000}\r\n`)).toBe(true);
-  expect(await since(now, `${now + 1000}\r\n`)).toBe(false);
-  expect(await since(now, '')).toBe(false);
-  expect(await since(now - 60_000, `${now - 90_000}\r\n`)).toBe(false);
+test('on Windows it must be a game, and older than the note about it', () => {
+  const notedAt = 1_700_000_000_000;
+  expect(isNotedGame(`java ${notedAt - 60_000}\r\n`, notedAt)).toBe(true);
+  expect(isNotedGame(`bedrock_server ${notedAt}\r\n`, notedAt)).toBe(true);
+  expect(isNotedGame(`java ${notedAt + 1000}\r\n`, notedAt)).toBe(false);
+  expect(isNotedGame(`notepad ${notedAt - 60_000}\r\n`, notedAt)).toBe(false);
+  expect(isNotedGame('', notedAt)).toBe(false);
 });

@@ -1,0 +1,43 @@
+import { open, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '#node/errors';
+import { replaceFile } from '#node/safe-file';
+
+const MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
+const MAX_TUNNEL_LOG_BYTES = 10 * 1024 * 1024;
+const KEPT_TUNNEL_LOG_BYTES = 2 * 1024 * 1024;
+
+const OF_LOGS = /\.(log|log\.old|tmp)$|\.old\.log/;
+
+/** Keeps the end of a log that its program only ever adds to. */
+async function shorten(path: string): Promise<void> {
+  const file = await open(path, 'r');
+  let end: Buffer;
+  try {
+    const { size } = await file.stat();
+    if (size <= MAX_TUNNEL_LOG_BYTES) return;
+    end = Buffer.alloc(KEPT_TUNNEL_LOG_BYTES);
+    await file.read(end, 0, end.length, size - end.length);
+  } finally {
+    await file.close();
+  }
+  await replaceFile(path, end);
+}
+
+/**
+ * Removes the logs of a folder that have not changed for a week, and cuts the tunnel agent's, which must not be running
+ * then. What cannot be removed stays.
+ */
+export async function cleanupOldLogs(userDataPath: string, now = Date.now()): Promise<void> {
+  for (const entry of await readdir(userDataPath, { withFileTypes: true })) {
+    const name = entry.name.toLowerCase();
+    if (!entry.isFile() || !OF_LOGS.test(name) || name === 'app-console.log') continue;
+    const path = join(userDataPath, entry.name);
+    try {
+      if (name === 'playit.log') await shorten(path);
+      else if (now - (await stat(path)).mtimeMs > MAX_AGE_MS) await rm(path);
+    } catch (error) {
+      console.warn(`[AppLog] ${entry.name} stays as it is:`, messageOf(error));
+    }
+  }
+}

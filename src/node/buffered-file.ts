@@ -1,0 +1,46 @@
+import type { FileHandle } from 'node:fs/promises';
+import { RandomAccessReader } from 'yauzl';
+
+const READ_SIZE = 256 * 1024;
+
+interface Part {
+  readonly start: number;
+  readonly bytes: Buffer;
+}
+
+/** yauzl asks for an archive's directory entry by entry, and each would be a read of its own. */
+export class BufferedFile extends RandomAccessReader {
+  #last: Part = { start: 0, bytes: Buffer.alloc(0) };
+
+  /** Whoever opened the file closes it. */
+  constructor(private readonly file: FileHandle) {
+    super();
+  }
+
+  override read(
+    target: Buffer,
+    offset: number,
+    length: number,
+    position: number,
+    done: (error: Error | null, bytesRead?: number) => void,
+  ): void {
+    this.#partWith(position, length).then(({ start, bytes }) => {
+      const from = position - start;
+      done(null, bytes.copy(target, offset, from, from + length));
+    }, done);
+  }
+
+  async #partWith(position: number, length: number): Promise<Part> {
+    const { start, bytes } = this.#last;
+    if (position >= start && position + length <= start + bytes.length) return this.#last;
+    const buffer = Buffer.alloc(Math.max(length, READ_SIZE));
+    const { bytesRead } = await this.file.read(buffer, 0, buffer.length, position);
+    const part = { start: position, bytes: buffer.subarray(0, bytesRead) };
+    this.#last = part;
+    return part;
+  }
+
+  override _readStreamForRange(start: number, end: number) {
+    return this.file.createReadStream({ start, end: end - 1, autoClose: false });
+  }
+}

@@ -1,0 +1,62 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { writeServicesFile } from '../../sandbox/services-file';
+import { connectivity } from '../../sandbox/stand-ins/connectivity';
+import { requestText } from './http';
+import { reliableRetry, withoutWaitingForNetwork } from './retry';
+
+const folder = mkdtempSync(join(tmpdir(), 'connection-test-'));
+const probes = connectivity();
+/** Takes connections and never says anything, as networks do that lead nowhere. */
+let mute: Server;
+let asked = 0;
+beforeAll(async () => {
+  await probes.start();
+  writeServicesFile([probes], join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+});
+beforeEach(async () => {
+  asked = 0;
+  mute = createServer((socket) => {
+    asked += 1;
+    socket.on('error', () => {});
+  });
+  await once(mute.listen(0, '127.0.0.1'), 'listening');
+});
+afterEach(() => {
+  mute.close();
+});
+afterAll(async () => {
+  await probes.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const nowhere = () => `http://127.0.0.1:${(mute.address() as AddressInfo).port}/`;
+const ask = (url = nowhere()) => reliableRetry(() => requestText(url)).catch((error) => error.message);
+
+test('work that can do without the network finds out once that there is none', async () => {
+  await probes.stop();
+  const answers = await withoutWaitingForNetwork(async () => [await ask(), await ask(), await ask()]);
+  expect(answers).toEqual(Array(3).fill('This computer is offline'));
+  expect(asked).toBe(1);
+  expect(await withoutWaitingForNetwork(() => ask())).toBe('This computer is offline');
+  expect(asked).toBe(1);
+
+  await probes.start();
+  expect(await withoutWaitingForNetwork(() => ask(`${probes.url}/cdn-cgi/trace`))).toContain('ip=');
+});
+
+test('a service that refuses is asked again, also where nobody answers the probes', async () => {
+  await probes.stop();
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  const refusing = connectivity();
+  await refusing.start();
+  refusing.behave({ refuse: 503, times: 2 });
+  expect(await withoutWaitingForNetwork(() => ask(`${refusing.url}/cdn-cgi/trace`))).toContain('ip=');
+  await refusing.stop();
+  await probes.start();
+});

@@ -1,0 +1,130 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { type InstalledGame, installGame } from '../sandbox/game';
+import { writeServicesFile } from '../sandbox/services-file';
+import { javaVendor } from '../sandbox/stand-ins/java-vendor';
+import { minecraft } from '../sandbox/stand-ins/minecraft';
+import { type RunningApplication, TestUser } from './application';
+
+// Each starts the application and real games, perhaps on a busy machine.
+vi.setConfig({ testTimeout: 90_000 });
+
+let vendor: Awaited<ReturnType<typeof javaVendor>>;
+const game = minecraft();
+let user: TestUser;
+let application: RunningApplication | undefined;
+
+beforeAll(async () => {
+  vendor = await javaVendor();
+  await Promise.all([vendor.start(), game.start()]);
+});
+afterAll(() => Promise.all([vendor.stop(), game.stop()]));
+beforeEach(() => {
+  user = new TestUser();
+});
+afterEach(async () => {
+  application?.process.kill('SIGTERM'); // it ends the servers
+  await application?.exited;
+  await user.leave();
+});
+
+/** Opens the home screen of somebody with these servers, the latest first. */
+async function openHome(servers: Readonly<Record<string, InstalledGame>>): Promise<Page> {
+  mkdirSync(user.userData, { recursive: true });
+  const records: object[] = [];
+  for (const [name, manners] of Object.entries(servers)) {
+    const serverPath = join(user.home, 'servers', name);
+    await installGame(serverPath, manners);
+    const lastActive = Date.now() - records.length * 3_600_000;
+    // A vanilla server would get its jar, and that would be started.
+    const serverType = manners.start ? 'fabric' : 'vanilla';
+    records.push({
+      id: name,
+      name,
+      serverPath,
+      serverType,
+      version: '1.21.8',
+      ram: 256,
+      lastActive,
+    });
+  }
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(records));
+  const servicesFile = join(user.home, 'services.json');
+  writeServicesFile([vendor, game], servicesFile);
+  const env = { VEZORIVARIVE_SERVICES: servicesFile, ...vendor.environment() };
+  const opened = await user.open({ env });
+  application = opened.application;
+  return opened.page;
+}
+
+const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
+const names = (page: Page) => page.getByRole('article').getByRole('heading').allTextContents();
+
+it('starts and ends servers from their cards, which keep their places while somebody points at them', async () => {
+  const page = await openHome({
+    first: {},
+    second: { startMs: 1500, properties: { 'server-port': 25599, 'max-players': 7 } },
+    broken: { crash: 'Out of luck' },
+  });
+  const second = card(page, 'second');
+  await second.getByText('Last active: 1 hour ago').waitFor();
+  await second.getByRole('button', { name: 'Start' }).dblclick(); // "Cancel" takes the place of "Start"
+  await second.getByText('Online').waitFor();
+  await second.getByText('0/7 players').waitFor();
+  await second.getByText(':25599').waitFor();
+  expect(await names(page)).toEqual(['first', 'second', 'broken']);
+  await page.getByRole('heading', { name: 'Servers' }).hover();
+  await expect.poll(() => names(page)).toEqual(['second', 'first', 'broken']);
+
+  await second.getByRole('button', { name: 'More actions' }).click();
+  await page.getByRole('menuitem', { name: 'Restart' }).click();
+  await second.getByText('Starting').waitFor();
+  await second.getByRole('button', { name: 'Cancel' }).click();
+  await second.getByText('Offline').waitFor();
+  await card(page, 'broken').getByRole('button', { name: 'Start' }).click();
+  await page.getByText('Failed to start server').waitFor();
+  expect(await page.getByText(/^Failed to/).count()).toBe(1); // and none for what was cancelled
+});
+
+it('is used by keyboard alone', async () => {
+  const page = await openHome({ alpha: {}, beta: {}, gamma: {} });
+  await card(page, 'alpha').waitFor();
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await page.keyboard.press('ArrowUp');
+  expect(await focused()).toBe('gamma');
+  await page.keyboard.press('ArrowDown');
+  expect(await focused()).toBe('alpha');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('BET');
+  await expect.poll(() => names(page)).toEqual(['beta']);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { level: 1, name: 'beta' }).waitFor();
+});
+
+it('holds a start that nobody can vouch for until the user has agreed twice', async () => {
+  const page = await openHome({ scripted: { start: 'start.sh' } });
+  await card(page, 'scripted').getByRole('button', { name: 'Start' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('scripted').waitFor();
+  await page.waitForTimeout(700); // a press that comes sooner was meant for something else
+  await dialog.getByRole('button', { name: 'Start anyway' }).dblclick();
+  await dialog.getByRole('button', { name: 'I understand' }).waitFor();
+  await page.waitForTimeout(700);
+  expect(await dialog.count()).toBe(1);
+  await dialog.getByRole('button', { name: 'I understand' }).click();
+  await card(page, 'scripted').getByText('Online').waitFor();
+});
+
+it('creates the first server at one press', async () => {
+  const page = await openHome({});
+  mkdirSync(join(user.home, 'VezorIvarive', 'servers', 'vanilla-server'), { recursive: true });
+  await page.getByRole('button', { name: 'Latest Vanilla Release' }).click();
+  await card(page, 'Installing').waitFor();
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor();
+  await page.getByRole('button', { name: 'return to server list' }).click();
+  await card(page, 'Vanilla-Server').getByText('Online').waitFor();
+  await card(page, 'Vanilla · 1.21.11').waitFor();
+});

@@ -1,0 +1,124 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { StoredServer } from '#shared/types/server-record';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+let user: TestUser;
+let world: OutsideWorld;
+beforeEach(async () => {
+  user = new TestUser();
+  world = await OutsideWorld.start(user);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+});
+
+/** A server on a busy machine takes its time. */
+const SOON = { timeout: 60_000 };
+
+const servers = (): readonly StoredServer[] => {
+  const list = join(user.userData, 'servers.json');
+  return existsSync(list) ? JSON.parse(readFileSync(list, 'utf8')) : [];
+};
+
+/** Folders of servers, finished or not. */
+const folders = (): readonly string[] => {
+  const place = join(user.home, 'VezorIvarive');
+  return existsSync(place) ? readdirSync(place) : [];
+};
+
+const create = (page: Page) => page.getByRole('button', { name: /Latest Vanilla Release/ }).click();
+
+it('leads from an empty home screen to a running server, and finds it again', {
+  timeout: 180_000,
+}, async () => {
+  const first = await user.open({ env: world.env });
+  const { page } = first;
+  await create(page);
+  await page.getByRole('button', { name: 'View' }).click();
+  await page
+    .getByRole('button', { name: 'Continue to Dashboard' })
+    .click(SOON)
+    .catch(async (e) => {
+      await page.screenshot({ path: '/tmp/j1.png' });
+      throw e;
+    });
+
+  await page.getByRole('button', { name: 'Console' }).click();
+  const command = page.getByRole('textbox', { name: /command/i });
+  const say = async (text: string) => {
+    await command.fill(text);
+    await command.press('Enter');
+  };
+  await say('join Mara');
+  await page.getByText('Mara joined the game').first().waitFor(SOON);
+  await say('say Hello Mara');
+  await page.getByText('Hello Mara').first().waitFor(SOON);
+
+  await page.getByRole('button', { name: 'Home' }).click();
+  const card = page.getByRole('article');
+  await expect.poll(() => card.textContent(), SOON).toMatch(/Online.*1\/20/s);
+  await card.getByRole('button', { name: 'Stop' }).click();
+  await card.getByRole('button', { name: 'Start' }).waitFor(SOON);
+  first.application.process.kill('SIGTERM');
+  expect(await first.application.exited).toBe(0);
+
+  const [server] = servers();
+  expect(existsSync(join(server?.serverPath ?? '', 'world', 'level.dat'))).toBe(true);
+  const second = await user.open({ env: world.env });
+  const again = second.page.getByRole('article');
+  await again.getByRole('button', { name: 'Start' }).click();
+  await expect.poll(() => again.textContent(), SOON).toMatch(/Online/);
+  await again.getByRole('button', { name: 'Stop' }).click();
+  await again.getByRole('button', { name: 'Start' }).waitFor(SOON);
+  expect(servers()).toHaveLength(1);
+});
+
+it('leaves nothing of a creation that was cancelled half-way', { timeout: 120_000 }, async () => {
+  const { page } = await user.open({ env: world.env });
+  await page.getByText(/Minecraft 1\./).waitFor(SOON);
+  world.vendor.behave({ bytesPerSecond: 2000 });
+  await create(page);
+  await expect.poll(folders, SOON).toHaveLength(1);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('heading', { name: /ocean/i }).waitFor(SOON);
+  await expect.poll(folders, SOON).toEqual([]);
+  expect(servers()).toEqual([]);
+});
+
+it('says what went wrong when the network is gone, and succeeds once it is back', {
+  timeout: 180_000,
+}, async () => {
+  const { page } = await user.open({ env: world.env });
+  await page.getByText(/Minecraft 1\./).waitFor(SOON); // it has seen the list of versions
+  await world.vendor.stop();
+  await create(page);
+  await page.getByRole('button', { name: 'View' }).click();
+  await page.getByRole('button', { name: 'Try Again' }).waitFor({ timeout: 120_000 });
+  expect(servers()).toEqual([]);
+  expect(folders()).toEqual([]);
+  await world.vendor.start();
+  await page.getByRole('button', { name: 'Try Again' }).click();
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor(SOON);
+});
+
+it('creates three servers at once', { timeout: 180_000 }, async () => {
+  const { page } = await user.open({ env: world.env });
+  await create(page);
+  for (const count of [2, 3]) {
+    await page.getByRole('button', { name: 'Create Server' }).click();
+    await page.getByRole('menuitem', { name: /Latest Vanilla Release/ }).click();
+    await expect.poll(() => page.getByRole('article').count(), SOON).toBe(count);
+  }
+  await expect.poll(() => servers().length, SOON).toBe(3);
+  const ports = servers().map(({ serverPath = '' }) =>
+    readFileSync(join(serverPath, 'server.properties'), 'utf8')
+      .match(/^server-port=(\d+)$/m)
+      ?.at(1),
+  );
+  expect(new Set(ports).size).toBe(3);
+});

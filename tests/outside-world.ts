@@ -1,0 +1,31 @@
+import { join } from 'node:path';
+import type { StandIn } from '../sandbox/frame';
+import { writeServicesFile } from '../sandbox/services-file';
+import { connectivity } from '../sandbox/stand-ins/connectivity';
+import { javaVendor } from '../sandbox/stand-ins/java-vendor';
+import { minecraft } from '../sandbox/stand-ins/minecraft';
+import type { TestUser } from './application';
+
+/** The outside services that a player needs to create a vanilla server. */
+export class OutsideWorld {
+  private constructor(
+    readonly vendor: StandIn,
+    /** What leads the application there. */
+    readonly env: NodeJS.ProcessEnv,
+    private readonly standIns: readonly StandIn[],
+  ) {}
+
+  static async start(user: TestUser): Promise<OutsideWorld> {
+    const vendor = minecraft();
+    const java = await javaVendor();
+    const standIns = [connectivity(), vendor, java];
+    await Promise.all(standIns.map((standIn) => standIn.start()));
+    const services = join(user.home, 'services.json');
+    writeServicesFile(standIns, services);
+    return new OutsideWorld(vendor, { ...java.environment(), VEZORIVARIVE_SERVICES: services }, standIns);
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all(this.standIns.map((standIn) => standIn.stop()));
+  }
+}
