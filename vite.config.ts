@@ -8,7 +8,7 @@ export default defineConfig(({ mode }) => ({
   base: '/',
   build: {
     outDir: '../../dist/renderer',
-    emptyOutDir: true,
+    emptyOutDir: false,
     target: 'chrome120',
     minify: mode === 'production' ? 'oxc' : false,
     sourcemap: mode !== 'production',

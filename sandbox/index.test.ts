@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { expect, test, vi } from 'vitest';
 
+vi.setConfig({ testTimeout: 120_000 }); // it builds the whole sandbox
+
 /** Stands where the application would: tells how it was started and runs until it is asked to end. */
 const APPLICATION = `
   const fs = require('node:fs'), file = process.env.VEZORIVARIVE_SERVICES;

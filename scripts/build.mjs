@@ -1,7 +1,7 @@
 // Builds what is stale: `node scripts/build.mjs [--packaged]`. Each target remembers a digest of everything
 // that goes into it, so that a build without changes does nothing.
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -67,10 +67,22 @@ function writeLauncher() {
   writeFileSync(join(bin, 'vezorivarive.cmd'), `@"${process.execPath}" "${main}" %*\r\n`);
 }
 
+/**
+ * Pieces are named after their content, and an application that runs meanwhile may still load its own: those of
+ * earlier builds go only after a day.
+ */
+function removeOld(folder) {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name);
+    if (Date.now() - statSync(file).mtimeMs > 24 * 60 * 60 * 1000) rmSync(file, { force: true });
+  }
+}
+
 const BUILDERS = {
   async host(packaged) {
     const { build } = await import('esbuild');
-    rmSync(join(dist, 'chunks'), { recursive: true, force: true });
+    removeOld(join(dist, 'chunks'));
     await build({
       ...nodeBuild,
       entryPoints: { main: 'src/main/index.ts' },
@@ -84,7 +96,7 @@ const BUILDERS = {
   },
   async service(packaged) {
     const { build } = await import('esbuild');
-    rmSync(join(dist, 'service-chunks'), { recursive: true, force: true });
+    removeOld(join(dist, 'service-chunks'));
     await build({
       ...nodeBuild,
       entryPoints: { mc_server: 'mc_server/src/index.ts' },
@@ -110,6 +122,7 @@ const BUILDERS = {
   },
   async window(packaged) {
     const { build } = await import('vite');
+    removeOld(join(dist, 'renderer', 'assets'));
     await build({
       root: join(root, 'src/renderer'),
       configFile: join(root, 'vite.config.ts'),

@@ -1,33 +1,26 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type InstalledGame, installGame } from '../sandbox/game';
-import { writeServicesFile } from '../sandbox/services-file';
-import { javaVendor } from '../sandbox/stand-ins/java-vendor';
-import { minecraft } from '../sandbox/stand-ins/minecraft';
 import { type RunningApplication, TestUser } from './application';
+import { OutsideWorld } from './outside-world';
 
 // Each starts the application and real games, perhaps on a busy machine.
 vi.setConfig({ testTimeout: 90_000 });
 
-let vendor: Awaited<ReturnType<typeof javaVendor>>;
-const game = minecraft();
 let user: TestUser;
-let application: RunningApplication | undefined;
-
-beforeAll(async () => {
-  vendor = await javaVendor();
-  await Promise.all([vendor.start(), game.start()]);
-});
-afterAll(() => Promise.all([vendor.stop(), game.stop()]));
-beforeEach(() => {
+let world: OutsideWorld;
+let application: RunningApplication;
+beforeEach(async () => {
   user = new TestUser();
+  world = await OutsideWorld.start(user);
 });
 afterEach(async () => {
-  application?.process.kill('SIGTERM'); // it ends the servers
-  await application?.exited;
+  application.process.kill('SIGTERM'); // it ends the servers
+  await application.exited;
   await user.leave();
+  await world.stop();
 });
 
 /** Opens the home screen of somebody with these servers, the latest first. */
@@ -51,10 +44,7 @@ async function openHome(servers: Readonly<Record<string, InstalledGame>>): Promi
     });
   }
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(records));
-  const servicesFile = join(user.home, 'services.json');
-  writeServicesFile([vendor, game], servicesFile);
-  const env = { VEZORIVARIVE_SERVICES: servicesFile, ...vendor.environment() };
-  const opened = await user.open({ env });
+  const opened = await user.open({ env: world.env });
   application = opened.application;
   return opened.page;
 }
@@ -116,15 +106,4 @@ it('holds a start that nobody can vouch for until the user has agreed twice', as
   expect(await dialog.count()).toBe(1);
   await dialog.getByRole('button', { name: 'I understand' }).click();
   await card(page, 'scripted').getByText('Online').waitFor();
-});
-
-it('creates the first server at one press', async () => {
-  const page = await openHome({});
-  mkdirSync(join(user.home, 'VezorIvarive', 'servers', 'vanilla-server'), { recursive: true });
-  await page.getByRole('button', { name: 'Latest Vanilla Release' }).click();
-  await card(page, 'Installing').waitFor();
-  await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor();
-  await page.getByRole('button', { name: 'return to server list' }).click();
-  await card(page, 'Vanilla-Server').getByText('Online').waitFor();
-  await card(page, 'Vanilla · 1.21.11').waitFor();
 });

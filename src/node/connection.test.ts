@@ -22,8 +22,9 @@ beforeAll(async () => {
 beforeEach(async () => {
   asked = 0;
   mute = createServer((socket) => {
-    asked += 1;
-    socket.on('error', () => {});
+    socket.on('error', () => {}).on('data', () => {
+      asked += 1;
+    });
   });
   await once(mute.listen(0, '127.0.0.1'), 'listening');
 });
@@ -38,6 +39,17 @@ afterAll(async () => {
 const nowhere = () => `http://127.0.0.1:${(mute.address() as AddressInfo).port}/`;
 const ask = (url = nowhere()) => reliableRetry(() => requestText(url)).catch((error) => error.message);
 
+test('a service that refuses is asked again, also where nobody answers the probes', async () => {
+  await probes.stop();
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  const refusing = connectivity();
+  await refusing.start();
+  refusing.behave({ refuse: 503, times: 2 });
+  expect(await withoutWaitingForNetwork(() => ask(`${refusing.url}/cdn-cgi/trace`))).toContain('ip=');
+  await refusing.stop();
+  await probes.start();
+});
+
 test('work that can do without the network finds out once that there is none', async () => {
   await probes.stop();
   const answers = await withoutWaitingForNetwork(async () => [await ask(), await ask(), await ask()]);
@@ -48,15 +60,4 @@ test('work that can do without the network finds out once that there is none', a
 
   await probes.start();
   expect(await withoutWaitingForNetwork(() => ask(`${probes.url}/cdn-cgi/trace`))).toContain('ip=');
-});
-
-test('a service that refuses is asked again, also where nobody answers the probes', async () => {
-  await probes.stop();
-  vi.spyOn(Math, 'random').mockReturnValue(0);
-  const refusing = connectivity();
-  await refusing.start();
-  refusing.behave({ refuse: 503, times: 2 });
-  expect(await withoutWaitingForNetwork(() => ask(`${refusing.url}/cdn-cgi/trace`))).toContain('ip=');
-  await refusing.stop();
-  await probes.start();
 });

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, readlink } from 'node:fs/promises';
+import { mkdir, readFile, readlink, rm, rmdir } from 'node:fs/promises';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { endGroup, isAlive, runProgram } from '#node/processes';
 import { replaceFile } from '#node/safe-file';
 
@@ -30,6 +30,14 @@ async function commandLineOf(pid: number): Promise<string> {
   return (await runProgram('/bin/ps', ['-ww', '-o', 'args=', '-p', String(pid)])).stdout;
 }
 
+/** What a browser that was killed leaves in the folder for temporary files. */
+async function removeTraces(profileDir: string): Promise<void> {
+  const socket = await readlink(join(profileDir, 'SingletonSocket'));
+  const folder = dirname(socket);
+  for (const file of [socket, join(folder, 'SingletonCookie')]) await rm(file, { force: true });
+  await rmdir(folder);
+}
+
 /**
  * Ends a browser of an earlier run that still holds the profile: a new one would hand its window over to it and leave.
  * Such a browser ends by itself when its host is gone, unless it hangs. Windows keeps no name of the holder.
@@ -39,9 +47,11 @@ export async function freeProfile(profileDir: string): Promise<void> {
   const holder = await readlink(join(profileDir, 'SingletonLock')).catch(() => '');
   const dash = holder.lastIndexOf('-');
   const pid = Number(holder.slice(dash + 1));
-  if (dash < 0 || holder.slice(0, dash) !== hostname() || !isAlive(pid)) return;
+  if (dash < 0 || holder.slice(0, dash) !== hostname()) return;
   // The number may belong to another program by now.
-  if (!`${await commandLineOf(pid)} `.includes(` --user-data-dir=${profileDir} `)) return;
-  console.log('[Window] Ending the browser that an earlier run left behind.');
-  await endGroup(pid, { graceMs: 2000 });
+  if (isAlive(pid) && `${await commandLineOf(pid)} `.includes(` --user-data-dir=${profileDir} `)) {
+    console.log('[Window] Ending the browser that an earlier run left behind.');
+    await endGroup(pid, { graceMs: 2000 });
+  }
+  await removeTraces(profileDir).catch(() => {});
 }

@@ -7,19 +7,22 @@ import { useServerStartupStore } from '../global-stores/useServerStartupStore';
 import { Button } from '../ui/Button';
 import { Progress } from '../ui/Progress';
 import { Spinner } from '../ui/Spinner';
-import { useStageTexts } from '../wizard/hostTexts';
+import { useCauseTexts, useStageTexts } from '../wizard/hostTexts';
 
 /** A server on its way, in the place where its card will stand. */
 export function InstallingServerCard({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
   const textOf = useStageTexts();
+  const causeOf = useCauseTexts();
   const install = useServerStartupStore(({ installations }) => installations.get(serverId));
   if (!install) return null;
 
   const { phase, savedConfigSnapshot: config, startupSteps, currentStep, failure } = install;
   const details = install.minecraftServerStatusDetails;
   const hasFailed = phase === 'failed';
+  const cause = failure?.errorInfo?.descriptions.find(({ category }) => category !== 'unknown');
+  const reason = cause ? causeOf(cause).description : failure?.message;
   const step = t('localServers.step', {
     step: currentStep + 1,
     total: startupSteps.length,
@@ -53,8 +56,8 @@ export function InstallingServerCard({ serverId }: { readonly serverId: string }
       </header>
       <div className="flex flex-1 flex-col justify-center gap-2 text-xs text-muted">
         {hasFailed ? (
-          <p role="alert" className="line-clamp-2" title={failure?.message}>
-            {failure?.message}
+          <p role="alert" className="line-clamp-2" title={reason}>
+            {reason}
           </p>
         ) : (
           <>

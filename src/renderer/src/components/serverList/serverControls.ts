@@ -73,12 +73,15 @@ function showPending(serverId: string, control: ServerControl): () => void {
  * a failure is told in a toast.
  */
 export async function controlServer(serverId: string, control: ServerControl): Promise<void> {
-  const wish = Symbol();
   const at = performance.now();
   const before = latest.get(serverId);
-  const isSamePress = before !== undefined && at - before.at < ONE_PRESS_MS;
-  latest.set(serverId, { wish: isSamePress ? before.wish : wish, at });
-  if (isSamePress || usePendingControls.getState().get(serverId) === control) return;
+  if (before && at - before.at < ONE_PRESS_MS) {
+    latest.set(serverId, { ...before, at });
+    return;
+  }
+  if (usePendingControls.getState().get(serverId) === control) return;
+  const wish = Symbol();
+  latest.set(serverId, { wish, at });
   if (control === 'restart') {
     toast(t('serverControl.restarting'), { description: t('serverControl.restartingDesc') });
   }
