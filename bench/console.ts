@@ -69,10 +69,11 @@ const answerTo = (page: Page, act: 'search' | 'copy'): Promise<number> =>
   page.evaluate(
     (act) =>
       new Promise<number>((resolve) => {
+        const lines = () => [...document.querySelectorAll('[role="log"] p')];
         const isThere = () =>
           act === 'copy'
             ? document.querySelector('[data-sonner-toast]')
-            : document.querySelectorAll('[role="log"] p').length < 20;
+            : lines().every(({ textContent }) => textContent?.includes('Line 249 '));
         const begun = performance.now();
         const look = () => {
           if (isThere()) setTimeout(() => resolve(performance.now() - begun));

@@ -127,6 +127,16 @@ export async function benchServers(): Promise<readonly Figure[]> {
   ownDelay.disable();
   const yardstickValue = ownDelay.max / 1e6;
 
+  const changes: number[] = [];
+  for (let ram = 128; ram < 138; ram++) {
+    await longestDelay();
+    await page.evaluate(
+      ([serverId, ram]) => window.hostBridge.ipc.invoke('update-server', { serverId, updates: { ram } }),
+      [ids.at(-1) as string, ram] as const,
+    );
+    changes.push(await longestDelay());
+  }
+
   const stops: number[] = [];
   for (const id of ids.slice(0, TIMED)) {
     const { asked, heard } = await change(page, 'stop-existing-server', id);
@@ -151,6 +161,12 @@ export async function benchServers(): Promise<readonly Figure[]> {
       yardstick: 'an almost idle process beside it',
       yardstickValue,
       limit: 50 + yardstickValue,
+    },
+    {
+      name: `How long a change to one of ${LISTED} servers holds up the host`,
+      value: median(changes),
+      unit: 'ms',
+      limit: 50,
     },
   ];
 }

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { expect, test, vi } from 'vitest';
 
@@ -22,6 +22,7 @@ test('the application runs among the stand-ins, which can be disturbed, and all 
   const scripts = new URL('../scripts/build.mjs', import.meta.url).href;
   const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
   await build({ ...nodeBuild, entryPoints: ['sandbox/index.ts'], outfile: program });
+  symlinkSync(resolve('sandbox'), join(folder, 'sandbox'), 'junction'); // the project's folder, but for its build
   writeFileSync(join(folder, 'main.cjs'), APPLICATION);
   await build({
     entryPoints: [join(folder, 'main.cjs')],

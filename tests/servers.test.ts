@@ -7,6 +7,7 @@ import { isAlive } from '#node/processes';
 import type { StoredServer } from '#shared/types/server-record';
 import { type InstalledGame, installGame } from '../sandbox/game';
 import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
 
 // Real programs take their time on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
@@ -131,4 +132,20 @@ it('ends a server that is just starting', async () => {
   application.process.kill('SIGTERM');
   expect(await application.exited).toBe(0);
   expect(isSaved('slow')).toBe(true);
+});
+
+it('shows a server that comes into being also to a page that is loaded anew', async () => {
+  const world = await OutsideWorld.start(user);
+  onTestFinished(() => world.stop());
+  world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 3000 });
+  const { application, page } = await user.open({ env: world.env });
+  await page.getByRole('button', { name: /Latest Vanilla Release/ }).click();
+  await page.getByText('Downloading').first().waitFor();
+  await page.reload();
+  await page.getByText('Downloading').first().waitFor();
+  const servers = () => JSON.parse(readFileSync(list(), 'utf8')) as StoredServer[];
+  await application.until(() => expect(servers()).toHaveLength(1));
+  await page.getByText('Downloading').first().waitFor({ state: 'hidden' });
+  application.process.kill('SIGTERM');
+  expect(await application.exited).toBe(0);
 });

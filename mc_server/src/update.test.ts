@@ -17,6 +17,6 @@ test('an update replaces the jar that it names', async () => {
     }
     expect(tree(stage.serverDir)['server.jar']).toMatch(/paper-1\.21\.4-232\.jar$/);
   } finally {
-    await service.end('SIGKILL');
+    await service.end();
   }
 });

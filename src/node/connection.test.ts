@@ -22,9 +22,11 @@ beforeAll(async () => {
 beforeEach(async () => {
   asked = 0;
   mute = createServer((socket) => {
-    socket.on('error', () => {}).on('data', () => {
-      asked += 1;
-    });
+    socket
+      .on('error', () => {})
+      .on('data', () => {
+        asked += 1;
+      });
   });
   await once(mute.listen(0, '127.0.0.1'), 'listening');
 });

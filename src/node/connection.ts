@@ -1,12 +1,21 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { TimeoutError } from './cancellation';
 
+/** A network that is back answers within this time. */
+const SHORT_LOOK_MS = 700;
+
 /** What a piece of work has learned of the network, so that not each of its requests has to find out for itself. */
 export class Connection {
   #hasAnswered = false;
   readonly #offline = new AbortController();
 
-  constructor(private readonly isReachable: () => Promise<boolean>) {}
+  #confirmation: Promise<unknown> | undefined;
+
+  /** With `isDoubtful`, as after it was found to be offline, the first request waits for a short look. */
+  constructor(
+    private readonly isReachable: (timeoutMs?: number) => Promise<boolean>,
+    private readonly isDoubtful = false,
+  ) {}
 
   /** Aborted as soon as the machine is known to be offline. */
   get signal(): AbortSignal {
@@ -22,10 +31,15 @@ export class Connection {
     this.#hasAnswered = true;
   }
 
+  /** Whoever is about to ask somebody calls this first. */
+  async confirm(): Promise<void> {
+    if (this.isDoubtful) await (this.#confirmation ??= this.check(SHORT_LOOK_MS));
+  }
+
   /** Finds out whether the machine is online. */
-  async check(): Promise<boolean> {
+  async check(timeoutMs?: number): Promise<boolean> {
     if (this.isOffline) return false;
-    const isOnline = (await this.isReachable()) || this.#hasAnswered;
+    const isOnline = (await this.isReachable(timeoutMs)) || this.#hasAnswered;
     if (!isOnline) this.#offline.abort(new TimeoutError('This computer is offline'));
     return isOnline;
   }

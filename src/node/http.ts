@@ -61,6 +61,7 @@ async function exchange<Result>(
   signal: AbortSignal | undefined,
   work: (deadline: Deadline) => Promise<Result>,
 ): Promise<Result> {
+  await connection()?.confirm();
   const signals = [signal, connection()?.signal].filter((one) => one !== undefined);
   const deadline = new Deadline(signals.length > 1 ? AbortSignal.any(signals) : signals[0]);
   try {

@@ -164,8 +164,8 @@ let foundOfflineAt = Number.NEGATIVE_INFINITY;
  * Once it is known that the machine is offline, whatever in it still asks, or would ask again, fails at once.
  */
 export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>): Promise<Value> {
-  const known = new Connection(defaultHealthCheck);
-  if (performance.now() - foundOfflineAt < REMEMBERED_MS) await known.check();
+  const isDoubtful = performance.now() - foundOfflineAt < REMEMBERED_MS;
+  const known = new Connection((timeoutMs) => defaultHealthCheck(undefined, timeoutMs), isDoubtful);
   try {
     return await runWith(known, work);
   } finally {

@@ -17,7 +17,7 @@ beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
 });
 afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+  await Promise.all(services.splice(0).map((service) => service.end()));
 });
 
 async function open(): Promise<TestService> {

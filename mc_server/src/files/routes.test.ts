@@ -11,7 +11,7 @@ beforeEach(async () => {
   service = await TestService.start(stage.serverDir);
 });
 afterEach(async () => {
-  await service.end('SIGKILL');
+  await service.end();
 });
 
 const done = { status: 200, body: { success: true } };

@@ -27,7 +27,7 @@ beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
 });
 afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end('SIGKILL')));
+  await Promise.all(services.splice(0).map((service) => service.end()));
 });
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');

@@ -82,8 +82,8 @@ export function progressTexts(prefix: string, onStage: OnStage): (progress: Down
 const ATTEMPTS = 3;
 
 /**
- * Fetches a jar that a server cannot do without: three attempts, a second and then two apart. `prefix` begins the
- * progress texts, `failure` the text of a failure.
+ * Fetches a jar that a server cannot do without: three attempts, a second and then two apart, unless another one is of
+ * no use. `prefix` begins the progress texts, `failure` the text of a failure.
  */
 export async function downloadJar(
   url: string,
@@ -95,12 +95,15 @@ export async function downloadJar(
     ...options
   }: FetchOptions & { readonly onStage?: OnStage; readonly prefix?: string },
 ): Promise<void> {
-  const attempt = () =>
-    fetchFile(url, file, {
+  let attempts = 0;
+  const attempt = () => {
+    attempts += 1;
+    return fetchFile(url, file, {
       ...options,
       refusal: (status) => `HTTP ${status}`,
       onProgress: onStage && progressTexts(prefix, onStage),
     });
+  };
   try {
     await reliableRetry(attempt, {
       maxRetries: ATTEMPTS - 1,
@@ -112,7 +115,8 @@ export async function downloadJar(
     });
   } catch (error) {
     throwIfAborted(options.signal);
-    throw new Error(`${failure} after ${ATTEMPTS} attempts: ${messageOf(error)}`, { cause: error });
+    const after = attempts > 1 ? ` after ${attempts} attempts` : '';
+    throw new Error(`${failure}${after}: ${messageOf(error)}`, { cause: error });
   }
 }
 

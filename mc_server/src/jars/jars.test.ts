@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -5,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { StandIn } from '../../../sandbox/frame';
 import { GeneratedFile } from '../../../sandbox/generated-file';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
+import { canMount } from '../backups/testing/stage';
 import {
   downloadFileStreaming,
   downloadServerJar,
@@ -150,6 +152,22 @@ describe('a download', () => {
     expect(readdirSync(elsewhere)).toEqual([]);
     expect(inFolder()).toEqual(['server.jar']);
     expect(jarInPlace().toString()).toBe('old');
+  });
+
+  test.runIf(canMount)('ends at once when the disk is full, and the old jar stays', async () => {
+    const { serverDir } = stage;
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', serverDir]);
+    try {
+      writeFileSync(join(serverDir, 'server.jar'), 'old');
+      await expect(downloadServerJar(jar('file.jar'), serverDir, onStage)).rejects.toThrow(
+        /^Failed to download paper-1\.21-7: ENOSPC: no space left/,
+      );
+      expect(files.requests).toHaveLength(1);
+      expect(inFolder()).toEqual(['server.jar']);
+      expect(jarInPlace().toString()).toBe('old');
+    } finally {
+      execFileSync('umount', ['-l', serverDir]);
+    }
   });
 
   test('ends at once when the work is cancelled, and leaves nothing', async () => {

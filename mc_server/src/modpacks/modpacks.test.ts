@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { fabric, forge } from '../../../sandbox/stand-ins/loaders';
@@ -290,6 +290,16 @@ describe('a server that is there', () => {
     service = await TestService.start(stage.serverDir);
   });
   afterEach(() => service.end());
+
+  test('is the only place for a pack', async () => {
+    const zipPath = await caves(5_100_001);
+    const outputDir = join(stage.serverDir, '..', 'elsewhere');
+    expect(await service.post('/modpack', { type: 'curseforge', zipPath, outputDir })).toEqual({
+      status: 400,
+      body: { error: 'outputDir lies outside the server folder' },
+    });
+    expect(existsSync(outputDir)).toBe(false);
+  });
 
   test('is renewed by a pack, except for its worlds and settings', async () => {
     const closed = await fetch(`${curseForge.url}/files/5100002/file`);

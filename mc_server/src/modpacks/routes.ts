@@ -4,6 +4,7 @@ import { config } from '../configuration';
 import { addLine } from '../console';
 import { isServerRunning, serializeLifecycle } from '../game';
 import type { OnStage } from '../jars';
+import { isWithin, placeOf } from '../newServer';
 import { Refusal } from '../refusal';
 import { onShutdown } from '../shutdown';
 import { normalizeResolvedUrls } from './curseForgeFiles';
@@ -33,6 +34,10 @@ export function registerModpackRoutes(app: FastifyInstance): void {
     if (!type || !zipPath) throw new Refusal(400, 'type and zipPath are required');
     if (type !== 'curseforge' && type !== 'modrinth') {
       throw new Refusal(400, 'type must be curseforge or modrinth');
+    }
+    const [output, server] = await Promise.all([outputDir, config().serverDir].map(placeOf));
+    if (!output || !server || !isWithin(output, server)) {
+      throw new Refusal(400, 'outputDir lies outside the server folder');
     }
     const onStage: OnStage = (text) => addLine(`[Modpack] ${text}`, 'stdout');
     const run = serializeLifecycle(async () => {

@@ -56,9 +56,10 @@ test('a running game is measured every second, and its last points stay until th
   await console.until(/Done \(/);
   await service.post('/command', { command: 'join Mara' });
   await console.until(/joined/);
+  await service.post('/command', { command: 'burst 100000' }); // which keeps its processor busy for a moment
 
   const points: PerformancePoint[] = [];
-  while (points.at(-1)?.players !== 1 || points.length < 3) {
+  while (points.at(-1)?.players !== 1 || points.length < 3 || !points.some(({ cpuUsage }) => cpuUsage > 0)) {
     const message = await stream.next();
     if (message.type !== 'update') throw new Error('There was no history yet');
     points.push(message.point);
@@ -66,7 +67,6 @@ test('a running game is measured every second, and its last points stay until th
   const uptimes = points.map(({ uptime }) => uptime);
   expect(uptimes).toEqual([...new Set(uptimes)].sort((a, b) => a - b));
   expect(Math.min(...points.map(({ memoryUsage }) => memoryUsage))).toBeGreaterThan(0);
-  expect(Math.max(...points.map(({ cpuUsage }) => cpuUsage))).toBeGreaterThan(0);
 
   await service.post('/stop');
   const { body } = await service.get('/performance?scale=5m');

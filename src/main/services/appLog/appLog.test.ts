@@ -58,7 +58,7 @@ describe('what the host says', () => {
       console.log('one hunter2');
       process.stderr.write(Buffer.from('zwei ü\\n'));
       log.openFile();
-      await sleep(200);
+      await log.getConsoleOutput();
       console.log('three');
       setTimeout(() => { throw new Error('four'); });`);
     expect(live()).toMatch(/^one \*\*\*\nzwei ü\nthree\nUncaught Error: four\n {4}at /);
@@ -77,9 +77,8 @@ describe('what the host says', () => {
     await runHost(`
       log.openFile();
       console.log('1');
-      await sleep(200);
-      console.log('2');
-      await sleep(200);`);
+      await log.getConsoleOutput();
+      console.log('2');`);
     expect(sizeOf('app-console.old.log')).toBe(LIMIT);
     expect(live()).toBe('2\n');
   });
@@ -87,18 +86,18 @@ describe('what the host says', () => {
   it('never takes more of the disk than two full files', async () => {
     await runHost(`
       log.openFile();
-      for (let line = 0; line < 130_000; line++) {
-        console.log(line + ' ' + 'ü'.repeat(50));
-        if (line % 1000 === 0) await sleep(1);
+      for (let line = 0; line < 13_000; line++) {
+        console.log(line + ' ' + 'ü'.repeat(500));
+        if (line % 100 === 0) await sleep(1);
       }`);
     expect(sizeOf('app-console.log')).toBeLessThanOrEqual(LIMIT);
     expect(sizeOf('app-console.old.log')).toBeLessThanOrEqual(LIMIT);
-    expect(live()).toContain('\n129999 ');
+    expect(live()).toContain('\n12999 ');
 
     rmSync(join(folder, 'app-console.old.log'));
     mkdirSync(join(folder, 'app-console.old.log', 'in the way'), { recursive: true });
     write('app-console.log', 'x'.repeat(LIMIT));
-    await runHost(`log.openFile(); console.log('new'); await sleep(200);`);
+    await runHost(`log.openFile(); console.log('new'); await log.getConsoleOutput();`);
     expect(live()).toBe('new\n');
   });
 

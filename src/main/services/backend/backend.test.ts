@@ -1,14 +1,14 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { StandIn } from '../../../../sandbox/frame';
+import { backend } from '../../../../sandbox/stand-ins/backend';
 import { isTransient, withSupabaseRetry } from './retry';
 import { SessionFile } from './sessionFile';
 
 let folder: string;
-const closing: Server[] = [];
+const opened: StandIn[] = [];
 const argv = [...process.argv];
 
 beforeEach(async () => {
@@ -17,47 +17,24 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.unstubAllEnvs();
   process.argv = [...argv];
-  for (const server of closing.splice(0)) {
-    server.closeAllConnections();
-    await new Promise((resolve) => server.close(resolve));
-  }
+  for (const service of opened.splice(0)) await service.stop();
   await rm(folder, { recursive: true, force: true });
 });
 
-/** The part of a hosted backend that gives out tokens. */
-async function tokenService() {
-  const service = { grants: [] as string[], upgrades: [] as string[], lifetimeSeconds: 3600, refuses: false };
-  const server = createServer((request, response) => {
-    const grant = new URL(request.url ?? '/', 'http://host').searchParams.get('grant_type');
-    response.setHeader('content-type', 'application/json');
-    if (!grant || service.refuses) {
-      response.writeHead(400).end('{"error_code":"refresh_token_not_found","msg":"Refused"}');
-      return;
-    }
-    const number = service.grants.push(grant);
-    const session = {
-      access_token: `access-${number}`,
-      refresh_token: `refresh-${number}`,
-      token_type: 'bearer',
-      expires_in: service.lifetimeSeconds,
-      user: { id: 'user-1', aud: 'authenticated' },
-    };
-    response.end(JSON.stringify(session));
-  });
-  server.on('upgrade', (request: IncomingMessage, socket) => {
-    service.upgrades.push(request.url ?? '');
-    socket.destroy();
-  });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  closing.push(server);
-  return { service, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+/** The hosted backend, and how it was asked for tokens. */
+async function openBackend() {
+  const service = backend();
+  opened.push(service);
+  await service.start();
+  const grants = () => service.requests.flatMap(({ query }) => query.get('grant_type') ?? []);
+  return { service, grants, settings: { url: service.url, anonymousKey: 'key' } };
 }
 
 /** The backend family as a new run of the application loads it. */
-async function newRun(backend: { url: string; anonymousKey: string }) {
-  const settings = join(folder, 'services.json');
-  await writeFile(settings, JSON.stringify({ backend }));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', settings);
+async function newRun(settings: { url: string; anonymousKey: string }) {
+  const file = join(folder, 'services.json');
+  await writeFile(file, JSON.stringify({ backend: settings }));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
   process.argv = [...argv.slice(0, 2), `--user-data=${join(folder, 'data')}`];
   vi.resetModules();
   return import('.');
@@ -66,46 +43,51 @@ async function newRun(backend: { url: string; anonymousKey: string }) {
 const CREDENTIALS = { email: 'mara@example.org', password: 'secret' };
 
 it('keeps the sign-in over a restart, for the user alone', async () => {
-  const { service, url } = await tokenService();
-  const first = await newRun({ url, anonymousKey: 'key' });
+  const { grants, settings } = await openBackend();
+  const first = await newRun(settings);
   expect(await first.ensureFreshSupabaseAuth()).toBeNull();
   await (await first.backendClient())?.auth.signInWithPassword(CREDENTIALS);
+  const token = await first.ensureFreshSupabaseAuth();
+  expect(token).toEqual(expect.any(String));
 
   const file = join(folder, 'data', 'supabase-auth.json');
   if (process.platform !== 'win32') expect((await stat(file)).mode & 0o777).toBe(0o600);
 
-  const second = await newRun({ url, anonymousKey: 'key' });
-  expect(await second.ensureFreshSupabaseAuth()).toBe('access-1');
-  expect(service.grants).toEqual(['password']);
+  const second = await newRun(settings);
+  expect(await second.ensureFreshSupabaseAuth()).toBe(token);
+  expect(grants()).toEqual(['password']);
 
   await second.clearAuthStorage();
   expect(await readFile(file, 'utf8')).toBe('{}');
-  expect(await (await newRun({ url, anonymousKey: 'key' })).ensureFreshSupabaseAuth()).toBeNull();
+  expect(await (await newRun(settings)).ensureFreshSupabaseAuth()).toBeNull();
 });
 
 it('renews a token that is about to end, once for all who ask', async () => {
-  const { service, url } = await tokenService();
-  const { backendClient, ensureFreshSupabaseAuth } = await newRun({ url, anonymousKey: 'key' });
+  const { service, grants, settings } = await openBackend();
+  const { backendClient, ensureFreshSupabaseAuth } = await newRun(settings);
   const client = await backendClient();
-  service.lifetimeSeconds = 30;
-  await client?.auth.signInWithPassword(CREDENTIALS);
+  service.sessions.lifetimeSeconds = 30;
+  const signedIn = await client?.auth.signInWithPassword(CREDENTIALS);
 
-  service.lifetimeSeconds = 600;
-  expect(await Promise.all([ensureFreshSupabaseAuth(), ensureFreshSupabaseAuth()])).toEqual([
-    'access-2',
-    'access-2',
-  ]);
-  expect(await ensureFreshSupabaseAuth()).toBe('access-2');
-  expect(await ensureFreshSupabaseAuth(true)).toBe('access-3');
-  expect(service.grants).toEqual(['password', 'refresh_token', 'refresh_token']);
+  service.sessions.lifetimeSeconds = 600;
+  const [token, same] = await Promise.all([ensureFreshSupabaseAuth(), ensureFreshSupabaseAuth()]);
+  expect(token).not.toBe(signedIn?.data.session?.access_token);
+  expect(same).toBe(token);
+  expect(await ensureFreshSupabaseAuth()).toBe(token);
+  const forced = await ensureFreshSupabaseAuth(true);
+  expect(forced).not.toBe(token);
+  expect(grants()).toEqual(['password', 'refresh_token', 'refresh_token']);
 
   client?.channel('servers').subscribe();
-  await vi.waitFor(() => expect(service.upgrades[0]).toMatch(/^\/realtime\/v1\/websocket\?apikey=key/));
+  await vi.waitFor(() => {
+    const { path, query } = service.requests.at(-1) ?? {};
+    expect([path, query?.get('apikey')]).toEqual(['/realtime/v1/websocket', 'key']);
+  }, 20_000);
   await client?.removeAllChannels();
 
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  service.refuses = true;
-  await expect(ensureFreshSupabaseAuth(true)).resolves.toBe('access-3');
+  service.behave({ refuse: 400 });
+  await expect(ensureFreshSupabaseAuth(true)).resolves.toBe(forced);
 });
 
 it('is not there while no backend is set up', async () => {

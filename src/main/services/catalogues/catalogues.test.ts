@@ -11,15 +11,24 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { VersionManifest } from '#shared/types/contract/catalogues';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { StandIn } from '../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../sandbox/services-file';
 import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
-import type { ShellWindow } from '../../shell';
+import { WatchingWindow } from '../serverRuntime/run/testing/window';
 
 const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-catalogues-'));
 const vendor = minecraft();
-const standIns = [vendor, connectivity()];
+const table = [
+  { loader: 'paper ', min: '1.20', max: '1.21.11' },
+  { Loader: 'fabric', min_mc: '1.20.1', max_version: '1.21.4' },
+  { loader: 'forge', min: '1.20' },
+  null,
+];
+const backend = new StandIn('backend', { 'GET /rest/v1/mod_supported_versions': { json: table } }, (url) => ({
+  backend: { url, anonymousKey: 'key' },
+}));
+const standIns = [vendor, backend, connectivity()];
 
 /** A run of the application: what it answers to a request of the window. */
 async function startRun() {
@@ -27,15 +36,8 @@ async function startRun() {
   const { receiveFromPage } = await import('../../channels');
   const catalogues = await import('.');
   catalogues.registerMinecraftVersionHandlers();
-  const ask = async (channel: string, ...args: readonly unknown[]): Promise<unknown> => {
-    let answer: unknown;
-    const post = (said: ToPage) => {
-      answer =
-        said.kind === 'answer' ? said.value : said.kind === 'refusal' ? `refused: ${said.message}` : said;
-    };
-    await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
-    return answer;
-  };
+  const page = new WatchingWindow(receiveFromPage);
+  const ask = page.ask.bind(page);
   const ids = async () => {
     const answer = (await ask('get-minecraft-versions')) as VersionManifest | string;
     return typeof answer === 'string' ? answer : answer.versions.map(({ id }) => id);
@@ -81,11 +83,8 @@ describe('the list of versions', () => {
 
     vendor.behave({ refuse: 'connection' });
     expect(await (await startRun()).ids()).toEqual(ids);
-    vendor.behave({ delayMs: 4000, times: 1 });
-    const slow = await startRun();
-    const begin = performance.now();
-    expect(await slow.ids()).toEqual(ids);
-    expect(performance.now() - begin).toBeLessThan(3900);
+    vendor.behave({ delayMs: 60_000, times: 1 }); // longer than this test may take
+    expect(await (await startRun()).ids()).toEqual(ids);
   });
 
   it('leads to what the vendor tells of each version, and nowhere else', async () => {
@@ -144,4 +143,22 @@ describe('the hole in the log of old servers', () => {
     await placeLog4jSettings(join(folder, 'other'), ['-Dlog4j2.formatMsgNoLookups=true']);
     expect(existsSync(join(folder, 'other'))).toBe(false);
   });
+});
+
+it('tells for which versions there is companion content, and why that is not known', async () => {
+  const { ask } = await startRun();
+  backend.behave({ refuse: 400 });
+  expect(await ask('get-mod-supported-versions')).toEqual({
+    success: false,
+    rows: [],
+    error: expect.any(String),
+  });
+  backend.behave();
+  const rows = [
+    { loader: 'paper', min: '1.20', max: '1.21.11' },
+    { loader: 'fabric', min: '1.20.1', max: '1.21.4' },
+  ];
+  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows });
+  backend.behave({ refuse: 400 });
+  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows });
 });

@@ -5,8 +5,10 @@ import { application } from '../../application';
 import { handle } from '../../channels';
 import { log4jPatchFor } from './log4j';
 import { MinecraftVersions } from './minecraftVersions';
+import { fetchModSupportedVersionRows } from './modSupportedVersions';
 
 export { placeLog4jSettings } from './log4j';
+export { fetchModSupportedVersionRows } from './modSupportedVersions';
 
 const versions = new MinecraftVersions(application.userDataDir);
 
@@ -34,6 +36,7 @@ export function registerMinecraftVersionHandlers(): void {
     console.warn('[Catalogues] Whether the version is safe is not known:', messageOf(error));
 
   handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, fetchMinecraftVersions);
+  handle(IPC_CHANNELS.GET_MOD_SUPPORTED_VERSIONS, fetchModSupportedVersionRows);
   handle(IPC_CHANNELS.GET_VERSION_DETAILS, (_event, url) => versions.details(url));
   handle(IPC_CHANNELS.IS_LOG4J_VULNERABLE, (_event, versionId) =>
     isLog4jVulnerable(versionId).catch((error) => {

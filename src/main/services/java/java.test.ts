@@ -95,10 +95,12 @@ describe('a server for which there is no Java', () => {
     const javaPath = join(root, 'jdk-21/bin/java');
     expect(checks).toEqual(Array(3).fill({ success: true, javaPath, downloaded: true }));
     expect(downloads()).toBe(1);
-    const stages = ['Downloading Java', 'Extracting Java'];
-    expect(one.events).toEqual(
-      stages.flatMap((stage) => ['a', 'b'].map((serverId) => ({ majorVersion: 21, stage, serverId }))),
-    );
+    for (const serverId of ['a', 'b']) {
+      const stages = ['Downloading Java', 'Extracting Java'];
+      expect(one.events.filter((event) => (event as { serverId: string }).serverId === serverId)).toEqual(
+        stages.map((stage) => ({ majorVersion: 21, stage, serverId })),
+      );
+    }
     const entry = { path: javaPath, version: '21.0.9', majorVersion: 21, isQuorlJava: true };
     expect(other.events).toContainEqual({ list: [{ ...entry, updatedAt: expect.any(String) }] });
 

@@ -159,7 +159,13 @@ it.runIf(hasOtherDisk)('moves a folder to another disk with its times and links'
   await symlink('world/level.dat', place('a', 'link'));
   await utimes(place('a', 'world', 'level.dat'), 1_000_000, 1_000_000);
   await mkdir(join(there, 'new'));
-  await moveDirectorySafely(place('a'), join(there, 'new'));
+  const fail = () => Promise.reject(new Error('No space'));
+  await expect(moveDirectorySafely(place('a'), join(there, 'new'), fail)).rejects.toThrow('No space');
+  expect(readdirSync(there)).toEqual([]);
+  // Whoever is interrupted must not find half a folder in the place that is still noted.
+  const isWhole = async () =>
+    existsSync(place('a', 'world', 'b', 'c')) && existsSync(join(there, 'new', 'link'));
+  expect(await moveDirectorySafely(place('a'), join(there, 'new'), isWhole)).toBe(true);
   expect(existsSync(place('a'))).toBe(false);
   expect(readFileSync(join(there, 'new', 'link'), 'utf8')).toBe(place('a', 'world', 'level.dat'));
   expect(statSync(join(there, 'new', 'world', 'level.dat')).mtimeMs).toBe(1_000_000_000);

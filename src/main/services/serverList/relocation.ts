@@ -131,15 +131,7 @@ export class ServerRelocation {
     store: () => Promise<Servers>,
   ): Promise<Servers> {
     await this.#checkSource(from, server.id);
-    await moveDirectorySafely(from, to);
-    try {
-      return await store();
-    } catch (error) {
-      await moveDirectorySafely(to, from).catch((back) =>
-        console.error(`[ServerList] ${server.name} is now at ${to}:`, messageOf(back)),
-      );
-      throw error;
-    }
+    return moveDirectorySafely(from, to, store);
   }
 
   /** An empty folder beside the source; nothing lies yet where the backups of the copy will. */

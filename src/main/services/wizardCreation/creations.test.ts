@@ -194,14 +194,14 @@ it('tells a page that was loaded anew of a creation, and lets it take part', asy
 it('leaves a port to a program that takes it before the game does', async () => {
   const created = stage.create(stage.request('late'));
   await stage.told('late', { kind: 'step_done' });
-  const port = await vi.waitFor(() => {
-    const [, chosen] = /^server-port=(\d+)$/m.exec(propertiesOf('late')) ?? [];
+  const [other, port] = await vi.waitFor(async () => {
+    const chosen = stage.properties.getCachedServerProperties('late')?.['server-port'];
     expect(chosen).toBeDefined();
-    return Number(chosen);
+    const server = createServer().listen(Number(chosen));
+    await once(server, 'listening');
+    return [server, Number(chosen)];
   }, 20_000);
-  const other = createServer().listen(port);
   onTestFinished(() => void other.close());
-  await once(other, 'listening');
   const result = await created;
   expect(result).toMatchObject({ success: true });
   expect(result.success && result.value.alignedListenPort).toBeGreaterThan(port);

@@ -32,10 +32,22 @@ export interface Log4jPatchInfo {
   readonly requiredFiles?: readonly { readonly name: string; readonly url: string }[];
 }
 
+/** From which to which version of the game the companion content is made for a type of server. */
+export interface ModSupportedVersions {
+  readonly loader: string;
+  readonly min: string;
+  readonly max: string;
+}
+
+export type ModSupportedVersionsAnswer =
+  | { readonly success: true; readonly rows: readonly ModSupportedVersions[] }
+  | { readonly success: false; readonly rows: readonly []; readonly error: string };
+
 export interface CatalogueRequests {
   GET_MINECRAFT_VERSIONS: Request<[], VersionManifest>;
   /** Under an address of the list. */
   GET_VERSION_DETAILS: Request<[url: string], VersionDetails>;
   IS_LOG4J_VULNERABLE: Request<[versionId: string], boolean>;
   GET_LOG4J_PATCH_INFO: Request<[{ readonly versionId?: string }], Log4jPatchInfo>;
+  GET_MOD_SUPPORTED_VERSIONS: Request<[], ModSupportedVersionsAnswer>;
 }

@@ -2,10 +2,9 @@ import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { StoredServer } from '#shared/types/server-record';
 import { receiveFromPage } from '../../../channels';
-import type { ShellWindow } from '../../../shell';
+import { WatchingWindow } from '../../serverRuntime/run/testing/window';
 import { registerServerListChannels } from '../handlers';
 import { ServerListBackups } from '../listBackups';
 import { ServerRelocation } from '../relocation';
@@ -39,15 +38,8 @@ export const server = (id: string, fields: Partial<StoredServer> = {}): StoredSe
 });
 
 /** What the page gets for a request: the answer, or the message of the refusal. */
-export async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-  let answer: unknown;
-  const post = (said: ToPage) => {
-    answer =
-      said.kind === 'answer' ? said.value : said.kind === 'refusal' ? `refused: ${said.message}` : said;
-  };
-  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
-  return answer;
-}
+export const ask = (channel: string, ...args: readonly unknown[]): Promise<unknown> =>
+  new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
 /** The channels of a list in a folder of its own, with servers that run only in name. */
 export async function stageChannels() {

@@ -64,6 +64,7 @@ export async function stageCreations() {
   const services = await import('../../mcServerContainerManagement');
   const list = await import('../../serverList');
   const creation = await import('..');
+  const properties = await import('../../serverProperties');
   const { errorRingBufferService } = await import('../../failures');
 
   const updates: WizardCreationUiUpdate[] = [];
@@ -75,7 +76,7 @@ export async function stageCreations() {
   const place = (...path: readonly string[]) => join(folder, ...path);
   return {
     ...host,
-    ...{ folder, outside, runtime, services, list, creation, place },
+    ...{ folder, outside, runtime, services, list, creation, properties, place },
     /** What the window was told of a creation. */
     updatesOf: (id: string) => updates.filter(({ serverId }) => serverId === id),
     /** Answers as soon as the window is told something that fits. */

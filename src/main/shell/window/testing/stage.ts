@@ -6,6 +6,7 @@ import type { MainWindowOptions } from '../../types';
 import { openMainWindow } from '../index';
 import type { MainWindow } from '../main-window';
 import { ORIGIN } from '../page-server';
+import { freeProfile } from '../profile';
 
 /** As small as a bridge can be: it says, hears and knows paths. */
 const BRIDGE = `
@@ -118,6 +119,7 @@ export async function openStage(
     pages: async () => (await targets()).filter(({ type }) => type === 'page').map(({ url }) => url),
     async end() {
       await window.destroy();
+      await freeProfile(join(home, 'profile')); // of what a killed browser leaves
       await rm(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };

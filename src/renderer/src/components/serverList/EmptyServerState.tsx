@@ -36,7 +36,7 @@ export function EmptyServerState({ creation }: { readonly creation: QuickCreate 
           {t('localServers.theOceanIs')}
           <span className="text-danger">{t('localServers.lonelyWord')}</span>
         </h1>
-        <p className="mt-1 text-base text-muted">{t('localServers.createFirstServerDesc')}</p>
+        <p className="mt-1 text-base text-balance text-muted">{t('localServers.createFirstServerDesc')}</p>
         <button
           type="button"
           aria-busy={creation.isPreparing || undefined}
