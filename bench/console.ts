@@ -69,11 +69,11 @@ const answerTo = (page: Page, act: 'search' | 'copy'): Promise<number> =>
   page.evaluate(
     (act) =>
       new Promise<number>((resolve) => {
-        const lines = () => [...document.querySelectorAll('[role="log"] p')];
+        const lastLine = () => [...document.querySelectorAll('[role="log"] p')].at(-1);
         const isThere = () =>
           act === 'copy'
             ? document.querySelector('[data-sonner-toast]')
-            : lines().every(({ textContent }) => textContent?.includes('Line 249 '));
+            : lastLine()?.textContent?.includes('Line 249 ');
         const begun = performance.now();
         const look = () => {
           if (isThere()) setTimeout(() => resolve(performance.now() - begun));

@@ -26,15 +26,21 @@ async function start(...args: string[]): Promise<Running> {
   const begun = performance.now();
   const child = spawn(process.execPath, args, {
     env: { ...process.env, MC_SERVER_TOKEN: TOKEN },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
   });
-  let port: string | undefined;
-  for (let output = ''; !port; port = /"ready":true,"port":(\d+)/.exec(output)?.[1]) {
-    output += (await once(child.stdout, 'data'))[0];
-  }
-  const took = performance.now() - begun;
-  child.stdout.resume();
-  return { process: child, port, took };
+  let output = '';
+  const port = await new Promise<string>((resolve, reject) => {
+    const take = (chunk: Buffer) => {
+      output += chunk;
+      const [, found] = /"ready":true,"port":(\d+)/.exec(output) ?? [];
+      if (!found) return;
+      for (const stream of [child.stdout, child.stderr]) stream.off('data', take).resume();
+      resolve(found);
+    };
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', take);
+    child.once('close', () => reject(new Error(`${args[0]} ended: ${output}`)));
+  });
+  return { process: child, port, took: performance.now() - begun };
 }
 
 async function end({ process }: Running): Promise<void> {

@@ -33,7 +33,8 @@ export class Connection {
 
   /** Whoever is about to ask somebody calls this first. */
   async confirm(): Promise<void> {
-    if (this.isDoubtful) await (this.#confirmation ??= this.check(SHORT_LOOK_MS));
+    if (this.isDoubtful) this.#confirmation ??= this.check(SHORT_LOOK_MS);
+    await this.#confirmation;
   }
 
   /** Finds out whether the machine is online. */

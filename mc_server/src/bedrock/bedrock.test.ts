@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setStage, tree } from '../jars/testing/stage';
@@ -10,14 +10,10 @@ import { fetchBedrockDownloadLink } from './links';
 
 const vendor = bedrock();
 const stage = setStage(vendor);
-const services: TestService[] = [];
 
 beforeEach(() => {
   Object.assign(vendor.current, { version: '1.21.124.2', answer: undefined });
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
-});
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end()));
 });
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
@@ -28,8 +24,7 @@ const prepare = async (request: Parameters<typeof prepareBedrock>[0] = {}) => {
 };
 
 test('a created server starts, and its update waits until it has stopped', async () => {
-  const service = await TestService.start(stage.serverDir);
-  services.push(service);
+  const service = await TestService.startForTest(stage.serverDir);
   const request = { serverType: 'bedrock', worldName: 'My world', port: 0, worldSeed: '42' };
   const { jobId } = (await service.post('/create', request)).body;
   const events = await fetch(`${service.url}/create/${jobId}/stream`, { headers: service.headers });

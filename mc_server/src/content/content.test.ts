@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
@@ -11,20 +11,12 @@ import { fetchCurseForgeFile } from '.';
 const catalogue = modrinth();
 const curseForge = webApi();
 const stage = setStage(catalogue, curseForge);
-const services: TestService[] = [];
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
 });
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end()));
-});
 
-async function open(): Promise<TestService> {
-  const service = await TestService.start(stage.serverDir);
-  services.push(service);
-  return service;
-}
+const open = () => TestService.startForTest(stage.serverDir);
 
 const names = (folder: string) => readdirSync(join(stage.serverDir, folder)).sort();
 const lantern = () => ({

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
 import { installGame } from '../../../sandbox/game';
 import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
@@ -19,15 +19,11 @@ import { judgeJar } from './updates';
 
 const vendor = geyser();
 const stage = setStage(vendor);
-const services: TestService[] = [];
 const NEWEST = structuredClone(vendor.newest);
 
 beforeEach(() => {
   Object.assign(vendor.newest, structuredClone(NEWEST));
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
-});
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end()));
 });
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
@@ -118,8 +114,7 @@ describe('installed jars', () => {
 describe('a Paper server', () => {
   test('is set up for Bedrock players on its port, and not while it runs', async () => {
     await installGame(stage.serverDir, { properties: { 'server-port': 0 } });
-    const service = await TestService.start(stage.serverDir);
-    services.push(service);
+    const service = await TestService.startForTest(stage.serverDir);
     const setUp = () => service.post('/paper/geyser-first-setup', { port: null });
     const watch = await service.watch();
     await service.post('/start', { ramMB: 300 });

@@ -1,21 +1,13 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
 import { roadOf } from './prepareServer';
 
 const stage = setStage();
-const services: TestService[] = [];
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end()));
-});
 
-async function open(): Promise<TestService> {
-  const service = await TestService.start(stage.serverDir);
-  services.push(service);
-  return service;
-}
+const open = () => TestService.startForTest(stage.serverDir);
 
 const inFolder = () => readdirSync(stage.serverDir).sort();
 

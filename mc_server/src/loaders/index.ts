@@ -3,6 +3,7 @@ export {
   type ChosenLoader,
   type InstallResult,
   installLoader,
+  installRequestedLoader,
   type LoaderInstallation,
 } from './installLoader';
 export { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from './preparations';

@@ -6,10 +6,12 @@ import { messageOf } from '#node/errors';
 import { HttpError, requestText } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
+import { config } from '../configuration';
 import { addLine } from '../console';
 import { copyDirRecursive, recordFileWrite } from '../files';
 import { downloadWithProgress, type OnStage } from '../jars';
 import { managedJavaUpdater } from '../java';
+import type { PrepareRequest } from '../newServer';
 import { runInstaller } from './installerProcess';
 import { hasLauncherScript, manageStartScripts } from './startScripts';
 import { addressOf, checkVersion, fetchFirstVersion, fetchLoaderVersion } from './versions';
@@ -67,6 +69,26 @@ export async function installLoader(installation: LoaderInstallation): Promise<I
   } finally {
     await rm(staging, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
+}
+
+/** `installLoader` into this service's folder, in the versions that the request for the server names. */
+export function installRequestedLoader(
+  loader: string,
+  request: PrepareRequest,
+  onProgress: OnStage,
+  signal: AbortSignal,
+): Promise<InstallResult> {
+  const { serverDir: destDir, javaPath } = config();
+  const { minecraftVersion = '', loaderVersion, installerVersion } = request;
+  const versions = { minecraftVersion, loaderVersion, installerVersion };
+  return installLoader({
+    ...versions,
+    loader,
+    destDir,
+    javaPath: request.javaPath || javaPath,
+    onProgress,
+    signal,
+  });
 }
 
 /** The digest that a repository keeps beside a file. Some files have none. */

@@ -1,6 +1,6 @@
 import { config } from '../configuration';
 import { beginServerFolder, type Preparation, writeBasicFiles } from '../newServer';
-import { installLoader } from './installLoader';
+import { installRequestedLoader } from './installLoader';
 import { syncPrepareRequiredMods } from './requiredMods';
 
 /** What the player reads. */
@@ -14,22 +14,12 @@ interface Texts {
 const prepareLoader =
   (loader: string, texts: Texts): Preparation =>
   async (request, onStage, signal) => {
-    const { serverDir, javaPath } = config();
-    const { minecraftVersion, loaderVersion, installerVersion } = request;
-    if (!minecraftVersion) throw new Error(texts.withoutVersion);
+    const { serverDir } = config();
+    if (!request.minecraftVersion) throw new Error(texts.withoutVersion);
     await beginServerFolder(serverDir, loader, request, onStage, signal);
     await writeBasicFiles(serverDir, request);
     onStage(texts.stage);
-    const installed = await installLoader({
-      loader,
-      minecraftVersion,
-      loaderVersion,
-      installerVersion,
-      destDir: serverDir,
-      javaPath: request.javaPath || javaPath,
-      onProgress: onStage,
-      signal,
-    });
+    const installed = await installRequestedLoader(loader, request, onStage, signal);
     if (!installed.success) throw new Error(`${texts.failure}: ${installed.message}`);
     await syncPrepareRequiredMods(request, onStage, signal);
     if (texts.done) onStage(texts.done);

@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../configuration';
 import type { OnStage } from '../jars';
-import { hasLauncherScript, installLoader, syncPrepareRequiredMods } from '../loaders';
+import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
 import { logDebug } from '../log';
 import {
   beginServerFolder,
@@ -87,7 +87,7 @@ async function ensureLoader(
   signal: AbortSignal,
 ): Promise<void> {
   if (existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir))) return;
-  const { loaderType, serverType, loaderVersion, installerVersion, minecraftVersion = '' } = request;
+  const { loaderType, serverType } = request;
   const loader = [loaderType, serverType?.toLowerCase()].find((name) => name && LOADERS.has(name));
   if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
   // Of no use without the game's jar beside them, but a start would prefer them to what is installed now.
@@ -95,16 +95,7 @@ async function ensureLoader(
     await rm(join(serverDir, name), { force: true });
   }
   onStage(`Installing ${loader}`);
-  const installed = await installLoader({
-    loader,
-    minecraftVersion,
-    loaderVersion,
-    installerVersion,
-    destDir: serverDir,
-    javaPath: request.javaPath || config().javaPath,
-    onProgress: onStage,
-    signal,
-  });
+  const installed = await installRequestedLoader(loader, request, onStage, signal);
   if (installed.success) return;
   await removeLauncherScripts(serverDir); // an installer's own, which would pass for a server next time
   throw new Error(`${loader} installation failed: ${installed.message}`);

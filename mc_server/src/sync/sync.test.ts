@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import fastify from 'fastify';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { installGame } from '../../../sandbox/game';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { contentDelivery } from '../../../sandbox/stand-ins/content-delivery';
@@ -28,22 +28,14 @@ const stage = setStage(
   neoForge(),
   quilt(),
 );
-const services: TestService[] = [];
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
   vi.stubEnv('HOME', join(stage.folder, 'home'));
   vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', undefined);
 });
-afterEach(async () => {
-  await Promise.all(services.splice(0).map((service) => service.end()));
-});
 
-async function open(folder: string): Promise<TestService> {
-  const service = await TestService.start(folder);
-  services.push(service);
-  return service;
-}
+const open = (folder: string) => TestService.startForTest(folder);
 
 async function play(service: TestService): Promise<void> {
   const watch = await service.watch();

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { vi } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { ConsoleLineEvent, ServerStatusEvent } from '../console';
 import { buildService } from './program';
@@ -113,6 +113,13 @@ export class TestService {
       await Promise.race([once(child.stdout, 'data'), closed]);
     }
     service.url = `http://127.0.0.1:${/"port":(\d+)/.exec(service.output)?.[1]}`;
+    return service;
+  }
+
+  /** A service for the current test, which it ends with, together with its game. */
+  static async startForTest(folder: string): Promise<TestService> {
+    const service = await TestService.start(folder);
+    onTestFinished(async () => void (await service.end()));
     return service;
   }
 

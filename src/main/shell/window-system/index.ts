@@ -10,11 +10,15 @@ const hiddenWhenFound = (system: WindowSystem): WindowSystem => ({
   close: () => system.close(),
 });
 
-/** The window system of this machine, loaded when it is needed. */
+/**
+ * The window system of this machine, loaded when it is needed. The colour ("#rrggbb") fills a browser's window until
+ * its page is drawn, where another program can set that.
+ */
 export async function createWindowSystem(
+  backgroundColor: string,
   platform: NodeJS.Platform = process.platform,
 ): Promise<WindowSystem> {
   if (platform === 'win32') return hiddenWhenFound((await import('./windows')).createWindowSystem());
   if (platform === 'darwin') return hiddenWhenFound((await import('./macos')).createWindowSystem());
-  return (await import('./x11')).createWindowSystem();
+  return (await import('./x11')).createWindowSystem(backgroundColor);
 }

@@ -35,7 +35,10 @@ declare module 'x11' {
       visual: number,
       values: { readonly overrideRedirect: boolean },
     ): void;
-    ChangeWindowAttributes(window: number, values: { readonly eventMask: number }): void;
+    ChangeWindowAttributes(
+      window: number,
+      values: { readonly eventMask?: number; readonly backgroundPixel?: number },
+    ): void;
     GetWindowAttributes(window: number, answer: Answer<{ readonly mapState: number }>): void;
     GetGeometry(window: number, answer: Answer<{ readonly xPos: number; readonly yPos: number }>): void;
     TranslateCoordinates(

@@ -72,6 +72,12 @@ class X11Window implements NativeWindow {
     this.x.client.ReparentWindow(this.id, this.holder, left, top);
   }
 
+  /** Sets what is seen of the window before the browser has drawn it. */
+  fill(color: number): void {
+    const opaque = 0xff000000;
+    this.x.client.ChangeWindowAttributes(this.id, { backgroundPixel: opaque + color });
+  }
+
   hide(): Promise<void> {
     return this.#queue.run(() => this.#hide());
   }
@@ -213,7 +219,7 @@ async function holdNewWindow(
   });
 }
 
-export function createWindowSystem(): WindowSystem {
+export function createWindowSystem(backgroundColor: string): WindowSystem {
   const connection = XConnection.open();
   connection.catch(() => {}); // whoever asks for a window hears of it
   let holder: number | undefined;
@@ -224,7 +230,9 @@ export function createWindowSystem(): WindowSystem {
         holder = x.client.AllocID();
         x.client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, 0, 0, 0, { overrideRedirect: true });
       }
-      return holdNewWindow(x, browserPid, holder);
+      const window = await holdNewWindow(x, browserPid, holder);
+      window?.fill(Number.parseInt(backgroundColor.slice(1), 16));
+      return window;
     },
 
     async close() {

@@ -4,6 +4,8 @@ import type { ForeignWindow, ForeignWindowOptions, WindowDownload } from '../typ
 import { type DevTools, PageSession } from './devtools';
 import type { Events } from './protocol';
 
+type Listener = (download: WindowDownload) => void;
+
 const STATES = { inProgress: 'running', completed: 'completed', canceled: 'cancelled' } as const;
 
 /** Whether a web address belongs to one of the hosts or to a host below one. */
@@ -40,15 +42,26 @@ function followDownloads(page: PageSession, folder: string): (listener: Listener
     return () => listeners.delete(listener);
   };
 }
-type Listener = (download: WindowDownload) => void;
 
 /** Opens a page of the web beside the application's own, with cookies of its own that go with it. */
 export async function openForeign(devTools: DevTools, options: ForeignWindowOptions): Promise<ForeignWindow> {
-  const { url, width, height, downloadDir } = options;
+  const { url, downloadDir } = options;
   if (!isWithin(options.allowedHosts, url)) throw new Error(`${url} is not among the allowed hosts`);
   if (downloadDir) await mkdir(downloadDir, { recursive: true });
   const { browserContextId } = await devTools.send('Target.createBrowserContext', { disposeOnDetach: true });
+  try {
+    return await openIn(browserContextId, devTools, options);
+  } catch (error) {
+    devTools.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
+    throw error;
+  }
+}
 
+async function openIn(
+  browserContextId: string,
+  devTools: DevTools,
+  { url, width, height, downloadDir, allowedHosts }: ForeignWindowOptions,
+): Promise<ForeignWindow> {
   const stops: (() => void)[] = [];
   const attached = new Promise<PageSession>((resolve) => {
     let first = true;
@@ -80,11 +93,11 @@ export async function openForeign(devTools: DevTools, options: ForeignWindowOpti
   });
 
   const goTo = (address: string) => {
-    if (isWithin(options.allowedHosts, address)) page.send('Page.navigate', { url: address }).catch(() => {});
+    if (isWithin(allowedHosts, address)) page.send('Page.navigate', { url: address }).catch(() => {});
   };
   page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
     // Frames inside the page are its own affair: sign-in pages and advertisements are full of them.
-    const follow = frameId !== targetId || isWithin(options.allowedHosts, request.url);
+    const follow = frameId !== targetId || isWithin(allowedHosts, request.url);
     const answer = follow
       ? page.send('Fetch.continueRequest', { requestId })
       : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });

@@ -57,7 +57,7 @@ export class MainWindow implements ShellWindow {
     this.#program = findBrowser({ platform, env, exists: existsSync });
     const display = displayOf({ platform, env });
     if (display === 'none') console.log('[Window] There is no display: the window runs unseen.');
-    this.#screen = new Screen(display, application.name);
+    this.#screen = new Screen(display, application.name, options.backgroundColor);
     this.#icon = options.iconPath;
     this.#server = new PageServer(options.pageDir, contentSecurityPolicy(unencryptedOrigins(services())));
   }

@@ -37,8 +37,9 @@ export class Screen {
     private readonly display: Display,
     /** What the title of every new window begins with. */
     private readonly title: string,
+    backgroundColor: string,
   ) {
-    if (display === 'native' || display === 'x11') this.#system = createWindowSystem();
+    if (display === 'native' || display === 'x11') this.#system = createWindowSystem(backgroundColor);
     this.#system?.catch(() => {}); // told when a window is looked for
   }
 

@@ -22,6 +22,19 @@ beforeAll(async () => {
 });
 afterAll(() => stage.end());
 
+/** A point inside an element. */
+async function placeOf(id: string): Promise<{ x: number; y: number }> {
+  const { x, y } = await stage.evaluate<{ x: number; y: number }>(`${id}.getBoundingClientRect().toJSON()`);
+  return { x: x + 3, y: y + 3 };
+}
+
+async function drag(what: object, event: object): Promise<void> {
+  const data = { items: [], dragOperationsMask: 1, ...what };
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await stage.command('Input.dispatchDragEvent', { type, data, ...event });
+  }
+}
+
 test('the page runs under its own address, with the bridge and without a trace of how it reaches the host', async () => {
   expect(stage.log.slice(0, 2)).toEqual(['hello 1', '(loaded)']);
   expect(
@@ -59,21 +72,11 @@ test('messages reach the page in their order, also after it cleared the console'
 test('nothing leads the page away or opens a window; links go to the browser of the user', async () => {
   const file = join(stage.home, 'dropped.html');
   await writeFile(file, 'dropped');
-  const drop = async (data: object) => {
-    for (const type of ['dragEnter', 'dragOver', 'drop']) {
-      await stage.command('Input.dispatchDragEvent', {
-        type,
-        x: 300,
-        y: 400,
-        data: { items: [], dragOperationsMask: 1, ...data },
-      });
-    }
-  };
+  const nowhere = { x: 300, y: 400 };
   const click = async (id: string, modifiers = 0) => {
-    const { x, y } = await stage.evaluate<{ x: number; y: number }>(`${id}.getBoundingClientRect().toJSON()`);
+    const event = { ...(await placeOf(id)), button: 'left', clickCount: 1, modifiers };
     for (const type of ['mousePressed', 'mouseReleased']) {
-      const place = { x: x + 2, y: y + 2, button: 'left', clickCount: 1 };
-      await stage.command('Input.dispatchMouseEvent', { type, ...place, modifiers });
+      await stage.command('Input.dispatchMouseEvent', { type, ...event });
     }
   };
   await stage.evaluate('window.stayed = true');
@@ -93,8 +96,8 @@ test('nothing leads the page away or opens a window; links go to the browser of 
     () => click('link', 2), // with the control key
     `window.open('https://example.com/open')`,
     `window.open('file:///etc/hostname')`,
-    () => drop({ files: [file] }),
-    () => drop({ items: [{ mimeType: 'text/uri-list', data: 'https://example.com/dropped' }] }),
+    () => drag({ files: [file] }, nowhere),
+    () => drag({ items: [{ mimeType: 'text/uri-list', data: 'https://example.com/dropped' }] }, nowhere),
   ];
   for (const attempt of attempts) {
     if (typeof attempt === 'string') await stage.evaluate(`void (${attempt})`);
@@ -132,24 +135,18 @@ test('files that the user picks or drops have their path at once; those that a s
   await stage.command('DOM.setFileInputFiles', { ...picker, files });
   await until(() => stage.log.length === 2);
 
-  const zone = await stage.evaluate<{ x: number; y: number }>('zone.getBoundingClientRect().toJSON()');
-  for (const type of ['dragEnter', 'dragOver', 'drop']) {
-    const data = { items: [], files, dragOperationsMask: 1 };
-    await stage.command('Input.dispatchDragEvent', {
-      type,
-      x: zone.x + 9,
-      y: zone.y + 9,
-      data,
-      modifiers: 8,
-    });
-  }
+  const picked = (type: string) => `${type} ${files.join(' ')}`;
+  expect(stage.log).toEqual([picked('input'), picked('change')]);
+
+  const zone = await placeOf('zone');
+  await drag({ files }, { ...zone, modifiers: 8 });
   await until(() => stage.log.length === 4);
-  expect(stage.log).toEqual([
-    `input ${files.join(' ')}`,
-    `change ${files.join(' ')}`,
-    `drop ${files.join(' ')}`,
-    `at ${zone.x + 9} true`,
-  ]);
+  expect(stage.log.slice(2)).toEqual([picked('drop'), `at ${zone.x} true`]);
+
+  await stage.evaluate(`void (picker.value = '')`);
+  await drag({ files }, await placeOf('picker'));
+  await until(() => stage.log.length === 6);
+  expect(stage.log.slice(4)).toEqual([picked('input'), picked('change')]);
   expect(await stage.evaluate(`bridge.path(new File(['x'], 'one.jar'))`)).toBe('');
 });
 

@@ -122,7 +122,7 @@ export class Page {
     session.on('Fetch.requestPaused', (request) => void this.#serve(request).catch(() => {}));
     session.on('Inspector.targetCrashed', () => options.crashed());
     session.on('Page.windowOpen', ({ url }) => {
-      if (/^https?:/.test(url)) options.openLink(url);
+      if (/^https?:/.test(url) && !url.startsWith(ORIGIN)) options.openLink(url);
     });
 
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {

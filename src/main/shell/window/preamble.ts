@@ -40,7 +40,7 @@ interface PageEvent {
   readonly target: Element;
   readonly dataTransfer: DataTransfer;
   readonly button: number;
-  readonly key: string;
+  readonly key?: string;
   readonly ctrlKey: boolean;
   readonly metaKey: boolean;
   readonly shiftKey: boolean;
@@ -121,6 +121,10 @@ function preamble(options: PreambleOptions, startBridge: (transport: HostTranspo
     arch: options.arch,
   });
 
+  const isIn = (element: Element, selector: string): boolean => Boolean(element.closest?.(selector));
+  const isFilePicker = (element: Element): boolean => isIn(element, 'input[type=file]');
+  const isTextField = (element: Element): boolean => isIn(element, 'input, textarea, [contenteditable]');
+
   /** Holds an event back until the paths of its files are known. */
   const holdBack = (event: PageEvent, files: ArrayLike<PageFile>, repeat: () => void): void => {
     event.preventDefault();
@@ -145,7 +149,7 @@ function preamble(options: PreambleOptions, startBridge: (transport: HostTranspo
 
   const onDrop = (event: PageEvent): void => {
     const { target, dataTransfer } = event;
-    if (!event.isTrusted || !dataTransfer.files.length) return;
+    if (!event.isTrusted || !dataTransfer.files.length || isFilePicker(target)) return;
     // What was dropped can be read only while this event lasts.
     const dropped = new DataTransfer();
     for (let at = 0; at < dataTransfer.files.length; at += 1) {
@@ -161,12 +165,10 @@ function preamble(options: PreambleOptions, startBridge: (transport: HostTranspo
   };
   page.addEventListener('drop', onDrop, true);
 
-  const isTextField = (element: Element): boolean =>
-    Boolean(element.closest?.('input, textarea, [contenteditable]'));
-
-  // A file or link that is dropped beside its field would be opened in place of the page.
+  // A file or link that is dropped where nothing takes it would be opened in place of the page.
   const keepPage = (event: PageEvent): void => {
-    if (event.dataTransfer.files.length || !isTextField(event.target)) event.preventDefault();
+    const isFile = event.dataTransfer.types.includes('Files');
+    if (isFile ? !isFilePicker(event.target) : !isTextField(event.target)) event.preventDefault();
   };
   page.addEventListener('dragover', keepPage);
   page.addEventListener('drop', keepPage);
@@ -201,7 +203,7 @@ function preamble(options: PreambleOptions, startBridge: (transport: HostTranspo
     if (!developerTools && !isTextField(event.target)) event.preventDefault();
   });
   page.addEventListener('keydown', (event) => {
-    const key = event.key.toLowerCase();
+    const key = event.key?.toLowerCase() ?? ''; // a field that the browser fills in sends none
     const command = options.platform === 'darwin' ? event.metaKey : event.ctrlKey;
     const opensTab = key === 'f1' || (command && (event.shiftKey ? 'ntobam' : 'ntopsjd').includes(key));
     const opensTools = key === 'f12' || (command && (event.shiftKey ? 'ijc' : 'u').includes(key));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { writeServicesFile } from '../../../../sandbox/services-file';
+import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
 import { javaVendor } from '../../../../sandbox/stand-ins/java-vendor';
 
 type Vendor = Awaited<ReturnType<typeof javaVendor>>;
@@ -12,13 +13,14 @@ type Vendor = Awaited<ReturnType<typeof javaVendor>>;
 export function setJavaStage() {
   const folder = mkdtempSync(join(tmpdir(), 'java-test-'));
   const servicesFile = join(folder, 'services.json');
+  const probes = connectivity();
   const stage = { vendor: undefined as unknown as Vendor, servicesFile, dataDir: '', root: '' };
   let tests = 0;
 
   beforeAll(async () => {
     stage.vendor = await javaVendor();
-    await stage.vendor.start();
-    writeServicesFile([stage.vendor], servicesFile);
+    await Promise.all([stage.vendor.start(), probes.start()]);
+    writeServicesFile([stage.vendor, probes], servicesFile);
     vi.stubEnv('VEZORIVARIVE_SERVICES', servicesFile);
     vi.stubEnv('SANDBOX_HOSTS', stage.vendor.environment().SANDBOX_HOSTS);
     await import(pathToFileURL('sandbox/https-transport.mjs').href);
@@ -34,7 +36,7 @@ export function setJavaStage() {
     stage.vendor.options.describe = (entry) => entry;
   });
   afterAll(async () => {
-    await stage.vendor.stop();
+    await Promise.all([stage.vendor.stop(), probes.stop()]);
     vi.unstubAllEnvs();
     rmSync(folder, { recursive: true, force: true });
   });

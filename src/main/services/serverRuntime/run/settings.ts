@@ -13,7 +13,7 @@ const folderSettings = (server: StoredServer) => ({
     .find((type) => LOADERS.includes(type)),
   selectedPlugins: server.selectedPlugins,
   required_mods: server.required_mods,
-  vezorivariveContentEnabled: server.vezorivariveContentEnabled,
+  vezorivariveContentEnabled: server.vezorivariveContentEnabled === true,
   manageGeyser: true,
   maxPlayers: server.maxPlayers,
   motd: server.motd,
@@ -28,7 +28,7 @@ export const syncFolder = (
   signal: AbortSignal,
 ): Promise<unknown> => mcPost(url, token, '/sync-config', folderSettings(server), { signal });
 
-/** Has the control service of a server take over what was changed in its record; without one, its next start does. */
+/** The same for what was just changed in a record. Without a service the next start sees to it. */
 export async function syncSettings(server: StoredServer, change: ServerChange): Promise<void> {
   const service = server.serverPath ? getMcConnectionForDir(server.serverPath) : null;
   if (!service) return;

@@ -87,10 +87,10 @@ describe('a failed start', () => {
 
   it('is found out quickly in a line without end', () => {
     const line = 'mod port lock plugin maximum failed fabric '.repeat(50_000);
-    const begin = performance.now();
+    const begin = process.cpuUsage(); // other programs do not count
     classifyServerError([line]);
     classifyPrepError([line.replaceAll('mod', 'a:b:c')]);
-    expect(performance.now() - begin).toBeLessThan(2000);
+    expect(process.cpuUsage(begin).user / 1000).toBeLessThan(2000);
   });
 });
 

@@ -13,7 +13,6 @@ import { isSameData } from '../../../lib/sameData';
 import { t } from '../../../locales/i18n';
 import { analyzeLogs, type LogInsight } from './logInsights';
 import { type LogLine, parseLogLine } from './logParser';
-import type { CutBy } from './useLogWindow';
 
 export const CURRENT_LOG = 'latest.log';
 /** So many equal lines in a row are the same lines. */
@@ -28,14 +27,15 @@ export interface ConsoleState {
   /** The user is at the end of the console. Anywhere else they read, and what they read is not taken away. */
   readonly isFollowing: boolean;
   readonly insights: readonly LogInsight[];
-  readonly cutBy?: CutBy;
+  /** Nothing before the last part of the file was looked at. */
+  readonly isTooLarge: boolean;
   readonly isLoading: boolean;
 }
 
 const EMPTY = {
   lines: [],
   insights: [],
-  cutBy: undefined,
+  isTooLarge: false,
   isFollowing: true,
 } satisfies Partial<ConsoleState>;
 
@@ -203,12 +203,13 @@ export class ConsoleSession {
     if (this.#reading !== reading) return;
     this.#reading = undefined;
     const texts = content ? splitLines(content) : [];
-    const lines = texts.slice(-MAX_LOG_LINES).map(parseLogLine);
+    const kept = texts.slice(-MAX_LOG_LINES);
     this.#nextIndex = Math.max(texts.length, lineCount);
-    const cutBy = truncated ? 'size' : this.#nextIndex > lines.length ? 'lines' : undefined;
+    const first = this.#nextIndex - kept.length;
+    const lines = kept.map((raw, place) => parseLogLine(raw, first + place));
     this.#pending = [...missingIn(lines, this.#pending)];
     this.#latest = lines;
-    this.store.setState({ lines, cutBy, isLoading: false });
+    this.store.setState({ lines, isTooLarge: truncated, isLoading: false });
     this.#flush();
     this.#analyze();
   }

@@ -28,8 +28,10 @@ export function useConsole(serverId: string) {
   const status = useLiveStatus(serverId, (live) => live.status);
   const session = useMemo(() => new ConsoleSession(serverId, serverType), [serverId, serverType]);
   useEffect(() => session.open(), [session]);
-  const { files, selectedFile, lines, insights, isLoading, isFollowing, ...state } = useStore(session.store);
-  const cutBy = state.cutBy ?? (lines[0]?.index ? 'lines' : undefined);
+  const { files, selectedFile, lines, insights, isLoading, isFollowing, isTooLarge } = useStore(
+    session.store,
+  );
+  const cutBy = isTooLarge ? 'size' : lines[0]?.index ? 'lines' : undefined;
 
   const isLive = selectedFile === CURRENT_LOG;
   const isCrashReport =
