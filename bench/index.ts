@@ -6,6 +6,8 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   service: async () => (await import('./service')).benchService(),
   backup: async () => (await import('./backup')).benchBackup(),
   servers: async () => (await import('./servers')).benchServers(),
+  home: async () => (await import('./home')).benchHome(),
+  console: async () => (await import('./console')).benchConsole(),
 };
 
 const wanted = process.argv.slice(2);
