@@ -6,5 +6,7 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 60_000,
     reporters: ['default'],
+    // What programs say matters when a test fails.
+    silent: 'passed-only',
   },
 });

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
-import { TestUser } from './application';
+import { freePort, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
 let user: TestUser;
@@ -67,8 +67,12 @@ it('leads from an empty home screen to a running server, and finds it again', {
   first.application.process.kill('SIGTERM');
   expect(await first.application.exited).toBe(0);
 
-  const [server] = servers();
-  expect(existsSync(join(server?.serverPath ?? '', 'world', 'level.dat'))).toBe(true);
+  const folder = servers()[0]?.serverPath ?? '';
+  expect(existsSync(join(folder, 'world', 'level.dat'))).toBe(true);
+  // Tests run side by side, and another one may have taken the port meanwhile.
+  const properties = join(folder, 'server.properties');
+  const port = `server-port=${await freePort()}`;
+  writeFileSync(properties, readFileSync(properties, 'utf8').replace(/^server-port=.*$/m, port));
   const second = await user.open({ env: world.env });
   const again = second.page.getByRole('article');
   await again.getByRole('button', { name: 'Start' }).click();

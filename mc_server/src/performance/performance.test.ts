@@ -64,8 +64,10 @@ test('a running game is measured every second, and its last points stay until th
     if (message.type !== 'update') throw new Error('There was no history yet');
     points.push(message.point);
   }
-  const uptimes = points.map(({ uptime }) => uptime);
-  expect(uptimes).toEqual([...new Set(uptimes)].sort((a, b) => a - b));
+  const timestamps = points.map(({ timestamp }) => timestamp);
+  expect(timestamps).toEqual([...new Set(timestamps)].sort((a, b) => a - b));
+  const begins = points.map(({ timestamp, uptime }) => timestamp - uptime * 1000);
+  expect(Math.max(...begins) - Math.min(...begins)).toBeLessThanOrEqual(1000); // it counts whole seconds
   expect(Math.min(...points.map(({ memoryUsage }) => memoryUsage))).toBeGreaterThan(0);
 
   await service.post('/stop');

@@ -93,7 +93,7 @@ export async function writeSettings(creation: Creation): Promise<void> {
   });
 }
 
-const MOST_STARTS = 3;
+const MOST_STARTS = 5;
 
 /** Between the choice of a port and the moment at which the game listens there, anybody can take it. */
 const isPortTaken = ({ server }: Creation, error: string): boolean =>

@@ -1,6 +1,6 @@
 import { Tooltip } from 'radix-ui';
 import { useEffect, useState } from 'react';
-import { MemoryRouter, Route, Routes } from 'react-router';
+import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
 import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
 import { DashboardContent } from '../components/dashboard/DashboardContent';
 import { followLanIPv4 } from '../components/global-stores/useLanIPv4Store';
@@ -59,6 +59,7 @@ export function App() {
             {ComponentsPage && <Route path={COMPONENTS_PATH} element={<ComponentsPage />} />}
           </Route>
           <Route path={ROUTES.serverStartup} element={<ServerStartupPage />} />
+          <Route path="*" element={<Navigate to={ROUTES.home} replace />} />
         </Routes>
         <CloseButton />
         <CloseBehaviorDialog open={showCloseBehaviorDialog} onOpenChange={setShowCloseBehaviorDialog} />

@@ -39,6 +39,7 @@ function tellJavaNews(): () => void {
   const ends = [
     ipc.on(IPC_CHANNELS.JAVA_SECURITY_MITIGATED, () => {
       toast.success(t('javaSecurity.mitigatedTitle'), {
+        id: IPC_CHANNELS.JAVA_SECURITY_MITIGATED, // one for however many servers start at once
         description: t('javaSecurity.mitigatedDescription'),
       });
     }),

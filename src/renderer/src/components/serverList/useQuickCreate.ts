@@ -41,8 +41,12 @@ export function useQuickCreate(): QuickCreate {
       const config = await vanillaTemplate(folder, version);
       const finished = useServerStartupStore.getState().startServerSetup(config);
       setIsPreparing(false);
+      const { getInstallingServers } = useServerStartupStore.getState();
+      const wasAlone = getInstallingServers().length === 1;
       const serverId = await finished;
-      if (!serverId || !isShown.current) return;
+      const isAlone = getInstallingServers().every((install) => install.serverId === serverId);
+      // Whoever looks after several of them is not led away by one.
+      if (!serverId || !isShown.current || !wasAlone || !isAlone) return;
       const wasCancelled = !useServerStartupStore.getState().installations.has(serverId);
       if (!wasCancelled) navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`);
     } catch (error) {

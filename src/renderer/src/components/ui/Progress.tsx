@@ -19,7 +19,8 @@ export function Progress({ label, value, className }: Props) {
       className={cx('h-1.5 w-full overflow-hidden rounded-full bg-raised', className)}
     >
       <Radix.Indicator
-        className={cx('h-full rounded-full bg-accent', percent === null && 'w-full animate-wait opacity-60')}
+        // While nobody knows, the whole bar glows, too faintly to be taken for a full one.
+        className={cx('h-full rounded-full', percent === null ? 'w-full animate-wait bg-accent/25' : 'bg-accent')}
         style={percent === null ? undefined : { width: `${percent}%` }}
       />
     </Radix.Root>

@@ -10,7 +10,8 @@ export function Toaster() {
   const { t } = useTranslation('common');
   return (
     <Sonner
-      position="bottom-right"
+      // Below stand the buttons that lead on, at the right those that start and stop.
+      position="top-center"
       expand
       gap={8}
       offset={20}

@@ -14,11 +14,10 @@ interface Props {
   readonly isBehind?: boolean;
   readonly hasInsightsExpanded?: boolean;
   readonly onAction: (action: InsightAction) => void;
-  readonly canAct: (action: InsightAction) => boolean;
 }
 
 /** What every view of the console has below its header. */
-export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, onAction, canAct }: Props) {
+export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, onAction }: Props) {
   const { t } = useTranslation('dashboard');
   const { log, search, searchInput, commandInput, commandLine, selectedFile } = console;
   const isFiltered = console.filter !== 'all' || !!search;
@@ -48,7 +47,6 @@ export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, on
         defaultExpanded={hasInsightsExpanded}
         onJumpToLine={log.jumpTo}
         onAction={onAction}
-        canAct={canAct}
       />
       {log.rows.length > 0 ? (
         <LogView

@@ -1,5 +1,5 @@
 import { SendHorizontal } from 'lucide-react';
-import type { Ref } from 'react';
+import { memo, type Ref } from 'react';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';
@@ -9,7 +9,8 @@ interface Props extends CommandLine {
   readonly inputRef: Ref<HTMLInputElement>;
 }
 
-export function ConsoleCommandBar({ inputRef, command, onCommandChange, onKeyDown, onSend }: Props) {
+export const ConsoleCommandBar = memo(function ConsoleCommandBar(props: Props) {
+  const { inputRef, command, onCommandChange, onKeyDown, onSend } = props;
   const { t } = useTranslation('dashboard');
   return (
     <div className="flex gap-2 border-t p-2.5">
@@ -33,4 +34,4 @@ export function ConsoleCommandBar({ inputRef, command, onCommandChange, onKeyDow
       </IconButton>
     </div>
   );
-}
+});

@@ -1,8 +1,6 @@
-import { Minimize2 } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
-import { IconButton } from '../../ui/IconButton';
 import { ConsoleBody } from './ConsoleBody';
 import type { InsightAction } from './insightRules';
 import { LevelFilterButtons } from './LevelFilterButtons';
@@ -14,10 +12,9 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
   readonly console: Console;
   readonly onAction: (action: InsightAction) => void;
-  readonly canAct: (action: InsightAction) => boolean;
 }
 
-export function FullScreenConsole({ open, onOpenChange, console, onAction, canAct }: Props) {
+export function FullScreenConsole({ open, onOpenChange, console, onAction }: Props) {
   const { t } = useTranslation('dashboard');
   const { selectedFile, counts, filter, setFilter } = console;
   return (
@@ -34,22 +31,17 @@ export function FullScreenConsole({ open, onOpenChange, console, onAction, canAc
               {console.isCrashReport && <Badge tone="danger">{t('logs.badgeCrashReport')}</Badge>}
               <Badge>{t('logs.linesCount', { count: console.foundCount })}</Badge>
               <LevelFilterButtons counts={counts} value={filter} onValueChange={setFilter} />
-              <div className="ml-auto flex gap-1">
-                <LogActions console={console} />
-                <IconButton label={t('logs.exitFullscreen')} onClick={() => onOpenChange(false)}>
-                  <Minimize2 />
-                </IconButton>
-              </div>
+              <LogActions
+                isSearching={console.search !== undefined}
+                toggleSearch={console.toggleSearch}
+                isEmpty={console.isEmpty}
+                copy={console.copy}
+                download={console.download}
+                isFullScreen
+                setFullScreen={onOpenChange}
+              />
             </header>
-            <ConsoleBody
-              console={console}
-              hasInsightsExpanded={false}
-              onAction={(action) => {
-                if (action.type !== 'open-crash-report') onOpenChange(false);
-                onAction(action);
-              }}
-              canAct={canAct}
-            />
+            <ConsoleBody console={console} hasInsightsExpanded={false} onAction={onAction} />
           </Dialog.Content>
         </Dialog.Overlay>
       </Dialog.Portal>

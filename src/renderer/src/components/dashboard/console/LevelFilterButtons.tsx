@@ -1,4 +1,6 @@
+import { memo } from 'react';
 import { cx } from '../../../lib/cx';
+import { isSameData } from '../../../lib/sameData';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { LevelFilter } from './logFilter';
 
@@ -15,7 +17,7 @@ interface Props {
   readonly onValueChange: (filter: LevelFilter) => void;
 }
 
-export function LevelFilterButtons({ counts, value, onValueChange }: Props) {
+export const LevelFilterButtons = memo(function LevelFilterButtons({ counts, value, onValueChange }: Props) {
   const { t } = useTranslation('dashboard');
   return (
     <div className="flex gap-0.5 rounded-lg border bg-card p-0.5">
@@ -35,4 +37,4 @@ export function LevelFilterButtons({ counts, value, onValueChange }: Props) {
       ))}
     </div>
   );
-}
+}, isSameData);

@@ -1,5 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { Select } from 'radix-ui';
+import { memo, type ReactNode } from 'react';
 import type { ServerLogFile } from '#shared/types/contract/server-logs';
 import { cx } from '../../../lib/cx';
 import { formatDate } from '../../../lib/logLines';
@@ -16,7 +17,7 @@ interface Props {
   readonly onOpen: () => void;
 }
 
-export function LogFileSelect({ files, value, onValueChange, onOpen }: Props) {
+export const LogFileSelect = memo(function LogFileSelect({ files, value, onValueChange, onOpen }: Props) {
   const { t } = useTranslation('dashboard');
   const logs = files.filter(({ category }) => category !== 'crash-report');
   const crashReports = files.filter(({ category }) => category === 'crash-report');
@@ -64,9 +65,9 @@ export function LogFileSelect({ files, value, onValueChange, onOpen }: Props) {
       </Select.Portal>
     </Select.Root>
   );
-}
+});
 
-function Group({ label, children }: { readonly label: string; readonly children: React.ReactNode }) {
+function Group({ label, children }: { readonly label: string; readonly children: ReactNode }) {
   return (
     <Select.Group>
       <Select.Label className="px-2 py-1 text-xs text-muted">{label}</Select.Label>
@@ -75,7 +76,7 @@ function Group({ label, children }: { readonly label: string; readonly children:
   );
 }
 
-function Item({ name, children }: { readonly name: string; readonly children?: React.ReactNode }) {
+function Item({ name, children }: { readonly name: string; readonly children?: ReactNode }) {
   return (
     <Select.Item
       value={name}

@@ -1,5 +1,5 @@
 import { ArrowRight, ChevronDown, CircleAlert, FileText, Info, TriangleAlert, Wrench } from 'lucide-react';
-import { useId, useState } from 'react';
+import { memo, useId, useState } from 'react';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
@@ -16,11 +16,12 @@ const SEVERITIES = {
 
 const SHOWN_LINES = 3;
 
+/** The actions whose places exist. */
+const LEADS_SOMEWHERE: ReadonlySet<InsightAction['type']> = new Set(['open-crash-report', 'open-folder']);
+
 interface Actions {
   readonly onJumpToLine: (lineIndex: number) => void;
   readonly onAction: (action: InsightAction) => void;
-  /** Whether there is a place to which an action leads. */
-  readonly canAct: (action: InsightAction) => boolean;
 }
 
 interface Props extends Actions {
@@ -29,7 +30,11 @@ interface Props extends Actions {
 }
 
 /** What a log says is wrong, and the way out of it. */
-export function LogInsightsBanner({ insights, defaultExpanded = true, ...actions }: Props) {
+export const LogInsightsBanner = memo(function LogInsightsBanner({
+  insights,
+  defaultExpanded = true,
+  ...actions
+}: Props) {
   const { t } = useTranslation('dashboard');
   const [isExpanded, setIsExpanded] = useState(defaultExpanded);
   const list = useId();
@@ -79,13 +84,13 @@ export function LogInsightsBanner({ insights, defaultExpanded = true, ...actions
       )}
     </section>
   );
-}
+});
 
 interface InsightProps extends Actions {
   readonly insight: LogInsight;
 }
 
-function Insight({ insight, onJumpToLine, onAction, canAct }: InsightProps) {
+function Insight({ insight, onJumpToLine, onAction }: InsightProps) {
   const { t } = useTranslation('dashboard');
   const { severity, title, description, solution, lineIndices, action } = insight;
   const { icon: Icon, colour } = SEVERITIES[severity];
@@ -117,7 +122,7 @@ function Insight({ insight, onJumpToLine, onAction, canAct }: InsightProps) {
           <span className="font-medium">{t('logs.insights.suggestedFix')}</span> {solution}
         </p>
       </div>
-      {action && canAct(action) && (
+      {action && LEADS_SOMEWHERE.has(action.type) && (
         <Button size="small" onClick={() => onAction(action)} className="self-center">
           {action.label}
           {action.type === 'open-crash-report' ? <FileText aria-hidden /> : <ArrowRight aria-hidden />}

@@ -1,7 +1,4 @@
-import { Maximize2 } from 'lucide-react';
 import { useState } from 'react';
-import { useTranslation } from '../../../locales/useTranslation';
-import { IconButton } from '../../ui/IconButton';
 import { ConsoleBody } from './ConsoleBody';
 import { FullScreenConsole } from './FullScreenConsole';
 import type { InsightAction } from './insightRules';
@@ -9,6 +6,7 @@ import { LevelFilterButtons } from './LevelFilterButtons';
 import { LogActions } from './LogActions';
 import { LogFileSelect } from './LogFileSelect';
 import { useConsole } from './useConsole';
+import { useSteady } from './useSteady';
 
 interface Props {
   readonly serverId: string;
@@ -17,15 +15,16 @@ interface Props {
 
 /** The console tab: what the server says, what it said before, and a line to answer it. */
 export function LogsManagement({ serverId, openServerFolder }: Props) {
-  const { t } = useTranslation('dashboard');
   const console = useConsole(serverId);
   const [isFullScreen, setIsFullScreen] = useState(false);
 
-  const onAction = (action: InsightAction) => {
+  const onAction = useSteady((action: InsightAction) => {
     if (action.type === 'open-crash-report') void console.showCrashReport(action.payload.fileName);
-    if (action.type === 'open-folder') openServerFolder();
-  };
-  const canAct = ({ type }: InsightAction) => type === 'open-crash-report' || type === 'open-folder';
+    if (action.type === 'open-folder') {
+      setIsFullScreen(false);
+      openServerFolder();
+    }
+  });
 
   return (
     <section className="@container flex h-full min-w-0 flex-col">
@@ -46,20 +45,22 @@ export function LogsManagement({ serverId, openServerFolder }: Props) {
             onValueChange={console.setFilter}
           />
         </div>
-        <div className="ml-auto flex gap-1">
-          <LogActions console={console} />
-          <IconButton label={t('logs.openFullscreen')} onClick={() => setIsFullScreen(true)}>
-            <Maximize2 />
-          </IconButton>
-        </div>
+        <LogActions
+          isSearching={console.search !== undefined}
+          toggleSearch={console.toggleSearch}
+          isEmpty={console.isEmpty}
+          copy={console.copy}
+          download={console.download}
+          isFullScreen={false}
+          setFullScreen={setIsFullScreen}
+        />
       </header>
-      <ConsoleBody console={console} isBehind={isFullScreen} onAction={onAction} canAct={canAct} />
+      <ConsoleBody console={console} isBehind={isFullScreen} onAction={onAction} />
       <FullScreenConsole
         open={isFullScreen}
         onOpenChange={setIsFullScreen}
         console={console}
         onAction={onAction}
-        canAct={canAct}
       />
     </section>
   );

@@ -92,6 +92,8 @@ export function parseLogLine(raw: string, index: number): LogLine {
   };
 }
 
+const NO_STACK: readonly LogLine[] = [];
+
 const isBlank = ({ raw }: LogLine): boolean => raw.trim() === '';
 
 /** Puts the lines of a stack trace under the line that it explains: the last one before them with a time of its own. */
@@ -102,9 +104,13 @@ export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[]
     const [line, ...others] = block;
     block = [];
     if (!line) return;
+    if (!others.length) {
+      entries.push({ line, stack: NO_STACK });
+      return;
+    }
     const length = others.findLastIndex(({ raw }) => isJavaStackFrameLine(raw)) + 1;
     entries.push({ line, stack: others.slice(0, length) });
-    for (const other of others.slice(length)) entries.push({ line: other, stack: [] });
+    for (const other of others.slice(length)) entries.push({ line: other, stack: NO_STACK });
   };
   for (const line of lines) {
     if (isBlank(line)) continue;

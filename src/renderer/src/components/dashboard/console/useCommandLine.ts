@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import { AT_PROMPT, type CommandHistory, remember, walkHistory } from './commandHistory';
+import { useSteady } from './useSteady';
 
 const NOT_RUNNING = 'WARNING: Server is not running yet';
 
@@ -51,7 +52,7 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
       .catch(() => {});
   };
 
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = useSteady((event: KeyboardEvent) => {
     const { key } = event;
     if (key !== 'Enter' && key !== 'ArrowUp' && key !== 'ArrowDown') return;
     event.preventDefault();
@@ -60,16 +61,16 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
     if (!next) return;
     position.current = next.position;
     setCommand(next.command);
-  };
+  });
 
   return {
     command,
-    onCommandChange: (text: string) => {
+    onCommandChange: useSteady((text: string) => {
       setCommand(text);
       position.current = AT_PROMPT;
-    },
+    }),
     onKeyDown,
-    onSend: () => void submit(),
+    onSend: useSteady(() => void submit()),
   };
 }
 

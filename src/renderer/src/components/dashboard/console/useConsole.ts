@@ -10,6 +10,7 @@ import { countLevels, filterEntries, type LevelFilter, linesOf } from './logFilt
 import { groupStackTraces, type LogEntry } from './logParser';
 import { useCommandLine } from './useCommandLine';
 import { useLogWindow } from './useLogWindow';
+import { useSteady } from './useSteady';
 
 function saveAs(fileName: string, text: string): void {
   const url = URL.createObjectURL(new Blob([text], { type: 'text/plain;charset=utf-8' }));
@@ -53,12 +54,13 @@ export function useConsole(serverId: string) {
   /** Of the view in front; the one behind it has none meanwhile. */
   const searchInput = useRef<HTMLInputElement>(null);
   const commandInput = useRef<HTMLInputElement>(null);
-  const closeSearch = () => setSearch(undefined);
-  useRegisterShortcut('console.search', () => setSearch(search === undefined ? '' : undefined), 'console');
+  const closeSearch = useSteady(() => setSearch(undefined));
+  const toggleSearch = useSteady(() => setSearch(search === undefined ? '' : undefined));
+  useRegisterShortcut('console.search', toggleSearch, 'console');
   useRegisterShortcut('console.clear', () => session.clear(), 'console');
   useRegisterShortcut('console.focus-input', () => commandInput.current?.select(), 'console');
 
-  const copy = async () => {
+  const copy = useSteady(async () => {
     const copied = linesOf(found);
     const answer = await host().clipboard.writeText(copied.join('\n'));
     if (answer.success) {
@@ -66,26 +68,25 @@ export function useConsole(serverId: string) {
         description: t('logs.copiedLinesDesc', { count: copied.length }),
       });
     } else toast.error(t('logs.failedToCopy'), { description: answer.message });
-  };
-  const download = () => {
+  });
+  const download = useSteady(() => {
     saveAs(selectedFile.replace(/\.gz$/, ''), lines.map(({ raw }) => raw).join('\n'));
     toast.success(t('logs.downloadedFile'));
-  };
+  });
 
   return {
     insights,
     isLoading,
     files,
     selectedFile,
-    refreshFiles: () => void session.refreshFiles(),
-    select: (file: string) => session.select(file),
-    showCrashReport: async (file: string) => {
+    refreshFiles: useSteady(() => void session.refreshFiles()),
+    select: useSteady((file: string) => session.select(file)),
+    showCrashReport: useSteady(async (file: string) => {
       if (file === selectedFile) return void toast.info(t('logs.alreadyViewing', { file }));
       await session.refreshFiles();
       session.select(file, 'crash-report');
       toast.success(t('logs.openedCrashReport', { file }));
-    },
-    isLive,
+    }),
     isCrashReport,
     isEmpty: lines.length === 0,
     counts,
@@ -94,11 +95,12 @@ export function useConsole(serverId: string) {
     search,
     setSearch,
     closeSearch,
+    toggleSearch,
     searchInput,
     commandInput,
     foundCount: found.length,
     log,
-    setFollowing: (following: boolean) => session.setFollowing(following),
+    setFollowing: useSteady((following: boolean) => session.setFollowing(following)),
     commandLine: canSend ? commandLine : undefined,
     copy,
     download,

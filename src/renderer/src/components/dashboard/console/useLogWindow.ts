@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { INITIAL_RENDER_LIMIT } from '../../../lib/consoleLimits';
 import type { LogEntry, LogLine } from './logParser';
+import { useSteady } from './useSteady';
 
 export const LOAD_STEP = 2000;
 const JUMP_MARGIN = 500;
@@ -105,7 +106,7 @@ export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log)
         if (!open.delete(lineIndex)) open.add(lineIndex);
         return { ...now, open };
       }),
-    jumpTo: (lineIndex: number) =>
+    jumpTo: useSteady((lineIndex: number) =>
       setShown(({ limit, open }) => {
         const place = entries.findIndex((entry) => holds(entry, lineIndex));
         const entry = entries[place];
@@ -116,6 +117,7 @@ export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log)
           open: entry && entry.line.index !== lineIndex ? new Set(open).add(entry.line.index) : open,
         };
       }),
+    ),
   };
 }
 
