@@ -58,6 +58,7 @@ const TEST_PROGRAMS = {
   'xdg-mime': 'xdg-utils',
   gio: 'libglib2.0-bin',
   zip: 'zip',
+  pgrep: 'procps',
 };
 
 function missingPrograms(tests) {
