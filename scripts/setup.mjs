@@ -48,7 +48,8 @@ const BROWSERS = [
 
 /** Programs that only the tests need, and the packages that bring them on Debian and Ubuntu. */
 const TEST_PROGRAMS = {
-  java: 'default-jre-headless',
+  java: 'default-jdk-headless',
+  jstat: 'default-jdk-headless',
   Xvfb: 'xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
@@ -81,7 +82,7 @@ function installSystem(tests) {
   if (process.platform !== 'linux') return; // there the application itself finds the browser, or says what is missing
   const missing = missingPrograms(tests);
   if (missing.length === 0) return;
-  const packages = missing.map((part) => part.package);
+  const packages = [...new Set(missing.map((part) => part.package))];
   if (process.getuid?.() === 0 && onPath('apt-get')) {
     console.log(`Installing ${packages.join(', ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };

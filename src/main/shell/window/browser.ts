@@ -16,9 +16,18 @@ export interface Browser {
   close(): Promise<void>;
 }
 
+/** Files may have names in any script, which a browser passes over when the session speaks only ASCII. */
+function environment({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const speaksUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return speaksUnicode || process.platform !== 'linux' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
+}
+
 /** Fails when the program cannot be started at all. */
 export async function startBrowser(program: string, switches: readonly string[]): Promise<Browser> {
-  const child = startProgram(program, switches, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] });
+  const child = startProgram(program, switches, {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: environment(process.env),
+  });
   const [, , complaints, toBrowser, fromBrowser] = child.stdio;
   await new Promise<void>((resolve, reject) => {
     child.once('spawn', resolve);

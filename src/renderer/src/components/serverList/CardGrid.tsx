@@ -76,7 +76,8 @@ export function CardGrid({ items, onUse, onLeave, ref }: Props) {
         className="grid auto-rows-[178px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
       >
         {drawn.map(({ id, card }) => (
-          <li key={id} className="[content-visibility:auto]">
+          // The margin leaves room for the shadow and the focus ring.
+          <li key={id} className="[content-visibility:auto] [overflow-clip-margin:1.25rem]">
             {card}
           </li>
         ))}

@@ -7,6 +7,7 @@ import { useServerStartupStore } from '../global-stores/useServerStartupStore';
 import { Button } from '../ui/Button';
 import { Progress } from '../ui/Progress';
 import { Spinner } from '../ui/Spinner';
+import { CancelSetupButton } from '../wizard/CancelSetupButton';
 import { useCauseTexts, useStageTexts } from '../wizard/hostTexts';
 
 /** A server on its way, in the place where its card will stand. */
@@ -70,13 +71,7 @@ export function InstallingServerCard({ serverId }: { readonly serverId: string }
         <Button onClick={() => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`)}>
           {t('localServers.view')}
         </Button>
-        <Button
-          variant="quietDanger"
-          loading={phase === 'cancelling'}
-          onClick={() => void useServerStartupStore.getState().cancelSetup(serverId)}
-        >
-          {t('localServers.cancel')}
-        </Button>
+        <CancelSetupButton install={install} />
       </footer>
     </article>
   );

@@ -1,10 +1,12 @@
 import { Ellipsis, OctagonX, Play, RotateCw, Square, X } from 'lucide-react';
+import { useNavigate } from 'react-router';
 import { useLiveStatus } from '../../hooks/serverHooks';
+import { openServerDashboard } from '../../lib/serverDashboard';
 import { useTranslation } from '../../locales/useTranslation';
 import { Button } from '../ui/Button';
 import { IconButton } from '../ui/IconButton';
 import { Menu } from '../ui/Menu';
-import { controlServer, usePendingControl } from './serverControls';
+import { controlServer, type ServerControl, usePendingControl } from './serverControls';
 
 /** What the one button does that is always there. It stays the same element, and so keeps the focus. */
 const MAIN = {
@@ -24,13 +26,16 @@ export function ServerControlButtons({ serverId }: { readonly serverId: string }
   const status = useLiveStatus(serverId, (live) => live.status) ?? 'offline';
   const pending = usePendingControl(serverId);
   const { control, label, icon } = MAIN[status];
+  const navigate = useNavigate();
+  const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
+  const ask = (wish: ServerControl) => void controlServer(serverId, wish, openConsole);
 
   return (
     <>
       <Button
         variant={status === 'offline' ? 'soft' : 'plain'}
         loading={status === 'stopping' || pending === control}
-        onClick={() => void controlServer(serverId, control)}
+        onClick={() => ask(control)}
       >
         {icon}
         {t(label)}
@@ -45,7 +50,7 @@ export function ServerControlButtons({ serverId }: { readonly serverId: string }
               label: t('serverControl.restart'),
               icon: <RotateCw aria-hidden />,
               disabled: status === 'stopping',
-              onSelect: () => void controlServer(serverId, 'restart'),
+              onSelect: () => ask('restart'),
             },
             {
               kind: 'action',
@@ -53,7 +58,7 @@ export function ServerControlButtons({ serverId }: { readonly serverId: string }
               label: t('serverControl.kill'),
               icon: <OctagonX aria-hidden />,
               danger: true,
-              onSelect: () => void controlServer(serverId, 'kill'),
+              onSelect: () => ask('kill'),
             },
           ]}
         >

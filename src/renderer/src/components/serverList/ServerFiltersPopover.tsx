@@ -93,7 +93,7 @@ export function ServerFiltersPopover({ versions }: { readonly versions: readonly
                     aria-pressed={isChosen}
                     onClick={() => toggleStatusFilter(status)}
                     className={cx(
-                      'flex h-8 flex-1 items-center justify-center gap-1.5 rounded-lg border text-xs font-medium transition-colors',
+                      'flex h-8 flex-auto items-center justify-center gap-1.5 rounded-lg border px-2 text-xs font-medium transition-colors',
                       isChosen ? chosen : 'border-line-strong text-muted hover:bg-raised',
                     )}
                   >

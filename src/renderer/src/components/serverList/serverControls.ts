@@ -6,6 +6,7 @@ import type { ServerStatus } from '#shared/types/server-record';
 import { host } from '../../lib/host';
 import { t } from '../../locales/i18n';
 import { useServerStatusStore } from '../global-stores/useServerStatusStore';
+import { useUIStateStore } from '../global-stores/useUIStateStore';
 
 export type ServerControl = 'start' | 'cancel' | 'stop' | 'restart' | 'kill';
 
@@ -49,6 +50,9 @@ const latest = new Map<string, { readonly wish: symbol; readonly at: number }>()
  */
 const ONE_PRESS_MS = 500;
 
+/** Why a server does not start may stand nowhere else, and takes its time to read. */
+const READING_MS = 10_000;
+
 const statusOf = (serverId: string): ServerStatus =>
   useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline';
 
@@ -70,9 +74,13 @@ function showPending(serverId: string, control: ServerControl): () => void {
 
 /**
  * Asks the host to start, stop or otherwise move a server. Whoever called sees how it goes by the server's status;
- * a failure is told in a toast.
+ * a failure is told in a toast, with the way to the server's console unless that is in sight.
  */
-export async function controlServer(serverId: string, control: ServerControl): Promise<void> {
+export async function controlServer(
+  serverId: string,
+  control: ServerControl,
+  openConsole?: () => void,
+): Promise<void> {
   const at = performance.now();
   const before = latest.get(serverId);
   if (before && at - before.at < ONE_PRESS_MS) {
@@ -89,6 +97,8 @@ export async function controlServer(serverId: string, control: ServerControl): P
     toast.error(t('serverControl.killing'), { description: t('serverControl.killingDesc') });
   }
 
+  const failureId = `control-failed ${serverId}`;
+  toast.dismiss(failureId);
   const endPending = showPending(serverId, control);
   const { ask, failed } = CONTROLS[control];
   const answer = await ask(serverId).catch(
@@ -100,5 +110,14 @@ export async function controlServer(serverId: string, control: ServerControl): P
   endPending();
   // A start that the user has cancelled has not failed.
   if (answer.success || latest.get(serverId)?.wish !== wish) return;
-  toast.error(t(failed), { description: answer.error || t('serverControl.unknownError') });
+  const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
+  toast.error(t(failed), {
+    id: failureId,
+    action:
+      openConsole && !isConsoleShown
+        ? { label: t('dashboard:sidebar.console'), onClick: openConsole }
+        : undefined,
+    description: answer.error || t('serverControl.unknownError'),
+    duration: READING_MS,
+  });
 }

@@ -20,7 +20,10 @@ export function Progress({ label, value, className }: Props) {
     >
       <Radix.Indicator
         // While nobody knows, the whole bar glows, too faintly to be taken for a full one.
-        className={cx('h-full rounded-full', percent === null ? 'w-full animate-wait bg-accent/25' : 'bg-accent')}
+        className={cx(
+          'h-full rounded-full',
+          percent === null ? 'w-full animate-wait bg-accent/25' : 'bg-accent',
+        )}
         style={percent === null ? undefined : { width: `${percent}%` }}
       />
     </Radix.Root>

@@ -1,20 +1,25 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
+import { useLocation } from 'react-router';
 import { Toaster as Sonner } from 'sonner';
+import { ROUTES } from '../../lib/routes';
 import { useTranslation } from '../../locales/useTranslation';
 import { Spinner } from './Spinner';
 
 const ICON = 'size-4 shrink-0';
 
-/** Shows what `toast` of "sonner" is told, from anywhere in the window. */
+/** In a dashboard, one may be writing to the server. */
+const ABOVE_COMMAND_LINE = 88;
+
+/** Shows what `toast` of "sonner" is told, from anywhere in the window, where it covers no button that leads on. */
 export function Toaster() {
   const { t } = useTranslation('common');
+  const { pathname } = useLocation();
   return (
     <Sonner
-      // Below stand the buttons that lead on, at the right those that start and stop.
-      position="top-center"
+      position={pathname === ROUTES.serverStartup ? 'top-right' : 'bottom-right'}
       expand
       gap={8}
-      offset={20}
+      offset={{ top: 20, right: 20, bottom: pathname === ROUTES.dashboard ? ABOVE_COMMAND_LINE : 20 }}
       closeButton
       containerAriaLabel={t('common.notifications')}
       icons={{

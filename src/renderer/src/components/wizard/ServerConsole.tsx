@@ -9,13 +9,14 @@ import { ScrollArea } from '../ui/ScrollArea';
 import type { InstallState, StartupConsoleMessage } from './installState';
 
 interface Props {
-  readonly install: Pick<InstallState, 'serverId' | 'showConsole' | 'consoleMessages'>;
+  readonly install: Pick<InstallState, 'serverId' | 'showConsole' | 'consoleMessages' | 'failure'>;
   /** Stands at the end of the row with the toggle. */
   readonly children: ReactNode;
 }
 
 /** What the new server writes, for those who want to see it. */
-export function ServerConsole({ install: { serverId, showConsole, consoleMessages }, children }: Props) {
+export function ServerConsole({ install, children }: Props) {
+  const { serverId, showConsole, consoleMessages, failure } = install;
   const { t } = useTranslation('setup');
   const panel = useId();
   return (
@@ -33,12 +34,18 @@ export function ServerConsole({ install: { serverId, showConsole, consoleMessage
         </Button>
         {children}
       </div>
-      <div id={panel}>{showConsole && <Lines lines={consoleMessages} />}</div>
+      <div id={panel}>{showConsole && <Lines lines={consoleMessages} error={failure?.message} />}</div>
     </section>
   );
 }
 
-function Lines({ lines }: { readonly lines: readonly StartupConsoleMessage[] }) {
+interface LinesProps {
+  readonly lines: readonly StartupConsoleMessage[];
+  /** Why nothing more will come. */
+  readonly error: string | undefined;
+}
+
+function Lines({ lines, error }: LinesProps) {
   const { t } = useTranslation('setup');
   const panel = useRef<HTMLDivElement>(null);
   const viewport = useRef<HTMLDivElement>(null);
@@ -53,7 +60,7 @@ function Lines({ lines }: { readonly lines: readonly StartupConsoleMessage[] }) 
   // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
   useLayoutEffect(() => {
     if (isFollowing) scrollToEnd();
-  }, [lines, isFollowing]);
+  }, [lines, error, isFollowing]);
   const look = () => {
     if (!viewport.current) return;
     const { scrollTop, clientHeight, scrollHeight } = viewport.current;
@@ -73,10 +80,13 @@ function Lines({ lines }: { readonly lines: readonly StartupConsoleMessage[] }) 
       </div>
       <ScrollArea viewportRef={viewport} className="h-56">
         <div className="selectable px-5 pb-4 font-mono text-xs break-words whitespace-pre-wrap">
-          {lines.length === 0 && <p className="text-muted italic">{t('serverStartup.waitingForOutput')}</p>}
+          {lines.length === 0 && !error && (
+            <p className="text-muted italic">{t('serverStartup.waitingForOutput')}</p>
+          )}
           {lines.map(({ id, text }) => (
             <Line key={id} text={text} />
           ))}
+          {error && <p className="text-danger">{t('serverStartup.errorPrefix', { text: error })}</p>}
         </div>
       </ScrollArea>
     </div>

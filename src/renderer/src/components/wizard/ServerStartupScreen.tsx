@@ -1,12 +1,12 @@
+import { useServerInfo } from '../../hooks/serverHooks';
 import { formatServerTypeLabel } from '../../lib/serverTypes';
 import { useTranslation } from '../../locales/useTranslation';
-import { useServerStartupStore } from '../global-stores/useServerStartupStore';
 import { BlockPicture } from '../pictures/BlockPicture';
 import { BOAT, WRECK } from '../pictures/scenes';
 import { ServerIcon } from '../serverList/ServerIcon';
-import { Button } from '../ui/Button';
 import { Card } from '../ui/Card';
 import { ScrollArea } from '../ui/ScrollArea';
+import { CancelSetupButton } from './CancelSetupButton';
 import { ErrorState } from './ErrorState';
 import { useStageTexts } from './hostTexts';
 import { type InstallState, statusOfStep } from './installState';
@@ -29,6 +29,8 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
   const textOf = useStageTexts();
   const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
   const { serverName = '', serverType, selectedMinecraftVersion } = config;
+  const created = useServerInfo(phase === 'complete' ? serverId : null);
+  const version = created?.version ?? selectedMinecraftVersion;
   return (
     <ScrollArea className="h-full">
       <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[7vh] pb-5">
@@ -36,17 +38,22 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
         <h1 className="mt-5 text-xl font-semibold">{t('serverStartup.title')}</h1>
         <Card className="mt-5 w-full">
           <header className="flex items-center gap-3 border-b px-5 py-4">
-            <ServerIcon server={{ id: serverId, name: serverName }} className="size-11 rounded-lg" />
+            <ServerIcon
+              server={created ?? { id: serverId, name: serverName }}
+              className="size-11 rounded-lg"
+            />
             <div className="min-w-0">
               <h2 className="truncate text-base font-semibold">{serverName}</h2>
               <p className="truncate text-xs text-muted">
-                {[formatServerTypeLabel(serverType), selectedMinecraftVersion].filter(Boolean).join(' · ')}
+                {[formatServerTypeLabel(serverType), version].filter(Boolean).join(' · ')}
               </p>
             </div>
           </header>
           {/* Only the steps are told aloud, and not each percent of them. */}
           <p role="status" className="sr-only">
-            {textOf(startupSteps[install.currentStep] ?? '')}
+            {textOf(
+              phase === 'complete' ? 'Minecraft server is ready' : (startupSteps[install.currentStep] ?? ''),
+            )}
           </p>
           <ol className="flex flex-col gap-3 p-5">
             {startupSteps.map((step, index) => (
@@ -65,13 +72,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
             <ServerAddress port={install.assignedPort} onComplete={onComplete} />
           ) : (
             <ServerConsole install={install}>
-              <Button
-                variant="quietDanger"
-                loading={phase === 'cancelling'}
-                onClick={() => void useServerStartupStore.getState().cancelSetup(serverId)}
-              >
-                {t('common.cancel')}
-              </Button>
+              <CancelSetupButton install={install} />
             </ServerConsole>
           )}
         </Card>

@@ -121,7 +121,7 @@ export class ConsoleSession {
   select(selectedFile: string, category?: LogCategory): void {
     const listed = this.store.getState().files.find(({ name }) => name === selectedFile)?.category;
     const reading = this.#beginReading();
-    this.store.setState({ selectedFile, isFollowing: true });
+    this.store.setState({ ...EMPTY, selectedFile });
     if (selectedFile === CURRENT_LOG) this.#followTail();
     else this.#stopTail();
     void this.#read(reading, selectedFile, category ?? listed);
@@ -188,9 +188,7 @@ export class ConsoleSession {
       this.#endReading(reading, content, answer);
     } catch (error) {
       if (this.#reading !== reading) return;
-      this.#reading = undefined;
-      this.store.setState({ isLoading: false });
-      this.#flush();
+      this.#endReading(reading, '');
       toast.error(t('dashboard:logs.failedToReadFile'), { description: messageOf(error) });
     }
   }
@@ -262,8 +260,8 @@ export class ConsoleSession {
     this.#latest = [...this.#latest, ...added].slice(-MAX_LOG_LINES);
     const { isFollowing, lines } = this.store.getState();
     if (isFollowing) this.store.setState({ lines: this.#latest });
-    // Whoever reads finds what comes below it, but for a flood, which nobody reads.
-    else if (lines.length + added.length <= 2 * MAX_LOG_LINES) {
+    // Whoever reads finds below it what comes meanwhile, up to a flood that nobody would read.
+    else if (lines.at(-1)?.index === first - 1 && lines.length + added.length <= 2 * MAX_LOG_LINES) {
       this.store.setState({ lines: [...lines, ...added] });
     }
   }

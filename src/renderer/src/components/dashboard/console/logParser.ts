@@ -29,10 +29,10 @@ const LEVEL = '(?:INFO|NOTICE|WARN|WARNING|ERROR|SEVERE|FATAL|DEBUG|TRACE)';
  * stand there: a text in brackets may be the beginning of the message.
  */
 const HEADERS = [
-  String.raw`\[${TIME}\s*([a-z]+)?\](?:\s*\[([^\]]+)\](?:\s*\[[^\]]*\])*)?:\s+(.*)`,
-  String.raw`\[${TIME}\s+(${LEVEL})\]()\s+(.*)`,
-  String.raw`\[${TIME}\]()\s*\[([^\]]*/${LEVEL})\]\s+(.*)`,
-  String.raw`^${TIME} \[(${LEVEL})\]()\s+(.*)`, // before Minecraft 1.7
+  String.raw`\[${TIME}\s*([a-z]+)?\](?:\s*\[([^\]]+)\](?:\s*\[[^\]]*\])*)?:\s+`,
+  String.raw`\[${TIME}\s+(${LEVEL})\]\s+`,
+  String.raw`\[${TIME}\]()\s*\[([^\]]*/${LEVEL})\]\s+`,
+  String.raw`^${TIME} \[(${LEVEL})\]\s+`, // before Minecraft 1.7
 ].map((form) => new RegExp(form, 'i'));
 const FULL_TIME = /\d{2}:\d{2}:\d{2}/;
 const BEGINS_WITH_TIME = new RegExp(String.raw`^(?:>\s*)*\[?${TIME}`, 'i');
@@ -82,13 +82,14 @@ function readHeader(text: string): RegExpExecArray | null {
 export function parseLogLine(raw: string, index: number): LogLine {
   const text = plainText(raw);
   const beginning = text.slice(0, LOOKED_AT);
-  const [, level, thread, content = text] = (FULL_TIME.test(beginning) && readHeader(text)) || [];
+  const header = FULL_TIME.test(beginning) ? readHeader(beginning) : null;
+  const [before = '', level, thread] = header ?? [];
   return {
     index,
     raw,
     level: levelIn(thread || level || '', HEADER_LEVELS) ?? levelIn(beginning, MESSAGE_LEVELS) ?? 'other',
     timestamp: CLOCK_TIME.exec(beginning)?.[0],
-    content,
+    content: header ? text.slice(header.index + before.length) : text,
   };
 }
 

@@ -22,6 +22,13 @@ function saveAs(fileName: string, text: string): void {
   setTimeout(() => URL.revokeObjectURL(url), 10_000);
 }
 
+/** A whole log takes its time to the host and back. The page alone may only write while it has the focus. */
+const writeToClipboard = (text: string) =>
+  navigator.clipboard.writeText(text).then(
+    () => ({ success: true }) as const,
+    () => host().clipboard.writeText(text),
+  );
+
 /** The console of a server as all its views show it. */
 export function useConsole(serverId: string) {
   const { t } = useTranslation('dashboard');
@@ -62,7 +69,7 @@ export function useConsole(serverId: string) {
 
   const copy = useSteady(async () => {
     const copied = linesOf(found);
-    const answer = await host().clipboard.writeText(copied.join('\n'));
+    const answer = await writeToClipboard(copied.join('\n'));
     if (answer.success) {
       toast.success(t('logs.copiedToClipboard'), {
         description: t('logs.copiedLinesDesc', { count: copied.length }),
