@@ -10,7 +10,7 @@ export default defineConfig(({ mode }) => ({
     outDir: '../../dist/renderer',
     emptyOutDir: false,
     target: 'chrome120',
-    minify: mode === 'production' ? 'oxc' : false,
+    minify: 'oxc',
     sourcemap: mode !== 'production',
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 2000,

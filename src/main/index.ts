@@ -2,7 +2,13 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { application } from './application';
 import { DEEP_LINK_SCHEME, DeepLinks, extractDeepLinkFromArgv } from './lifecycle/deepLinks';
-import { bringToFront, createWindow, currentMainWindow, listenToPage } from './lifecycle/mainWindow';
+import {
+  bringToFront,
+  createWindow,
+  currentMainWindow,
+  listenToPage,
+  whenWindowSettled,
+} from './lifecycle/mainWindow';
 import { registerPageRequests } from './lifecycle/pageRequests';
 import { onBeforeQuit } from './lifecycle/shutDown';
 import { type Step, walk } from './lifecycle/steps';
@@ -122,6 +128,7 @@ async function start(): Promise<void> {
     ...handlerFamilies,
     { name: 'messages of the page', run: () => listenToPage(deepLinks) },
     { name: 'window', run: () => createWindow(host), onFailure: 'ends' },
+    { name: 'window before the user', run: whenWindowSettled },
     {
       name: 'tray',
       // Not waited for: a desktop may take its time to answer, or have no tray at all.

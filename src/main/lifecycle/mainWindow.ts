@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { abortableSleep } from '#node/cancellation';
 import { APP_BRANDING, application } from '../application';
 import { listen, receiveFromPage, sendToWindow } from '../channels';
 import { setBroadcastRendererWindow } from '../services/broadcast';
@@ -23,6 +24,18 @@ let filling: Promise<void> = Promise.resolve();
 /** Nobody can answer a question while the page does not listen. */
 let pageListens = false;
 
+let settled = () => {};
+const firstPage = new Promise<void>((resolve) => {
+  settled = resolve;
+});
+
+/** How long the rest of the start waits for a page that does not come up. */
+const PAGE_LIMIT_MS = 10_000;
+
+/** The first window stands before the user, or its page has all it needs unseen. Until then the machine is its. */
+export const whenWindowSettled = (): Promise<unknown> =>
+  Promise.race([firstPage, abortableSleep(PAGE_LIMIT_MS)]);
+
 export const currentMainWindow = (): ShellWindow | undefined => current;
 
 /** Started in the background, as at login: the window waits until it is asked for. */
@@ -40,6 +53,7 @@ export function listenToPage(deepLinks: DeepLinks): void {
       hydratedBefore = true;
       await walk('Hydration', hydration(first));
       handshake?.filled();
+      if (startsHidden) settled();
     });
   });
   listen('RENDERER_OK_TO_SHOW', () => handshake?.pageReady());
@@ -90,7 +104,11 @@ export async function createWindow(host: Host): Promise<void> {
   handshake = new ShowHandshake({
     hidden: startsHidden,
     askPage: () => sendToWindow(window, 'MAIN_REQUEST_SHOW'),
-    show: () => void window.show().then(() => sendToWindow(window, 'MAIN_WINDOW_SHOWN')),
+    show: () =>
+      void window.show().then(() => {
+        settled();
+        sendToWindow(window, 'MAIN_WINDOW_SHOWN');
+      }),
   });
 }
 

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import type { SupabaseClient, WebSocketLikeConstructor } from '@supabase/supabase-js';
-import { WebSocket } from 'undici';
 import { services } from '#node/services';
 import { application } from '../../application';
 import { SessionFile } from './sessionFile';
@@ -16,6 +15,7 @@ async function load(): Promise<SupabaseClient | undefined> {
   const { url, anonymousKey } = services().backend;
   if (!url || !anonymousKey) return undefined;
   const { createClient } = await import('@supabase/supabase-js');
+  const { WebSocket } = await import('ws');
   return createClient(url, anonymousKey, {
     auth: { persistSession: true, autoRefreshToken: true, detectSessionInUrl: false, storage: sessionFile },
     // Node 20 brings no WebSocket of its own. The two differ only in how they type the events of a browser.

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useTranslation } from '../../../locales/useTranslation';
+import { EmptyState } from '../../ui/EmptyState';
 import { LoadingState } from '../../ui/LoadingState';
 import { ConsoleCommandBar } from './ConsoleCommandBar';
 import type { InsightAction } from './insightRules';
@@ -59,9 +60,10 @@ export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, on
       ) : console.isLoading ? (
         <LoadingState title={t('logs.loadingContent')} className="min-h-0 flex-1" />
       ) : (
-        <p className="flex-1 px-5 py-4 text-muted">
-          {t(isFiltered ? 'logs.noMatchingEntries' : 'logs.noOutputRecorded')}
-        </p>
+        <EmptyState
+          className="min-h-0 flex-1"
+          title={t(isFiltered ? 'logs.noMatchingEntries' : 'logs.noOutputRecorded')}
+        />
       )}
       {commandLine && !isBehind && <ConsoleCommandBar inputRef={commandInput} {...commandLine} />}
     </>

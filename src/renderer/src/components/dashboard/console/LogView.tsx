@@ -92,7 +92,7 @@ export const LogView = memo(
     const digits = String((lastLine?.line.index ?? 0) + 1).length;
     return (
       <div
-        className="relative flex min-h-0 flex-1 flex-col"
+        className="relative flex min-h-0 flex-1 flex-col -outline-offset-2 outline-accent has-[[role=log]:focus-visible]:outline-2"
         onScrollCapture={look}
         onWheel={({ deltaY }) => deltaY < 0 && viewport.current?.scrollTop && setFollowing(false)}
       >
