@@ -31,15 +31,7 @@ export function FullScreenConsole({ open, onOpenChange, console, onAction }: Pro
               {console.isCrashReport && <Badge tone="danger">{t('logs.badgeCrashReport')}</Badge>}
               <Badge>{t('logs.linesCount', { count: console.foundCount })}</Badge>
               <LevelFilterButtons counts={counts} value={filter} onValueChange={setFilter} />
-              <LogActions
-                isSearching={console.search !== undefined}
-                toggleSearch={console.toggleSearch}
-                isEmpty={console.isEmpty}
-                copy={console.copy}
-                download={console.download}
-                isFullScreen
-                setFullScreen={onOpenChange}
-              />
+              <LogActions {...console.actions} isFullScreen setFullScreen={onOpenChange} />
             </header>
             <ConsoleBody console={console} hasInsightsExpanded={false} onAction={onAction} />
           </Dialog.Content>

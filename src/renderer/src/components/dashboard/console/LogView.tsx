@@ -2,7 +2,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/rea
 import { ArrowDown, ChevronRight } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { readPlayerEvent } from '#shared/rules/player-lines';
-import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/consoleLimits';
+import { MAX_LOG_LINES, SCROLL_BOTTOM_THRESHOLD } from '../../../lib/consoleLimits';
 import { cx } from '../../../lib/cx';
 import { isJavaStackFrameLine, stackTraceSummary } from '../../../lib/logLines';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -57,6 +57,13 @@ export const LogView = memo(
       // New lines are drawn where they will stand once the view has followed them, and not twice.
       rangeExtractor: (range) =>
         isFollowing && !selection.hasSelection() ? rangeAtEnd(range) : selection.rangeExtractor(range),
+    });
+    useEffect(() => {
+      // The heights of lines that are gone would pile up for as long as the server runs.
+      const heights = virtualizer.itemSizeCache;
+      if (heights.size < 4 * MAX_LOG_LINES) return;
+      const held = new Set(rows.map(({ id }) => id));
+      for (const id of heights.keys()) if (!held.has(id as LogRow['id'])) heights.delete(id);
     });
     const height = virtualizer.getTotalSize();
 
@@ -157,14 +164,14 @@ interface ControlProps {
 
 /** What stands between the lines. */
 function Control({ row, log }: ControlProps) {
-  const { t } = useTranslation('dashboard');
+  const { t, language } = useTranslation('dashboard');
   switch (row.kind) {
     case 'more':
       return (
         <Button size="small" variant="quiet" onClick={log.loadMore} className="mx-3 my-1 font-sans">
           {t(row.id === 'earlier' ? 'logs.loadEarlierLines' : 'logs.loadNextLines', {
             count: row.hidden,
-          })}
+          }).replace(String(row.hidden), row.hidden.toLocaleString(language))}
         </Button>
       );
     case 'cut':

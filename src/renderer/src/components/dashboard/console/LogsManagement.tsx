@@ -45,15 +45,7 @@ export function LogsManagement({ serverId, openServerFolder }: Props) {
             onValueChange={console.setFilter}
           />
         </div>
-        <LogActions
-          isSearching={console.search !== undefined}
-          toggleSearch={console.toggleSearch}
-          isEmpty={console.isEmpty}
-          copy={console.copy}
-          download={console.download}
-          isFullScreen={false}
-          setFullScreen={setIsFullScreen}
-        />
+        <LogActions {...console.actions} isFullScreen={false} setFullScreen={setIsFullScreen} />
       </header>
       <ConsoleBody console={console} isBehind={isFullScreen} onAction={onAction} />
       <FullScreenConsole

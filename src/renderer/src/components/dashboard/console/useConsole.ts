@@ -95,22 +95,19 @@ export function useConsole(serverId: string) {
       toast.success(t('logs.openedCrashReport', { file }));
     }),
     isCrashReport,
-    isEmpty: lines.length === 0,
     counts,
     filter,
     setFilter,
     search,
     setSearch,
     closeSearch,
-    toggleSearch,
     searchInput,
     commandInput,
     foundCount: found.length,
     log,
     setFollowing: useSteady((following: boolean) => session.setFollowing(following)),
     commandLine: canSend ? commandLine : undefined,
-    copy,
-    download,
+    actions: { isSearching: search !== undefined, toggleSearch, isEmpty: lines.length === 0, copy, download },
   };
 }
 

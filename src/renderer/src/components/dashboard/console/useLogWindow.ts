@@ -3,7 +3,7 @@ import { INITIAL_RENDER_LIMIT } from '../../../lib/consoleLimits';
 import type { LogEntry, LogLine } from './logParser';
 import { useSteady } from './useSteady';
 
-export const LOAD_STEP = 2000;
+const LOAD_STEP = 2000;
 const JUMP_MARGIN = 500;
 const HIGHLIGHT_MS = 3000;
 
@@ -18,7 +18,7 @@ export type LogRow =
 export type CutBy = 'lines' | 'size';
 
 /** A wish to see a line. Each wish is an object of its own, so that the same line can be wished for again. */
-export interface Jump {
+interface Jump {
   readonly lineIndex: number;
 }
 

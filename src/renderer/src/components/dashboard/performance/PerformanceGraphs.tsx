@@ -7,6 +7,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Card } from '../../ui/Card';
 import { IconButton } from '../../ui/IconButton';
 import { Progress } from '../../ui/Progress';
+import { SegmentedButtons } from '../SegmentedButtons';
 import { PerformanceChart } from './PerformanceChart';
 import { formatUptime, TIME_SCALES, type TimeScale } from './samples';
 import { useServerPerformance } from './useServerPerformance';
@@ -14,6 +15,8 @@ import { useServerPerformance } from './useServerPerformance';
 const USUAL_RAM = 2048;
 /** In megabytes. A bar measured against less would always be full. */
 const LEAST_RAM = 256;
+
+const SCALES = (Object.keys(TIME_SCALES) as TimeScale[]).map((value) => ({ value, label: value }));
 
 /** How hard a server works, now and over time. */
 export function PerformanceGraphs({ server }: { readonly server: ServerRecord }) {
@@ -76,22 +79,7 @@ export function PerformanceGraphs({ server }: { readonly server: ServerRecord })
       <Card className="p-4">
         <div className="mb-4 flex items-center justify-between gap-3">
           <h3 className="font-semibold">{t('performanceGraphs.graphTitle')}</h3>
-          <div className="flex gap-0.5 rounded-lg border p-0.5">
-            {(Object.keys(TIME_SCALES) as TimeScale[]).map((each) => (
-              <button
-                key={each}
-                type="button"
-                aria-pressed={each === scale}
-                onClick={() => setScale(each)}
-                className={cx(
-                  'h-7 rounded-md px-2.5 text-xs font-medium transition-colors',
-                  each === scale ? 'bg-raised' : 'text-muted hover:text-text',
-                )}
-              >
-                {each}
-              </button>
-            ))}
-          </div>
+          <SegmentedButtons options={SCALES} value={scale} onValueChange={setScale} />
         </div>
         {samples.length > 1 ? (
           <PerformanceChart samples={samples} />
