@@ -137,7 +137,7 @@ it('ends a server that is just starting', async () => {
 it('shows a server that comes into being also to a page that is loaded anew', async () => {
   const world = await OutsideWorld.start(user);
   onTestFinished(() => world.stop());
-  world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 3000 });
+  world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 8000 });
   const { application, page } = await user.open({ env: world.env });
   await page.getByRole('button', { name: /Latest Vanilla Release/ }).click();
   await page.getByText('Downloading').first().waitFor();

@@ -53,7 +53,9 @@ export async function explainStart(creation: Creation, cause: unknown): Promise<
   const { server } = creation;
   const logLines = consoleOf(creation);
   const rawError = messageOf(cause);
-  const info = classifyServerError(logLines, rawError);
+  const told = classifyServerError(logLines, rawError);
+  // A full disk stops a first start as it stops a download.
+  const info = told.primaryCategory === 'unknown' ? classifyPrepError([], rawError) : told;
   const context = {
     ...contextOf(creation),
     ...(await buildServerErrorProps({ server, logLines, rawError })),

@@ -57,7 +57,7 @@ export async function claimListenPort(server: StoredServer): Promise<void> {
   const holder = holderOf(claim, id)?.name;
   if (holder) {
     throw new Error(
-      `Port ${port} is already used by your server ${holder}. Stop that one first, or give ${name} another port in its settings.`,
+      `Port ${port} is already used by your server ${holder}. Stop that one first, or change server-port in the server.properties of ${name}.`,
     );
   }
   claims.set(id, claim);
@@ -65,7 +65,7 @@ export async function claimListenPort(server: StoredServer): Promise<void> {
   // Any other hindrance is for the game to tell.
   if (hindrances.some((hindrance) => codeOf(hindrance) === 'EADDRINUSE')) {
     throw new Error(
-      `Port ${port} is already used by another program on this computer, perhaps by another Minecraft server. Close it, or give ${name} another port in its settings.`,
+      `Port ${port} is already used by another program on this computer, perhaps by another Minecraft server. Close it, or change server-port in the server.properties of ${name}.`,
     );
   }
 }

@@ -126,6 +126,12 @@ describe('a failed preparation', () => {
     ],
     [['download_error'], 'Java download failed'],
     [['download_error'], 'getaddrinfo ENOTFOUND piston-meta.mojang.com'],
+    [['download_error'], 'connect ECONNREFUSED 203.0.113.7:443'],
+    [['unknown'], 'connect ECONNREFUSED 127.0.0.1:40123'],
+    [
+      ['disk_full'],
+      'mc_server PUT /properties returned 500: {"error":"ENOSPC: no space left on device, write"}',
+    ],
     [['download_error'], 'piston-data.mojang.com sent nothing for 30 s'],
     [['download_error'], "The file's sha1 is 0a1b instead of 2c3d"],
     [['mc_server_error'], 'mc_server exited (code 1) before ready.'],

@@ -165,6 +165,8 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
       / answered [45]\d\d\b/,
       /\b(?:(?:Manifest|Version details|HTTP) [45]|Paper API 5)\d\d\b/,
       /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT)\b/,
+      // On this computer, it is our own service that does not answer.
+      /\b(?:ECONNREFUSED|ECONNRESET|EHOSTUNREACH)\b(?!.*127\.0\.0\.1)/,
     ],
   ],
   ['java_not_found', ['spawn ENOENT', /Cannot find java\b/i]],
@@ -185,6 +187,7 @@ const findCauses = classifierFor(PREP_PATTERNS);
 
 /** What these failures say of files follows from them, and is no cause of its own. */
 const COVERED: Partial<Record<PrepFailure, readonly PrepFailure[]>> = {
+  disk_full: ['mc_server_error'],
   mc_server_error: ['permission_denied', 'missing_file'],
   download_error: ['missing_file'],
 };

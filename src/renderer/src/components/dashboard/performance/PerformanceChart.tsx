@@ -102,10 +102,8 @@ function Chart({ samples, width }: ChartProps) {
   const tickOf = ([low, high]: readonly [number, number], tick: number) =>
     Math.round(low + ((high - low) * tick) / (TICKS.length - 1));
 
-  const times = Math.max(2, Math.floor((right - MARGIN.left) / TIME_WIDTH));
-  const timePlaces = [
-    ...new Set(Array.from({ length: times }, (_, time) => Math.round((last * time) / (times - 1)))),
-  ];
+  const timeStep = Math.ceil((last * TIME_WIDTH) / (right - MARGIN.left || 1));
+  const timePlaces = samples.map((_, place) => place).filter((place) => place % timeStep === 0);
 
   const point = ({ clientX, currentTarget }: PointerEvent) => {
     const x = clientX - currentTarget.getBoundingClientRect().left;
