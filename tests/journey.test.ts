@@ -40,13 +40,7 @@ it('leads from an empty home screen to a running server, and finds it again', {
   const { page } = first;
   await create(page);
   await page.getByRole('button', { name: 'View' }).click();
-  await page
-    .getByRole('button', { name: 'Continue to Dashboard' })
-    .click(SOON)
-    .catch(async (e) => {
-      await page.screenshot({ path: '/tmp/j1.png' });
-      throw e;
-    });
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).click(SOON);
 
   await page.getByRole('button', { name: 'Console' }).click();
   const command = page.getByRole('textbox', { name: /command/i });

@@ -121,9 +121,20 @@ async function start(): Promise<void> {
   ];
 
   await walk('Start', [
-    { name: 'failure log', run: () => void errorRingBufferService.initialize() },
+    { name: 'failure log', run: () => errorRingBufferService.initialize(), inBackground: true },
     { name: 'preferences', run: () => userPreferencesService.initialize() },
     { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir) },
+    // What an earlier run has left goes before the window can begin anything new in its place.
+    { name: 'unfinished servers', run: runUnfinishedServerCleanupOnStartup, inBackground: true },
+    {
+      name: 'left-over downloads',
+      run: () =>
+        rm(join(application.userDataDir, 'curseforge-server-creation-cache'), {
+          recursive: true,
+          force: true,
+        }),
+      inBackground: true,
+    },
     // The page finds every handler in place, and one family that fails takes no other with it.
     ...handlerFamilies,
     { name: 'messages of the page', run: () => listenToPage(deepLinks) },
@@ -131,23 +142,13 @@ async function start(): Promise<void> {
     { name: 'window before the user', run: whenWindowSettled },
     {
       name: 'tray',
-      // Not waited for: a desktop may take its time to answer, or have no tray at all.
-      run: () =>
-        void openTray({ desktop, mainWindow: currentMainWindow, quit, servers: serversForTray }, host),
+      run: () => openTray({ desktop, mainWindow: currentMainWindow, quit, servers: serversForTray }, host),
+      // A desktop may take its time to answer, or have no tray at all.
+      inBackground: true,
     },
     { name: 'links', run: () => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher) },
-    {
-      name: 'left-over downloads',
-      run: () =>
-        void rm(join(application.userDataDir, 'curseforge-server-creation-cache'), {
-          recursive: true,
-          force: true,
-        }),
-    },
-    { name: 'left-over temporary files', run: () => void cleanupTempFiles() },
-    { name: 'analytics', run: () => void analyticsService.initialize() },
-    // Last, because it takes its time where something still works in one of their folders.
-    { name: 'unfinished servers', run: runUnfinishedServerCleanupOnStartup },
+    { name: 'left-over temporary files', run: cleanupTempFiles, inBackground: true },
+    { name: 'analytics', run: () => analyticsService.initialize(), inBackground: true },
   ]);
 }
 

@@ -9,6 +9,7 @@ import { replaceFile } from '#node/safe-file';
 const FIRST_SETTINGS = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
+  download_bubble: { partial_view_enabled: false },
   profile: { password_manager_enabled: false },
   translate: { enabled: false },
 };
