@@ -216,7 +216,8 @@ it('gives a folder to the first of two creations that want it', async () => {
   expect(first.success).toBe(true);
   const description = expect.stringContaining('belongs to another server');
   expect(second).toMatchObject({ error: { context: { error_info: { description } } } });
-  expect(await stage.traces('twice')).toEqual(['folder', 'record', 'process']);
+  // The note about the unfinished folder goes a moment after the server stands in the list.
+  await expect.poll(() => stage.traces('twice')).toEqual(['folder', 'record', 'process']);
 });
 
 it('can be tried again as soon as it has failed', async () => {
@@ -227,7 +228,8 @@ it('can be tried again as soon as it has failed', async () => {
   stage.outside.java.behave();
   const second = stage.create(request);
   expect([(await first).success, (await second).success]).toEqual([false, true]);
-  expect(await stage.traces('again')).toEqual(['folder', 'record', 'process']);
+  // The note about the unfinished folder goes a moment after the server stands in the list.
+  await expect.poll(() => stage.traces('again')).toEqual(['folder', 'record', 'process']);
 });
 
 it('ends with the application', async () => {
