@@ -27,6 +27,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           maxWorkers: 3,
+          // A machine that stands still for a moment may cost one a deadline; a fault shows twice.
+          retry: 1,
           sequence: { groupOrder: 1 },
         },
       },

@@ -49,8 +49,8 @@ it('starts, watches, commands and understands a server by keyboard alone', async
   await page.getByRole('button', { name: 'Open Crash Report' }).press('Enter');
   await log.getByText('Too deep').waitFor();
   await page.getByRole('combobox').press('Enter');
-  await keyboard.press('Home');
-  await keyboard.press('Enter');
+  await page.getByRole('option', { name: report }).waitFor(); // the list is up to date
+  await page.getByRole('option', { name: 'latest.log' }).press('Enter');
   await log.getByText('Mara joined the game').waitFor();
   const written = readFileSync(join(folder, 'logs', 'latest.log'), 'utf8')
     .trim()

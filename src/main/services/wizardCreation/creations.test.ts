@@ -41,7 +41,7 @@ it('creates three servers side by side, which run, stand in the list and have a 
     expect(propertiesOf(id)).toContain(`server-port=${ports[index]}\n`);
     expect(existsSync(stage.place('servers', id, 'server-icon.png'))).toBe(true);
     expect(stage.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
-    expect(await stage.traces(id)).toEqual(['folder', 'record', 'process']);
+    await expect.poll(() => stage.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
   const { javaPath } = (await stage.list.getServerRecord('vanilla')) ?? {};
