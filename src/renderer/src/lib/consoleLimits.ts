@@ -6,8 +6,6 @@ export const MAX_LOG_LINES = 5000;
 export const MAX_COMMAND_HISTORY = 20;
 /** Pixels from the end that still count as being there. */
 export const SCROLL_BOTTOM_THRESHOLD = 5;
-/** After the console was at its end, new lines keep it there for this long. */
-export const SCROLL_LOCK_MS = 300;
 /** New lines are gathered for this long and then drawn together. */
 export const LOG_FLUSH_INTERVAL_MS = 50;
 /** The log is examined this long after new lines began to arrive … */
