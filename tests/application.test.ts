@@ -25,7 +25,11 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   await first.page.close({ runBeforeUnload: true });
   const question = first.page.getByRole('dialog');
   await question.getByRole('radio', { name: /quit/i }).click();
-  await question.getByRole('button', { name: 'Continue' }).click();
+  // The window may be gone before the test client hears that it has clicked.
+  await question
+    .getByRole('button', { name: 'Continue' })
+    .click()
+    .catch(() => {});
   expect(await first.application.exited).toBe(0);
   expect(preferencesOf(user).closeBehavior).toBe('quit');
 
