@@ -3,7 +3,7 @@ import { Select as Radix } from 'radix-ui';
 import type { ReactNode } from 'react';
 import { cx } from '../../lib/cx';
 import { useField } from './fieldContext';
-import { TEXT_CONTROL } from './textControl';
+import { OPTION_LIST, TEXT_CONTROL } from './textControl';
 
 export interface SelectOption<Value extends string> {
   readonly value: Value;
@@ -51,12 +51,7 @@ export function Select<Value extends string>(props: Props<Value>) {
         <ChevronDown className="size-4 text-muted" aria-hidden />
       </Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content
-          position="popper"
-          sideOffset={4}
-          collisionPadding={8}
-          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-line-strong bg-card p-1 shadow-card"
-        >
+        <Radix.Content position="popper" sideOffset={4} collisionPadding={8} className={OPTION_LIST}>
           <Radix.Viewport>
             {options.map((option) => (
               <Radix.Item

@@ -8,3 +8,7 @@ export const TEXT_CONTROL = [
   'has-[input:focus-visible]:border-accent has-[input:focus-visible]:outline-[3px] has-[input:focus-visible]:outline-accent-soft',
   'aria-invalid:border-danger has-aria-invalid:border-danger disabled:opacity-45 has-[input:disabled]:opacity-45',
 ].join(' ');
+
+/** The list of options that opens below a control: as wide as it, and no higher than the window allows. */
+export const OPTION_LIST =
+  'z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-line-strong bg-card p-1 shadow-card';

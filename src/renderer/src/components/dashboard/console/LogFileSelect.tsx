@@ -6,7 +6,7 @@ import { cx } from '../../../lib/cx';
 import { formatDate } from '../../../lib/logLines';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
-import { TEXT_CONTROL } from '../../ui/textControl';
+import { OPTION_LIST, TEXT_CONTROL } from '../../ui/textControl';
 import { CURRENT_LOG } from './consoleSession';
 
 interface Props {
@@ -34,12 +34,7 @@ export const LogFileSelect = memo(function LogFileSelect({ files, value, onValue
         <ChevronDown className="size-4 shrink-0 text-muted" aria-hidden />
       </Select.Trigger>
       <Select.Portal>
-        <Select.Content
-          position="popper"
-          sideOffset={4}
-          collisionPadding={8}
-          className="z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-line-strong bg-card p-1 shadow-card"
-        >
+        <Select.Content position="popper" sideOffset={4} collisionPadding={8} className={OPTION_LIST}>
           <Select.Viewport>
             <Group label={t('logs.serverLogsGroup', { count: logs.length })}>
               {logs.map(({ name, isCurrent, isCompressed }) => (
