@@ -1,19 +1,12 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Variant } from 'dbus-next';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { decodePng, encodePng } from '../../png';
 import type { Tray } from '../../types';
 import { createLinuxDesktop } from '../linux';
-import type { BusConnection } from './bus';
-import { serve, TestBus } from './stand-ins';
-
-const WATCHER = {
-  name: 'org.kde.StatusNotifierWatcher',
-  path: '/StatusNotifierWatcher',
-  interface: 'org.kde.StatusNotifierWatcher',
-};
+import { TestBus } from './stand-ins';
+import { Panel } from './test-panel';
 
 let folder: string;
 let bus: TestBus;
@@ -29,78 +22,6 @@ async function picture(name: string, colour: readonly number[]): Promise<string>
   const path = join(folder, name);
   await writeFile(path, encodePng({ width: size, height: size, rgba }));
   return path;
-}
-
-/** The part of a panel that matters here: it learns of icons, reads them and their menus, and clicks. */
-class Panel {
-  readonly items: string[] = [];
-  readonly heard: string[] = [];
-
-  private constructor(readonly connection: BusConnection) {}
-
-  static async open(hasHost = true): Promise<Panel> {
-    const panel = new Panel(await bus.connect());
-    await serve(panel.connection, WATCHER, {
-      properties: { IsStatusNotifierHostRegistered: ['b', hasHost] },
-      methods: {
-        RegisterStatusNotifierItem: ['s', '', (item: string) => void panel.items.push(item)],
-      },
-    });
-    return panel;
-  }
-
-  async #call(path: string, id: string, member: string, signature: string, ...body: unknown[]) {
-    const name = this.items.at(-1) ?? '';
-    return this.connection.call({ name, path, interface: id, member, signature, body });
-  }
-
-  async icon(): Promise<Record<string, unknown>> {
-    const [all] = await this.#call(
-      '/StatusNotifierItem',
-      'org.freedesktop.DBus.Properties',
-      'GetAll',
-      's',
-      'org.kde.StatusNotifierItem',
-    );
-    return Object.fromEntries(
-      Object.entries(all as Record<string, Variant>).map(([key, { value }]) => [key, value]),
-    );
-  }
-
-  activate() {
-    return this.#call('/StatusNotifierItem', 'org.kde.StatusNotifierItem', 'Activate', 'ii', 10, 10);
-  }
-
-  /** The rows of the menu, each with its number. */
-  async menu(): Promise<readonly Record<string, unknown>[]> {
-    const layout = await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', 0, -1, []);
-    const [, [, , rows]] = layout as [
-      number,
-      [number, unknown, Variant<[number, Record<string, Variant>]>[]],
-    ];
-    return rows.map(({ value: [id, properties] }) => ({
-      id,
-      ...Object.fromEntries(Object.entries(properties).map(([key, { value }]) => [key, value])),
-    }));
-  }
-
-  click(id: unknown) {
-    const { Variant } = this.connection.library;
-    const nothing = new Variant('s', '');
-    return this.#call('/MenuBar', 'com.canonical.dbusmenu', 'Event', 'isvu', id, 'clicked', nothing, 0);
-  }
-
-  /** Notes the signals of the icon and its menu. */
-  async listen(): Promise<void> {
-    const name = this.items.at(-1) ?? '';
-    for (const [id, member] of [
-      ['org.kde.StatusNotifierItem', 'NewIcon'],
-      ['org.kde.StatusNotifierItem', 'NewToolTip'],
-      ['com.canonical.dbusmenu', 'LayoutUpdated'],
-    ] as const) {
-      await this.connection.onSignal({ name, interface: id, member }, () => this.heard.push(member));
-    }
-  }
 }
 
 beforeAll(async () => {
@@ -127,7 +48,7 @@ const createTray = async (click?: () => void): Promise<Tray> =>
   });
 
 test('a panel shows the icon and its menu, and its clicks arrive', async () => {
-  const panel = await Panel.open();
+  const panel = await Panel.open(bus);
   const clicks: string[] = [];
   const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const tray = await createTray(() => clicks.push('icon'));
@@ -181,18 +102,18 @@ test('a panel shows the icon and its menu, and its clicks arrive', async () => {
 });
 
 test('the icon comes back with a panel that was restarted, and with a bus that was', async () => {
-  const first = await Panel.open();
+  const first = await Panel.open(bus);
   const tray = await createTray();
   tray.setMenu([{ kind: 'item', label: 'Quit' }]);
   expect(first.items).toHaveLength(1);
   first.connection.close();
-  const second = await Panel.open();
+  const second = await Panel.open(bus);
   await vi.waitFor(() => expect(second.items).toEqual(first.items));
 
   await bus.kill();
   tray.setTooltip('While the bus is away');
   await bus.run();
-  const third = await Panel.open();
+  const third = await Panel.open(bus);
   await vi.waitFor(() => expect(third.items).toHaveLength(1), 10_000);
   expect(await third.menu()).toMatchObject([{ label: 'Quit' }]);
   expect((await third.icon())['ToolTip']).toEqual(['', [], 'While the bus is away', '']);
@@ -200,7 +121,7 @@ test('the icon comes back with a panel that was restarted, and with a bus that w
 
 test('without a place for icons there is no tray', async () => {
   await expect(createTray()).rejects.toThrow('no place for tray icons');
-  const panel = await Panel.open(false);
+  const panel = await Panel.open(bus, false);
   await expect(createTray()).rejects.toThrow('no place for tray icons');
   panel.connection.close();
   await bus.kill();

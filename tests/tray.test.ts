@@ -1,0 +1,44 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { runProgram } from '#node/processes';
+import { VirtualDisplay } from '../sandbox/display';
+import { TestBus } from '../src/main/shell/desktop/linux/stand-ins';
+import { Panel } from '../src/main/shell/desktop/linux/test-panel';
+import { TestUser } from './application';
+
+let user: TestUser;
+let display: VirtualDisplay;
+let bus: TestBus;
+beforeEach(async () => {
+  user = new TestUser();
+  [display, bus] = await Promise.all([VirtualDisplay.start(), TestBus.start()]);
+});
+afterEach(async () => {
+  await user.leave();
+  await Promise.all([display.stop(), bus.end()]);
+});
+
+it('closes to the tray when the user wants that, and comes back and ends from there', async () => {
+  const panel = await Panel.open(bus);
+  const env = { DISPLAY: display.name, DBUS_SESSION_BUS_ADDRESS: bus.address };
+  const { application, page } = await user.open({ env });
+  const isShown = async () => {
+    const search = ['search', '--onlyvisible', '--name', '^VezorIvarive'];
+    return (await runProgram('xdotool', search, { env: { ...process.env, ...env } })).code === 0;
+  };
+  const choose = async (label: string) =>
+    panel.click((await panel.menu()).find((entry) => String(entry.label).startsWith(label))?.id);
+  await application.until(() => expect(panel.items).toHaveLength(1));
+  await expect.poll(isShown).toBe(true);
+
+  await page.close({ runBeforeUnload: true });
+  await page.getByRole('radio', { name: /tray/i }).click();
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await expect.poll(isShown).toBe(false);
+  await choose('Go to Dashboard');
+  await expect.poll(isShown).toBe(true);
+
+  await page.close({ runBeforeUnload: true }); // asked once, remembered for good
+  await expect.poll(isShown).toBe(false);
+  await choose('Quit');
+  expect(await application.exited).toBe(0);
+});
