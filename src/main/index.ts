@@ -1,44 +1,46 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type Step, walk } from '#node/steps';
 import { application } from './application';
-import { DEEP_LINK_SCHEME, DeepLinks, extractDeepLinkFromArgv } from './lifecycle/deepLinks';
+import { DEEP_LINK_SCHEME, DeepLinks, extractDeepLinkFromArgv } from './lifecycle/deep-links';
 import {
   bringToFront,
   createWindow,
   currentMainWindow,
   listenToPage,
   whenWindowSettled,
-} from './lifecycle/mainWindow';
-import { registerPageRequests } from './lifecycle/pageRequests';
-import { onBeforeQuit } from './lifecycle/shutDown';
-import { type Step, walk } from './lifecycle/steps';
-import { openTray } from './lifecycle/trayAtStart';
-import { analyticsService } from './services/analytics';
-import { appConsoleLogger, cleanupOldLogs } from './services/appLog';
-import { registerMinecraftVersionHandlers } from './services/catalogues';
-import { errorRingBufferService } from './services/failures';
-import { cleanupTempFiles, registerJavaHandlers } from './services/java';
-import { registerUserPreferencesHandlers, userPreferencesService } from './services/preferences';
-import { registerSeasonalIconHandlers } from './services/seasonalIcon';
-import { registerServerIconHandlers } from './services/serverIcons';
-import { registerServerDirectoryHandler, registerServerListHandlers } from './services/serverList';
-import { registerServerLogsHandlers } from './services/serverLogs';
-import { followPropertiesFiles } from './services/serverProperties';
+} from './lifecycle/main-window';
+import { registerPageRequests } from './lifecycle/page-requests';
+import { onBeforeQuit } from './lifecycle/shut-down';
+import { openTray } from './lifecycle/tray-at-start';
+import { analyticsService } from './services/app/analytics';
+import { appConsoleLogger, cleanupOldLogs } from './services/app/app-log';
+import { errorRingBufferService } from './services/app/failures';
+import { registerUserPreferencesHandlers, userPreferencesService } from './services/app/preferences';
+import { registerSeasonalIconHandlers } from './services/app/seasonal-icon';
+import { registerSystemInfoHandler } from './services/app/system-info';
+import { registerMinecraftHandlers, runUnfinishedServerCleanupOnStartup } from './services/servers/creation';
+import { registerServerIconHandlers } from './services/servers/icons';
+import { cleanupTempFiles, registerJavaHandlers } from './services/servers/java';
+import { registerServerDirectoryHandler, registerServerListHandlers } from './services/servers/list';
 import {
-  endServiceOfFolder,
-  isServerActive,
   onServerFileChange,
   onServerFilesWatched,
   registerServerLiveHandlers,
+  startWatchers,
+  stopWatchersAsync,
+} from './services/servers/live';
+import { registerServerLogsHandlers } from './services/servers/logs';
+import { followPropertiesFiles } from './services/servers/properties';
+import {
+  endServiceOfFolder,
+  isServerActive,
   registerServerRunHandlers,
   serversForTray,
-  startWatchers,
   stopExistingServer,
-  stopWatchersAsync,
   syncSettings,
-} from './services/serverRuntime';
-import { registerSystemInfoHandler } from './services/systemInfo';
-import { registerMinecraftHandlers, runUnfinishedServerCleanupOnStartup } from './services/wizardCreation';
+} from './services/servers/running';
+import { registerMinecraftVersionHandlers } from './services/servers/versions';
 import { acquireInstanceLock, createDesktop } from './shell';
 
 // Before anything else, so that nothing is said without it.

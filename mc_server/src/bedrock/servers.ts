@@ -10,7 +10,7 @@ import {
 import { config } from '../configuration';
 import { writeJsonListFile } from '../files';
 import { isBedrockServer } from '../game';
-import { type Preparation, type PrepareRequest, resetWorldFolder, safeWorldFolderName } from '../newServer';
+import { type Preparation, type PrepareRequest, resetWorldFolder, safeWorldFolderName } from '../new-server';
 import { fetchBedrockDownloadLink } from './links';
 import { downloadBedrockServer, endBrokenUpdate } from './release';
 import { installBedrockWorld, worldsOf } from './world';

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { copyDirRecursive, extractZip } from '../files';
-import { isWithin, placeOf, replaceFolder, safeWorldFolderName } from '../newServer';
+import { isWithin, placeOf, replaceFolder, safeWorldFolderName } from '../new-server';
 
 export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
 

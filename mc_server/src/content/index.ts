@@ -1,6 +1,6 @@
 export { type CurseForgeFileRequest, fetchCurseForgeFile } from './curseforge';
 export { installModJars, installPluginJars } from './jars';
-export { appendDefaultLoaderApiToRequiredModRows, type LoaderContext } from './loaderApi';
+export { appendDefaultLoaderApiToRequiredModRows, type LoaderContext } from './loader-api';
 export {
   fetchModrinthPrimaryJar,
   fetchModrinthVersion,

@@ -5,7 +5,7 @@ import { codeOf, messageOf } from '#node/errors';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import { downloadToFolder, type OnStage } from '../jars';
-import type { PluginRow } from '../newServer';
+import type { PluginRow } from '../new-server';
 import { fetchCurseForgeFile } from './curseforge';
 import { curseForgeFileId, isFileName, type JarRow } from './rows';
 

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify';
-import type { PluginRow } from '../newServer';
+import type { PluginRow } from '../new-server';
 import { Refusal } from '../refusal';
 import { deleteModFile, deletePackMods } from './deletion';
 import {

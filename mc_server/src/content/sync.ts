@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { config } from '../configuration';
 import { readFileChangeHistory, sameMtimeMs } from '../files';
 import type { OnStage } from '../jars';
-import type { PluginRow } from '../newServer';
+import type { PluginRow } from '../new-server';
 import { removeOtherBuilds } from './builds';
 import { isWebAddress } from './curseforge';
 import { folderOf, type InstallOptions, installJars, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
@@ -12,7 +12,7 @@ import {
   isOfProject,
   type LoaderContext,
   loaderApiOf,
-} from './loaderApi';
+} from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
 import { curseForgeFileId, type JarRow, type RequiredModRow } from './rows';
 

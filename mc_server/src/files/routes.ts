@@ -3,7 +3,7 @@ import { join, resolve, sep } from 'node:path';
 import type { FastifyInstance } from 'fastify';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
-import { isWithin, playerDataFiles } from '../newServer';
+import { isWithin, playerDataFiles } from '../new-server';
 import { Refusal } from '../refusal';
 import { writeJsonListFile } from './operations';
 import { readServerProperties, writeServerProperties } from './properties';

@@ -6,7 +6,7 @@ import { installGame } from '../../../sandbox/game';
 import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setStage, tree } from '../jars/testing/stage';
-import { preparePaper } from '../newServer';
+import { preparePaper } from '../new-server';
 import { TestService } from '../testing/service';
 import {
   detectInstalledGeyser,

@@ -8,4 +8,4 @@ export {
   type OnStage,
   progressTexts,
 } from './download';
-export { downloadServerJar, ensurePaperclipCache, type ServerJarUpdate, updateServerJar } from './serverJar';
+export { downloadServerJar, ensurePaperclipCache, type ServerJarUpdate, updateServerJar } from './server-jar';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
-import { roadOf } from './prepareServer';
+import { roadOf } from './prepare-server';
 
 const stage = setStage();
 

@@ -4,8 +4,8 @@ import { messageOf } from '#node/errors';
 import { beginJob } from '../activity';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { logDebug, logError } from '../log';
-import type { PrepareRequest } from '../newServer';
-import { prepareServer } from './prepareServer';
+import type { PrepareRequest } from '../new-server';
+import { prepareServer } from './prepare-server';
 
 /** A stage that was reached, or how the job ended. */
 export type JobEvent = { readonly stage: string } | { readonly done: true } | { readonly error: string };

@@ -1,11 +1,11 @@
-export { type InstallerRun, runInstaller } from './installerProcess';
 export {
   type ChosenLoader,
   type InstallResult,
   installLoader,
   installRequestedLoader,
   type LoaderInstallation,
-} from './installLoader';
+} from './install-loader';
+export { type InstallerRun, runInstaller } from './installer-process';
 export { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from './preparations';
-export { buildPrepareRequiredMods, syncPrepareRequiredMods } from './requiredMods';
-export { hasLauncherScript, isLauncherScript } from './startScripts';
+export { buildPrepareRequiredMods, syncPrepareRequiredMods } from './required-mods';
+export { hasLauncherScript, isLauncherScript } from './start-scripts';

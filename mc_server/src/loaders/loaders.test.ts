@@ -7,7 +7,7 @@ import { ZipReader } from '#node/zip-reader';
 import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { put, setStage } from '../jars/testing/stage';
-import type { PrepareRequest } from '../newServer';
+import type { PrepareRequest } from '../new-server';
 import { TestService } from '../testing/service';
 import { buildPrepareRequiredMods, installLoader, prepareNeoForge, prepareQuilt, runInstaller } from '.';
 import { createAndStart } from './testing/creation';

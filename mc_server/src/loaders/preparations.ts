@@ -1,7 +1,7 @@
 import { config } from '../configuration';
-import { beginServerFolder, type Preparation, writeBasicFiles } from '../newServer';
-import { installRequestedLoader } from './installLoader';
-import { syncPrepareRequiredMods } from './requiredMods';
+import { beginServerFolder, type Preparation, writeBasicFiles } from '../new-server';
+import { installRequestedLoader } from './install-loader';
+import { syncPrepareRequiredMods } from './required-mods';
 
 /** What the player reads. */
 interface Texts {

@@ -1,2 +1,2 @@
-export { prepareMrpack } from './prepareMrpack';
+export { prepareMrpack } from './prepare-mrpack';
 export { registerModpackRoutes } from './routes';

@@ -9,7 +9,7 @@ import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { create, createAndStart } from '../loaders/testing/creation';
-import type { PrepareRequest } from '../newServer';
+import type { PrepareRequest } from '../new-server';
 import { TestService } from '../testing/service';
 import { prepareMrpack } from '.';
 

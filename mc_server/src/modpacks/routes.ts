@@ -4,11 +4,11 @@ import { config } from '../configuration';
 import { addLine } from '../console';
 import { isServerRunning, serializeLifecycle } from '../game';
 import type { OnStage } from '../jars';
-import { isWithin, placeOf } from '../newServer';
+import { isWithin, placeOf } from '../new-server';
 import { Refusal } from '../refusal';
 import { onShutdown } from '../shutdown';
-import { normalizeResolvedUrls } from './curseForgeFiles';
-import { processCurseForgeModpack, processMrpack } from './existingServer';
+import { normalizeResolvedUrls } from './curseforge-files';
+import { processCurseForgeModpack, processMrpack } from './existing-server';
 
 interface ModpackRequest {
   readonly Body: {

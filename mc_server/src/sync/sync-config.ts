@@ -17,7 +17,7 @@ import {
 } from '../geyser';
 import { updateServerJar } from '../jars';
 import { logError } from '../log';
-import { isGeyserPlugin, normalizeGeyserPluginSelection, type PluginRow } from '../newServer';
+import { isGeyserPlugin, normalizeGeyserPluginSelection, type PluginRow } from '../new-server';
 import { applyPropertyFields, type PropertyFields } from './properties';
 
 /** The record of a server as the host keeps it. Every part of it may be missing, and is then left as it is. */

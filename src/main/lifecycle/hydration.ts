@@ -1,17 +1,16 @@
+import type { Step } from '#node/steps';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { sendToRenderer } from '../services/broadcast';
-import { userPreferencesService } from '../services/preferences';
-import { getServerListSnapshot, sendServerList } from '../services/serverList';
-import { refreshServerProperties } from '../services/serverProperties';
+import { sendToRenderer } from '../services/app/broadcast';
+import { userPreferencesService } from '../services/app/preferences';
+import { broadcastRunningCreations } from '../services/servers/creation';
+import { getServerListSnapshot, sendServerList } from '../services/servers/list';
 import {
   broadcastAllCachedStatuses,
-  cleanServerProcesses,
   initializeAllStatusesOffline,
-  startServersOnLaunch,
   startWatchers,
-} from '../services/serverRuntime';
-import { broadcastRunningCreations } from '../services/wizardCreation';
-import type { Step } from './steps';
+} from '../services/servers/live';
+import { refreshServerProperties } from '../services/servers/properties';
+import { cleanServerProcesses, startServersOnLaunch } from '../services/servers/running';
 
 /** Each server alone: one whose folder cannot be reached is left out. */
 async function readProperties(): Promise<void> {

@@ -1,8 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/App';
-import { learnDesktopManners } from './app/desktopManners';
-import { ThemeProvider } from './components/theme/ThemeProvider';
-import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/theme/themes';
+import { learnDesktopManners } from './app/desktop-manners';
+import { ThemeProvider } from './components/app/theme/ThemeProvider';
+import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/app/theme/themes';
 import { textsReady } from './locales/i18n';
 import './styles/index.css';
 

@@ -1,4 +1,4 @@
-import { findWindow } from '../native/findWindow';
+import { findWindow } from '../native/find-window';
 import { macCompanion as companion } from '../native/macos';
 import type { WindowSystem } from '../types';
 

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { findWindow } from '../native/findWindow';
+import { findWindow } from '../native/find-window';
 import { windowsCompanion as companion } from '../native/windows';
 import type { WindowSystem } from '../types';
 

@@ -1,27 +1,27 @@
 import { Tooltip } from 'radix-ui';
 import { useEffect, useState } from 'react';
 import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
-import { CloseBehaviorDialog } from '../components/CloseBehaviorDialog';
-import { DashboardContent } from '../components/dashboard/DashboardContent';
-import { followLanIPv4 } from '../components/global-stores/useLanIPv4Store';
-import { usePerformanceSettingsStore } from '../components/global-stores/usePerformanceSettingsStore';
-import { JavaSecurityAdvisoryModal } from '../components/serverList/JavaSecurityAdvisoryModal';
-import { ServersList } from '../components/serverList/ServersList';
-import { GlobalShortcutsHandler } from '../components/shortcuts/GlobalShortcutsHandler';
-import { ToastLogger } from '../components/ToastLogger';
+import { CloseBehaviorDialog } from '../components/app/CloseBehaviorDialog';
+import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
+import { ToastLogger } from '../components/app/ToastLogger';
+import { ServerStartupPage } from '../components/servers/creation/ServerStartupPage';
+import { DashboardContent } from '../components/servers/dashboard/DashboardContent';
+import { ServersList } from '../components/servers/list/ServersList';
+import { JavaSecurityAdvisoryModal } from '../components/servers/shared/JavaSecurityAdvisoryModal';
 import { Toaster } from '../components/ui/Toaster';
-import { ServerStartupPage } from '../components/wizard/ServerStartupPage';
 import { APP_BRANDING, appVersion } from '../lib/branding';
 import { host } from '../lib/host';
 import { ROUTES } from '../lib/routes';
+import { followLanIPv4 } from '../stores/useLanIPv4Store';
+import { usePerformanceSettingsStore } from '../stores/usePerformanceSettingsStore';
 import { CloseButton } from './CloseButton';
-import { COMPONENTS_PATH, ComponentsPage } from './developmentScreens';
-import { initializeGlobalEventListeners } from './globalEventListeners';
+import { COMPONENTS_PATH, ComponentsPage } from './development-screens';
+import { initializeGlobalEventListeners } from './global-event-listeners';
 import { MainAppShell } from './MainAppShell';
 import { NavigationHandler } from './NavigationHandler';
-import { markRendererReady } from './showHandshake';
+import { markRendererReady } from './show-handshake';
 import { useSavedLanguage } from './useSavedLanguage';
-import { whenPainted } from './whenPainted';
+import { whenPainted } from './when-painted';
 
 /** Learns what this computer has to give. Without an answer, it counts as a usual one. */
 async function readSystemInfo(): Promise<void> {

@@ -2,16 +2,16 @@ import { House, Settings } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { navigateWithDashboardLeaveGuard } from '../components/global-stores/useUIStateStore';
-import { SettingsDialog } from '../components/settings/SettingsDialog';
-import { seasonalLogo } from '../components/theme/seasonalPictures';
-import { toggleSeasonalUnlocked } from '../components/theme/seasonalUnlock';
-import { useTheme } from '../components/theme/ThemeProvider';
+import { SettingsDialog } from '../components/app/settings/SettingsDialog';
+import { seasonalLogo } from '../components/app/theme/seasonal-pictures';
+import { toggleSeasonalUnlocked } from '../components/app/theme/seasonal-unlock';
+import { useTheme } from '../components/app/theme/ThemeProvider';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
-import { onOpenDialog } from '../lib/dialogEvents';
+import { onOpenDialog } from '../lib/dialog-events';
 import { ROUTES } from '../lib/routes';
 import { useTranslation } from '../locales/useTranslation';
+import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 
 /** The rail at the left edge: where one can go, and where one is. */
 export function AppMainSidebar() {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
 import { host } from '../lib/host';
-import { openServerDashboard } from '../lib/serverDashboard';
+import { openServerDashboard } from '../lib/server-dashboard';
 
 /** Follows the user who picked a server outside of the window. */
 export function NavigationHandler() {

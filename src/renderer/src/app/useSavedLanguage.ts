@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
-import { useUserPreferencesSelector } from '../components/global-stores/useUserPreferencesGlobalStore';
 import { changeLanguage } from '../locales/i18n';
 import { useTranslation } from '../locales/useTranslation';
+import { useUserPreferencesSelector } from '../stores/useUserPreferencesGlobalStore';
 
 /** Puts the texts into the language that the host has saved, from its first snapshot on, and tells the page. */
 export function useSavedLanguage(): void {

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { PreferenceSnapshot } from '#shared/types/preferences';
+import { host } from '../lib/host';
 import {
   type PreferencesMirror,
   useUserPreferencesGlobalStore,
   useUserPreferencesSelector,
-} from '../components/global-stores/useUserPreferencesGlobalStore';
-import { host } from '../lib/host';
+} from '../stores/useUserPreferencesGlobalStore';
 
 /** Every readable snapshot names the update channel; one without it means that the host cannot read them. */
 const isComplete = (preferences: PreferencesMirror | PreferenceSnapshot): boolean =>

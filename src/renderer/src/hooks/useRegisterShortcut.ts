@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { type ShortcutHandler, useShortcutsStore } from '../components/global-stores/useShortcutsStore';
+import { type ShortcutHandler, useShortcutsStore } from '../stores/useShortcutsStore';
 
 /** Answers a keyboard shortcut while the screen is shown and `enabled`, always with the screen's newest handler. */
 export function useRegisterShortcut(

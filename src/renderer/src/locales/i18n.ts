@@ -1,7 +1,7 @@
 import i18next, { type InitOptions } from 'i18next';
 import { initReactI18next } from 'react-i18next';
 import { DEFAULT_SERVICES } from '#shared/settings/services';
-import { readLocal } from '../lib/localStore';
+import { readLocal } from '../lib/local-store';
 import type { Catalogue } from './catalogue';
 import type { Lookup, Namespace } from './keys';
 

@@ -1,5 +1,3 @@
-import type { CatalogueRequests } from '../contract/catalogues';
-import type { CreationEvents, CreationRequests } from '../contract/creation';
 import type {
   HostCoreEvents,
   HostCoreMessages,
@@ -7,14 +5,16 @@ import type {
   HostCorePlainMessages,
   HostCorePlainRequests,
   HostCoreRequests,
-} from '../contract/host-core';
-import type { JavaEvents, JavaRequests } from '../contract/java';
-import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/server-files';
-import type { ServerLiveEvents, ServerLiveRequests } from '../contract/server-live';
-import type { ServerLogsRequests } from '../contract/server-logs';
-import type { ServerRunEvents, ServerRunRequests } from '../contract/server-run';
-import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/server-runtime';
-import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/system-info';
+} from '../contract/app/core';
+import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/app/system-info';
+import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
+import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
+import type { JavaEvents, JavaRequests } from '../contract/servers/java';
+import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/servers/list';
+import type { ServerLiveEvents, ServerLiveRequests } from '../contract/servers/live';
+import type { ServerLogsRequests } from '../contract/servers/logs';
+import type { ServerRunEvents, ServerRunRequests } from '../contract/servers/running';
+import type { CatalogueRequests } from '../contract/servers/versions';
 import type { IPC_CHANNELS } from './ipc-channels';
 
 /*

@@ -3,7 +3,7 @@ import { RadioGroup } from 'radix-ui';
 import { type ReactNode, useId } from 'react';
 import { cx } from '../../lib/cx';
 import { useTranslation } from '../../locales/useTranslation';
-import { useField } from './fieldContext';
+import { useField } from './field-context';
 import { Tooltip } from './Tooltip';
 
 export interface CardRadioOption<Value extends string> {

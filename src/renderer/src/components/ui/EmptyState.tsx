@@ -1,4 +1,4 @@
-import { SANDBANK } from '../pictures/scenes';
+import { SANDBANK } from './pictures/scenes';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
 
 /** There is nothing yet, and the action begins it; or a search found nothing. */

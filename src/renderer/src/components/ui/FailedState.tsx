@@ -1,6 +1,6 @@
 import { useTranslation } from '../../locales/useTranslation';
-import { WRECK } from '../pictures/scenes';
 import { Button } from './Button';
+import { WRECK } from './pictures/scenes';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
 
 interface Props extends ScreenStateProps {

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { cx } from '../../lib/cx';
-import { FieldContext } from './fieldContext';
+import { FieldContext } from './field-context';
 
 interface Props {
   readonly label: string;

@@ -1,7 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { cx } from '../../lib/cx';
-import { useField } from './fieldContext';
-import { TEXT_CONTROL } from './textControl';
+import { useField } from './field-context';
+import { TEXT_CONTROL } from './text-control';
 
 interface Props extends ComponentProps<'input'> {
   /** Stands before the text. */

@@ -1,6 +1,6 @@
 import { cx } from '../../lib/cx';
 import { useTranslation } from '../../locales/useTranslation';
-import { BOAT } from '../pictures/scenes';
+import { BOAT } from './pictures/scenes';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
 
 /** Something is on its way. It appears after a moment, so that what comes quickly does not flicker. */

@@ -1,6 +1,6 @@
 import { DropdownMenu as Radix } from 'radix-ui';
 import type { ReactElement } from 'react';
-import { MENU_SURFACE, type MenuEntry, renderEntries } from './menuEntries';
+import { MENU_SURFACE, type MenuEntry, renderEntries } from './menu-entries';
 
 interface Props {
   readonly entries: readonly MenuEntry[];

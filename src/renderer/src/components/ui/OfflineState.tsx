@@ -1,6 +1,6 @@
 import { useTranslation } from '../../locales/useTranslation';
-import { DARK_LIGHTHOUSE } from '../pictures/scenes';
 import { Button } from './Button';
+import { DARK_LIGHTHOUSE } from './pictures/scenes';
 import { ScreenState } from './ScreenState';
 
 interface Props {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { cx } from '../../lib/cx';
-import { BlockPicture } from '../pictures/BlockPicture';
-import type { SANDBANK } from '../pictures/scenes';
+import { BlockPicture } from './pictures/BlockPicture';
+import type { SANDBANK } from './pictures/scenes';
 
 export interface ScreenStateProps {
   readonly title: string;

@@ -2,8 +2,8 @@ import { Check, ChevronDown } from 'lucide-react';
 import { Select as Radix } from 'radix-ui';
 import type { ReactNode } from 'react';
 import { cx } from '../../lib/cx';
-import { useField } from './fieldContext';
-import { OPTION_LIST, TEXT_CONTROL } from './textControl';
+import { useField } from './field-context';
+import { OPTION_LIST, TEXT_CONTROL } from './text-control';
 
 export interface SelectOption<Value extends string> {
   readonly value: Value;

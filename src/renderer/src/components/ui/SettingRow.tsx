@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from 'react';
-import { FieldContext } from './fieldContext';
+import { FieldContext } from './field-context';
 
 interface Props {
   readonly label: string;

@@ -1,6 +1,6 @@
 import { Slider as Radix } from 'radix-ui';
 import { cx } from '../../lib/cx';
-import { useField } from './fieldContext';
+import { useField } from './field-context';
 
 interface Props {
   readonly min: number;

@@ -1,5 +1,5 @@
 import { Switch as Radix } from 'radix-ui';
-import { useField } from './fieldContext';
+import { useField } from './field-context';
 
 interface Props {
   readonly checked: boolean;

@@ -5,11 +5,11 @@ import { friends } from './friends';
 import { geyser } from './geyser';
 import { mods } from './mods';
 import { motd } from './motd';
-import { multiHost } from './multiHost';
+import { multiHost } from './multi-host';
 import { players } from './players';
-import { resourcePack } from './resourcePack';
+import { resourcePack } from './resource-pack';
 import { scheduler } from './scheduler';
-import { serverList } from './serverList';
+import { serverList } from './server-list';
 import { settings } from './settings';
 import { tunnels } from './tunnels';
 

@@ -1,6 +1,6 @@
 import { dialog } from './dialog';
 import { shortcuts } from './shortcuts';
-import { uploadLogs } from './uploadLogs';
+import { uploadLogs } from './upload-logs';
 
 export const esSettings = {
   ...dialog,

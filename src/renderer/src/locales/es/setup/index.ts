@@ -1,6 +1,6 @@
 import { content } from './content';
-import { firstLaunch } from './firstLaunch';
-import { localSetup } from './localSetup';
+import { firstLaunch } from './first-launch';
+import { localSetup } from './local-setup';
 import { performance } from './performance';
 import { startup } from './startup';
 import { versions } from './versions';

@@ -1,0 +1,50 @@
+import { prepareBedrock } from '../bedrock';
+import type { OnStage } from '../jars';
+import { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from '../loaders';
+import { logDebug, logError } from '../log';
+import { prepareMrpack } from '../modpacks';
+import { type Preparation, type PrepareRequest, preparePaper, prepareVanilla } from '../new-server';
+
+/** How a folder is filled, by server type. "modpack" also serves loaders with a pack. */
+const PREPARATIONS: ReadonlyMap<string, Preparation> = new Map([
+  ['vanilla', prepareVanilla],
+  ['paper', preparePaper],
+  ['bedrock', prepareBedrock],
+  ['fabric', prepareFabric],
+  ['forge', prepareForge],
+  ['neoforge', prepareNeoForge],
+  ['quilt', prepareQuilt],
+  ['modpack', prepareMrpack],
+]);
+
+const MODPACK_TYPES = new Set(['modpack', 'mrpack']);
+const LOADERS = new Set(['fabric', 'forge', 'neoforge', 'quilt']);
+
+const isGiven = (value: unknown): boolean => String(value ?? '').trim() !== '';
+
+/** What decides about the preparation: a loader's server for which a pack is named is that pack's server. */
+export function roadOf({ serverType, modpackPath, modpackVersionId }: PrepareRequest) {
+  const normalized = String(serverType).toLowerCase();
+  const hasModpackInputs = isGiven(modpackPath) || isGiven(modpackVersionId);
+  const useMrpackPipeline = MODPACK_TYPES.has(normalized) || (LOADERS.has(normalized) && hasModpackInputs);
+  return { normalized, hasModpackInputs, useMrpackPipeline };
+}
+
+/** Fills this service's folder with the server that is wanted. */
+export async function prepareServer(
+  request: PrepareRequest,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<void> {
+  const { serverType } = request;
+  const { normalized, hasModpackInputs, useMrpackPipeline } = roadOf(request);
+  logDebug(
+    `[prepareServer] serverType=${serverType} normalized=${normalized} hasModpackInputs=${hasModpackInputs} useMrpackPipeline=${useMrpackPipeline}`,
+  );
+  const prepare = PREPARATIONS.get(useMrpackPipeline ? 'modpack' : normalized);
+  if (!prepare) {
+    logError(`[prepareServer] unknown serverType=${serverType}`);
+    throw new Error(`Unknown server type: ${serverType}`);
+  }
+  await prepare(request, onStage, signal);
+}

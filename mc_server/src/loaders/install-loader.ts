@@ -1,0 +1,214 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { HttpError, requestText } from '#node/http';
+import { reliableRetry } from '#node/retry';
+import { services } from '#node/services';
+import { config } from '../configuration';
+import { addLine } from '../console';
+import { copyDirRecursive, recordFileWrite } from '../files';
+import { downloadWithProgress, type OnStage } from '../jars';
+import { managedJavaUpdater } from '../java';
+import type { PrepareRequest } from '../new-server';
+import { runInstaller } from './installer-process';
+import { hasLauncherScript, manageStartScripts } from './start-scripts';
+import { addressOf, checkVersion, fetchFirstVersion, fetchLoaderVersion } from './versions';
+
+export interface LoaderInstallation {
+  readonly loader: string;
+  readonly minecraftVersion: string;
+  readonly destDir: string;
+  readonly javaPath: string;
+  readonly loaderVersion?: string;
+  readonly installerVersion?: string;
+  readonly onProgress?: OnStage;
+  readonly signal?: AbortSignal;
+}
+
+export interface ChosenLoader {
+  readonly loaderVersion: string;
+  /** What was downloaded. */
+  readonly filename: string;
+}
+
+export type InstallResult =
+  | { readonly success: true; readonly message: string; readonly chosen: ChosenLoader }
+  | { readonly success: false; readonly message: string };
+
+interface Work extends LoaderInstallation {
+  readonly onProgress: OnStage;
+  /** A folder of its own, which is gone afterwards. */
+  readonly staging: string;
+}
+
+/** By loader: installs it and answers what it chose. */
+const INSTALLATIONS: Readonly<Record<string, (work: Work) => Promise<InstallResult>>> = {
+  fabric: installFabric,
+  quilt: installQuilt,
+  forge: (work) => installForge(work, `${services().forgeMaven}/net/minecraftforge/forge`),
+  neoforge: (work) => installForge(work, `${services().neoForgeMaven}/releases/net/neoforged/neoforge`),
+};
+
+/** Puts a loader with its server into a folder. A failure is in the answer. */
+export async function installLoader(installation: LoaderInstallation): Promise<InstallResult> {
+  const { loader, destDir, onProgress = () => {} } = installation;
+  const staging = join(destDir, '.orvane-setup-staging');
+  try {
+    const install = INSTALLATIONS[loader];
+    if (!install) throw new Error(`Unsupported loader: ${loader}`);
+    await rm(staging, { recursive: true, force: true }); // of a service that was killed
+    await mkdir(staging, { recursive: true });
+    const { javaPath } = await managedJavaUpdater.ensureLatest(installation.javaPath, onProgress);
+    throwIfAborted(installation.signal);
+    return await install({ ...installation, javaPath, onProgress, staging });
+  } catch (error) {
+    console.error('[installLoader] failed:', error);
+    return { success: false, message: messageOf(error) };
+  } finally {
+    await rm(staging, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+  }
+}
+
+/** `installLoader` into this service's folder, in the versions that the request for the server names. */
+export function installRequestedLoader(
+  loader: string,
+  request: PrepareRequest,
+  onProgress: OnStage,
+  signal: AbortSignal,
+): Promise<InstallResult> {
+  const { serverDir: destDir, javaPath } = config();
+  const { minecraftVersion = '', loaderVersion, installerVersion } = request;
+  const versions = { minecraftVersion, loaderVersion, installerVersion };
+  return installLoader({
+    ...versions,
+    loader,
+    destDir,
+    javaPath: request.javaPath || javaPath,
+    onProgress,
+    signal,
+  });
+}
+
+/** The digest that a repository keeps beside a file. Some files have none. */
+async function publishedDigest(url: string, signal?: AbortSignal): Promise<string | undefined> {
+  const ask = async () => {
+    try {
+      return await requestText(`${url}.sha1`, { signal });
+    } catch (error) {
+      if (error instanceof HttpError && error.status === 404) return '';
+      throw error;
+    }
+  };
+  return /^[\da-f]{40}\b/i.exec((await reliableRetry(ask, { signal })).trim())?.[0];
+}
+
+async function fetchInstaller(
+  folder: string,
+  version: string,
+  filename: string,
+  label: string,
+  { staging, onProgress, signal }: Work,
+): Promise<string> {
+  const url = addressOf(folder, version, filename);
+  const file = join(staging, filename);
+  const digests = { sha1: await publishedDigest(url, signal) };
+  await downloadWithProgress(url, file, label, onProgress, { digests, signal });
+  return file;
+}
+
+/** Installers fetch a whole server and its libraries, on slow connections too. */
+const LONGEST_MS = 45 * 60_000;
+const KEPT_LINES = 8;
+
+async function runJava(name: string, args: readonly string[], cwd: string, work: Work): Promise<void> {
+  const lines: string[] = [];
+  const code = await runInstaller(work.javaPath, ['-jar', ...args], {
+    cwd,
+    timeoutMs: LONGEST_MS,
+    signal: work.signal,
+    onLine(line, stream) {
+      addLine(line, stream);
+      if (line.trim() !== '') lines.push(line);
+      if (lines.length > KEPT_LINES) lines.shift();
+    },
+  });
+  if (code === 0) return;
+  const reason = lines.length > 0 ? `: ${lines.join(' | ')}` : '';
+  throw new Error(`${name} installer exited with code ${code}${reason}`);
+}
+
+/** Forge and NeoForge, whose installers are alike. */
+async function installForge(work: Work, repository: string): Promise<InstallResult> {
+  const { loader, minecraftVersion, destDir, onProgress, signal } = work;
+  const version = work.loaderVersion || (await fetchLoaderVersion(loader, minecraftVersion, signal));
+  if (!version) throw new Error(`${loader} installer version required and could not be inferred`);
+  const filename = `${loader}-${checkVersion(version)}-installer.jar`;
+  const installer = await fetchInstaller(repository, version, filename, `${loader} installer`, work);
+  onProgress(`Running ${loader} server installer...`);
+  await runJava(loader, [installer, '--installServer'], destDir, work);
+  await manageStartScripts(destDir);
+  await nameServerJar(destDir);
+  return { success: true, message: 'Installer run completed', chosen: { loaderVersion: version, filename } };
+}
+
+/** Forge for old games leaves a jar under its own name and no script that starts it. */
+async function nameServerJar(folder: string): Promise<void> {
+  const names = await readdir(folder);
+  if (names.includes('server.jar') || (await hasLauncherScript(folder))) return;
+  const jar =
+    names.find((name) => /^forge-.*-universal\.jar$/i.test(name)) ??
+    names.find((name) => /^forge-\d+\.\d.*(?<!-installer)\.jar$/i.test(name));
+  if (jar) await rename(join(folder, jar), join(folder, 'server.jar'));
+}
+
+async function installFabric(work: Work): Promise<InstallResult> {
+  const { minecraftVersion, destDir, onProgress, signal } = work;
+  const loader = work.loaderVersion || (await fetchLoaderVersion('fabric', minecraftVersion, signal));
+  if (!loader) throw new Error(`Fabric loader version required for MC ${minecraftVersion}`);
+  const meta = `${services().fabricMeta}/v2/versions`;
+  const installer =
+    work.installerVersion || (await fetchFirstVersion(`${meta}/installer`, signal).catch(() => undefined));
+  const versions = [minecraftVersion, loader, installer || loader].map(checkVersion);
+  const url = `${addressOf(`${meta}/loader`, ...versions)}/server/jar`;
+  await downloadWithProgress(url, join(destDir, 'server.jar'), 'Fabric server', onProgress, { signal });
+  await recordFileWrite({ relPath: 'server.jar' });
+  const chosen = { loaderVersion: loader, filename: 'server.jar' };
+  return { success: true, message: 'Fabric server jar installed', chosen };
+}
+
+async function installQuilt(work: Work): Promise<InstallResult> {
+  const { minecraftVersion, destDir, staging, onProgress, signal } = work;
+  const loader = work.loaderVersion || (await fetchLoaderVersion('quilt', minecraftVersion, signal));
+  const { quiltMeta, quiltMaven } = services();
+  const installer = work.installerVersion || (await fetchQuiltInstallerVersion(quiltMeta, signal));
+  if (!loader || !installer) {
+    throw new Error(`Quilt loader/installer version required for MC ${minecraftVersion}`);
+  }
+  const [game, loaderVersion] = [minecraftVersion, loader].map(checkVersion) as [string, string];
+  const filename = `quilt-installer-${checkVersion(installer)}.jar`;
+  const repository = `${quiltMaven}/repository/release/org/quiltmc/quilt-installer`;
+  const jar = await fetchInstaller(repository, installer, filename, 'Quilt installer', work);
+  onProgress('Running Quilt server installer...');
+  // It makes a folder "server", which is what a world may be called as well.
+  const place = join(staging, 'quilt');
+  await mkdir(place);
+  await runJava('Quilt', [jar, 'install', 'server', game, loaderVersion, '--download-server'], place, work);
+  const made = join(place, 'server');
+  await copyDirRecursive(existsSync(made) ? made : place, destDir, { signal });
+  return {
+    success: true,
+    message: 'Quilt server installed successfully',
+    chosen: { loaderVersion, filename },
+  };
+}
+
+async function fetchQuiltInstallerVersion(quiltMeta: string, signal?: AbortSignal) {
+  try {
+    return await fetchFirstVersion(`${quiltMeta}/v3/versions/installer`, signal);
+  } catch (error) {
+    throwIfAborted(signal);
+    throw new Error('Could not fetch Quilt installer version', { cause: error });
+  }
+}

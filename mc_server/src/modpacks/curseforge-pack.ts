@@ -1,0 +1,146 @@
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { entryPath } from '#node/archive';
+import { extractZip } from '../files';
+import type { OnStage } from '../jars';
+import { logError } from '../log';
+import { batchFetchFileObjects, fetchPackFiles, type PackFilesOptions } from './curseforge-files';
+import {
+  cfManifestFileRows,
+  checkFileEntries,
+  countPackModJars,
+  hasActionableManifest,
+  identityOf,
+  isServerPackCreatorManifest,
+  type PackIdentity,
+  type PackManifest,
+} from './curseforge-manifest';
+import { findSingleFolderRoot, moveInto } from './folders';
+import { runPackInstallers } from './pack-installer';
+
+export interface UnpackedPack {
+  /** Where its content begins. */
+  readonly root: string;
+  /** As the pack is called when it has no name of its own. */
+  readonly archiveName: string;
+}
+
+export async function unpackPack(
+  archive: string,
+  workspace: string,
+  signal?: AbortSignal,
+): Promise<UnpackedPack> {
+  await extractZip(archive, workspace, { stripRedundantTopLevel: false, signal });
+  return {
+    root: await findSingleFolderRoot(workspace),
+    archiveName: basename(archive).replace(/\.zip$/i, ''),
+  };
+}
+
+/** Fails when the folder has none, or a broken one. */
+export async function readPackManifest(root: string): Promise<PackManifest> {
+  const text = await readFile(join(root, 'manifest.json'), 'utf8');
+  return (JSON.parse(text.replace(/^\uFEFF/, '')) ?? {}) as PackManifest;
+}
+
+/** The folder of a pack that lies over the rest, if it has one. Its name comes from the pack as well. */
+function overridesIn(root: string, name: unknown): string | undefined {
+  try {
+    const path = entryPath(typeof name === 'string' ? name : 'overrides');
+    return path !== '' && existsSync(join(root, path)) ? join(root, path) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function mergeOverridesFolder(root: string, name: unknown, onStage: OnStage): Promise<void> {
+  const overrides = overridesIn(root, name);
+  if (!overrides) return;
+  onStage('Merging overrides folder into server root...');
+  await moveInto(overrides, root, (_path, isFolder) => !isFolder);
+  await rm(overrides, { recursive: true, force: true });
+}
+
+export interface AppliedManifest extends PackIdentity {
+  readonly totalMods: number;
+}
+
+/** Completes an unpacked pack with what its manifest names. */
+export async function applyCfManifestFromExtractedRoot(
+  { root, archiveName }: UnpackedPack,
+  manifest: PackManifest,
+  options: PackFilesOptions,
+): Promise<AppliedManifest> {
+  const { onStage, signal } = options;
+  const identity = identityOf(manifest, archiveName);
+  await mergeOverridesFolder(root, manifest.overrides, onStage);
+  if (isServerPackCreatorManifest(manifest)) {
+    const paths = (manifest.files as readonly string[]).length;
+    onStage(
+      `Server pack manifest (${paths} paths) — mods are already in the archive; skipping CurseForge downloads`,
+    );
+    onStage('Done — server pack layout ready');
+    return { ...identity, totalMods: countPackModJars(manifest) };
+  }
+
+  checkFileEntries(manifest);
+  const { ids, clientOnly, nameless } = cfManifestFileRows(manifest);
+  if (nameless > 0) logError(`[cfModpack] ${nameless} entries of the manifest name no file and are left out`);
+  if (ids.length === 0 && clientOnly > 0) {
+    onStage(`Skipping ${clientOnly} client-only mod${clientOnly === 1 ? '' : 's'} from manifest`);
+    onStage('Done — overrides merged (no server mods from manifest)');
+    return { ...identity, totalMods: 0 };
+  }
+  const { name, mcVersion, loader } = identity;
+  onStage(`Parsed manifest: ${name} — ${ids.length} mods (MC ${mcVersion} ${loader})`);
+  onStage('Fetching mod download links...');
+  const files = await batchFetchFileObjects(ids, signal);
+  const { present } = await fetchPackFiles(files, join(root, 'mods'), options);
+  onStage(
+    present > 0
+      ? `Done — ${files.length - present} mods downloaded, ${present} already present from pack`
+      : `Done — ${files.length} mods installed`,
+  );
+  return { ...identity, totalMods: files.length };
+}
+
+const hasMods = async (root: string) => (await readdir(root)).some((name) => /^mods$/i.test(name));
+
+/** Makes a server of a pack's archive, in a folder of its own, and answers where it begins. */
+export async function prepareCurseForgeServerPack(
+  archive: string,
+  workspace: string,
+  options: PackFilesOptions,
+): Promise<string> {
+  const { onStage, signal } = options;
+  onStage('Extracting server pack zip');
+  const pack = await unpackPack(archive, workspace, signal);
+  const { root } = pack;
+  const manifest = await readPackManifest(root).catch((error) => {
+    if (existsSync(join(root, 'manifest.json'))) logError('[cf-server-pack] The manifest is broken:', error);
+    return {} as PackManifest;
+  });
+  if (hasActionableManifest(manifest)) {
+    onStage('CurseForge manifest: fetching mod jars');
+    await applyCfManifestFromExtractedRoot(pack, manifest, options);
+  } else {
+    await mergeOverridesFolder(root, manifest.overrides, onStage);
+    if (!(await hasMods(root))) {
+      checkFileEntries(manifest);
+      await runPackInstallers(root, onStage, signal);
+    }
+  }
+  await nameStartScripts(root);
+  return root;
+}
+
+/** Packs have many names for the script that starts them. */
+async function nameStartScripts(root: string): Promise<void> {
+  const names = (await readdir(root)).sort();
+  for (const kind of ['bat', 'sh']) {
+    const own = names.find((name) => new RegExp(`(?:start|run).*\\.${kind}$`, 'i').test(name));
+    const usual = `start.${kind}`;
+    if (own && !names.includes(usual)) await rename(join(root, own), join(root, usual));
+  }
+}

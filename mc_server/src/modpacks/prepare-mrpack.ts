@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { config } from '../configuration';
+import type { OnStage } from '../jars';
+import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
+import { logDebug } from '../log';
+import {
+  beginServerFolder,
+  type Preparation,
+  type PrepareRequest,
+  safeWorldFolderName,
+  writeBasicFiles,
+} from '../new-server';
+import { resolveModpackArchivePath } from './archive';
+import { normalizeResolvedUrls } from './curseforge-files';
+import { isServerPackCreatorManifest } from './curseforge-manifest';
+import { prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
+import { type IsKept, moveInto } from './folders';
+import { extractAndInstallMrpack } from './mrpack';
+import { inScratchFolder } from './scratch-folder';
+
+/** Makes a server of a modpack, of either kind. */
+export const prepareMrpack: Preparation = async (request, onStage, signal) => {
+  const { serverDir } = config();
+  const { serverType, isModrinth, modpackVersionId, loaderType } = request;
+  logDebug(
+    `[prepareMrpack] type=${serverType} isModrinth=${isModrinth} versionId=${modpackVersionId} loaderType=${loaderType}`,
+  );
+  await beginServerFolder(serverDir, 'modpack', request, onStage, signal);
+  await inScratchFolder(serverDir, async (scratch) => {
+    const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
+    const pack = await unpack(archive, scratch, request, onStage, signal);
+    const manifest = await readPackManifest(pack).catch(() => undefined);
+    onStage('Copying modpack files into server directory');
+    await moveInto(pack, serverDir, whatStays(request));
+    if (request.stripLauncherScriptsForLoaderInstall === true || isServerPackCreatorManifest(manifest)) {
+      await removeLauncherScripts(serverDir);
+    }
+    await ensureLoader(serverDir, request, onStage, signal);
+    await removeClientSideMods(serverDir);
+    await writeBasicFiles(serverDir, request);
+    await syncPrepareRequiredMods(request, onStage, signal, { skipStaleJarRemoval: true });
+  });
+};
+
+async function unpack(
+  archive: string,
+  scratch: string,
+  { resolvedCfModUrls }: PrepareRequest,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<string> {
+  const workspace = join(scratch, 'workspace');
+  if (/\.mrpack$/i.test(archive)) {
+    await extractAndInstallMrpack(archive, scratch, workspace, onStage, signal);
+    return workspace;
+  }
+  if (!/\.zip$/i.test(archive)) throw new Error('Modpack must be a .mrpack or .zip file.');
+  const resolved = normalizeResolvedUrls(resolvedCfModUrls);
+  return prepareCurseForgeServerPack(archive, workspace, { onStage, resolved, signal });
+}
+
+/** The user's world, and their properties where the request spares them, are not for the pack to change. */
+function whatStays(request: PrepareRequest): IsKept {
+  const { isImportedWorld, worldPath, worldName, skipServerProperties } = request;
+  const kept = [
+    ...(isImportedWorld && worldPath && worldName ? [safeWorldFolderName(worldName).toLowerCase()] : []),
+    ...(skipServerProperties ? ['server.properties'] : []),
+  ];
+  return (path) => kept.includes(path.toLowerCase());
+}
+
+async function removeLauncherScripts(serverDir: string): Promise<void> {
+  for (const name of ['start.bat', 'start.sh', 'run.bat', 'run.sh', 'variables.txt']) {
+    await rm(join(serverDir, name), { force: true });
+  }
+}
+
+const LOADERS = new Set(['forge', 'neoforge', 'fabric', 'quilt']);
+
+/** Many packs hold mods alone, and no server that runs them. */
+async function ensureLoader(
+  serverDir: string,
+  request: PrepareRequest,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<void> {
+  if (existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir))) return;
+  const { loaderType, serverType } = request;
+  const loader = [loaderType, serverType?.toLowerCase()].find((name) => name && LOADERS.has(name));
+  if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
+  // Of no use without the game's jar beside them, but a start would prefer them to what is installed now.
+  for (const name of ['fabric-server-launch.jar', 'quilt-server-launch.jar']) {
+    await rm(join(serverDir, name), { force: true });
+  }
+  onStage(`Installing ${loader}`);
+  const installed = await installRequestedLoader(loader, request, onStage, signal);
+  if (installed.success) return;
+  await removeLauncherScripts(serverDir); // an installer's own, which would pass for a server next time
+  throw new Error(`${loader} installation failed: ${installed.message}`);
+}
+
+/** Mods that many packs hold by mistake and with which no server starts. */
+const CLIENT_SIDE_MOD = /^(?:betterchunkloading|cull-less-leaves|legendarytooltips|tickprofiler).*\.jar$/i;
+
+async function removeClientSideMods(serverDir: string): Promise<void> {
+  const mods = join(serverDir, 'mods');
+  for (const name of await readdir(mods).catch(() => [])) {
+    const isUnwanted = name.endsWith('.disabled') || CLIENT_SIDE_MOD.test(name);
+    if (isUnwanted) await rm(join(mods, name), { recursive: true, force: true });
+  }
+}

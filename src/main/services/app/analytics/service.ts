@@ -1,0 +1,249 @@
+import { appendFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { PreferenceChange, UserPreferencesService } from '../preferences';
+import { type AnalyticsSettings, type EventClient, openEventClient, type Properties } from './event-client';
+import { type AnalyticsIds, loadIds } from './identifiers';
+import { getDetailedOsInfo, type OsDetails, osFamilyFor } from './os-details';
+import { EventRateLimit } from './rate-limit';
+
+export interface TrackOptions {
+  /** For events that were counted before they were stored: neither limited nor counted. */
+  readonly bypassRateLimit?: boolean;
+  readonly timestamp?: Date;
+  readonly uuid?: string;
+}
+
+export interface AnalyticsData extends AnalyticsIds {
+  readonly analyticsEnabled: boolean;
+  readonly os: string;
+  readonly appVersion: string;
+}
+
+interface AnalyticsParts {
+  readonly userDataDir: string;
+  readonly preferences: UserPreferencesService;
+  readonly settings: () => AnalyticsSettings;
+  readonly appVersion: string;
+  readonly trafficType: string;
+}
+
+const UNKNOWN_ID = 'unknown';
+
+/** A set of listeners, of which a failing one disturbs nobody. */
+class Listeners<Args extends readonly unknown[]> {
+  readonly #all = new Set<(...args: Args) => void>();
+
+  add(listener: (...args: Args) => void): () => void {
+    this.#all.add(listener);
+    return () => this.#all.delete(listener);
+  }
+
+  tell(...args: Args): void {
+    for (const listener of this.#all) {
+      try {
+        listener(...args);
+      } catch {
+        // Its own affair.
+      }
+    }
+  }
+}
+
+const osProperties = (os: OsDetails) => ({
+  os: os.name,
+  os_platform: os.platform,
+  os_distro: os.distro,
+  os_version: os.version,
+  os_release: os.release,
+  os_arch: os.arch,
+  ...(os.distroId === undefined ? {} : { os_distro_id: os.distroId }),
+});
+
+/**
+ * Everything that the application tells about its use leaves through here: nothing before the user has agreed,
+ * nothing after they switched it off. Apart from storing the switch, no operation fails.
+ */
+export class AnalyticsService {
+  readonly #flushed = new Listeners<[uuids: readonly string[]]>();
+  readonly #enabledChange = new Listeners<[enabled: boolean]>();
+  readonly #consentConfirmed = new Listeners<[]>();
+  readonly #rateLimit = new EventRateLimit();
+  #started: Promise<void> | undefined;
+  #loadingIds: Promise<AnalyticsIds> | undefined;
+  #ids: AnalyticsIds | undefined;
+  #client: Promise<EventClient | undefined> | undefined;
+  #ended = false;
+
+  constructor(private readonly parts: AnalyticsParts) {
+    parts.preferences.onChange((change) => this.#followPreferences(change));
+  }
+
+  initialize(): Promise<void> {
+    this.#started ??= (async () => {
+      await this.parts.preferences.initialize();
+      await this.ensureIdsLoaded();
+      await this.#sendIdentity();
+    })();
+    return this.#started;
+  }
+
+  /** Answers whether the event is on its way. */
+  async track(event: string, properties: Properties = {}, options: TrackOptions = {}): Promise<boolean> {
+    try {
+      await this.initialize();
+      if (!(await this.#isAllowed())) return false;
+      const os = await getDetailedOsInfo();
+      const client = await this.#openClient();
+      const distinctId = this.getDistinctId() === UNKNOWN_ID ? 'anonymous' : this.getDistinctId();
+      // From here to the capture nothing waits: events of the same moment are counted one after another.
+      if (client && !options.bypassRateLimit && !this.#rateLimit.admit(distinctId, Date.now())) return false;
+      const { timestamp, uuid } = options;
+      const { install_id: _installId, installId: _sameId, ...given } = properties;
+      const complete = {
+        ...given,
+        ...osProperties(os),
+        os_family: osFamilyFor(os.platform),
+        app_version: this.parts.appVersion,
+        traffic_type: this.parts.trafficType,
+        update_channel: this.parts.preferences.getSnapshot().updateChannel ?? 'latest',
+        ts: timestamp?.getTime() ?? Date.now(),
+      };
+      client?.capture({ distinctId, event, properties: complete, timestamp, uuid });
+      if (process.env.QUORL_ANALYTICS_DEBUG === '1') {
+        await this.#writeDebugLine({
+          event,
+          uuid: uuid ?? null,
+          timestamp: timestamp ?? new Date(),
+          properties: complete,
+        });
+      }
+      return client !== undefined;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Describes the machine, so that events need not be searched for it. */
+  async identify(): Promise<void> {
+    await this.initialize();
+    await this.#sendIdentity();
+  }
+
+  getInstallId(): string {
+    return this.#ids?.installId ?? UNKNOWN_ID;
+  }
+
+  getDistinctId(): string {
+    return this.#ids?.distinctId ?? UNKNOWN_ID;
+  }
+
+  async ensureIdsLoaded(): Promise<AnalyticsIds> {
+    this.#loadingIds ??= loadIds(this.parts.userDataDir);
+    this.#ids = await this.#loadingIds;
+    return this.#ids;
+  }
+
+  async isAnalyticsEnabled(): Promise<boolean> {
+    return (await this.parts.preferences.get('analyticsEnabled')) !== false;
+  }
+
+  /** False while the first-launch dialog is still due, and while nobody can tell. */
+  async isAnalyticsConsentConfirmed(): Promise<boolean> {
+    return (await this.parts.preferences.get('initialSetupCompleted')) === true;
+  }
+
+  async getAnalyticsData(): Promise<AnalyticsData> {
+    await this.initialize();
+    return {
+      installId: this.getInstallId(),
+      distinctId: this.getDistinctId(),
+      analyticsEnabled: await this.isAnalyticsEnabled(),
+      os: (await getDetailedOsInfo()).distro,
+      appVersion: this.parts.appVersion,
+    };
+  }
+
+  /** Hears the uuids of events that have arrived at the service. */
+  onFlushed(listener: (uuids: readonly string[]) => void): () => void {
+    return this.#flushed.add(listener);
+  }
+
+  onEnabledChange(listener: (enabled: boolean) => void): () => void {
+    return this.#enabledChange.add(listener);
+  }
+
+  onConsentConfirmed(listener: () => void): () => void {
+    return this.#consentConfirmed.add(listener);
+  }
+
+  /** Fails when the switch was not stored: who opted out must not be told so in vain. */
+  setAnalyticsEnabled(enabled: boolean): Promise<void> {
+    return this.parts.preferences.set('analyticsEnabled', enabled);
+  }
+
+  /** Sends what is queued, for the last time. */
+  async shutdown(): Promise<void> {
+    this.#ended = true;
+    const client = this.#client;
+    this.#client = undefined;
+    await (await client)?.close().catch(() => {});
+  }
+
+  #followPreferences({ key, before, now }: PreferenceChange): void {
+    if (key === 'analyticsEnabled') this.#notifyEnabledChanged(now.analyticsEnabled);
+    if (key === 'initialSetupCompleted' && now.initialSetupCompleted) this.#notifyConsentConfirmed();
+    if (key === 'updateChannel')
+      void this.track('app_update_channel_changed', { channel: now.updateChannel });
+    if (key === 'autoUpdatesEnabled' && now.autoUpdatesEnabled !== before.autoUpdatesEnabled) {
+      void this.track(now.autoUpdatesEnabled ? 'app_auto_update_enabled' : 'app_auto_update_disabled', {
+        platform: process.platform,
+        current_version: this.parts.appVersion,
+      });
+    }
+  }
+
+  #notifyEnabledChanged(enabled: boolean): void {
+    this.#enabledChange.tell(enabled);
+    if (enabled) return void this.identify();
+    const client = this.#client;
+    this.#client = undefined;
+    void client?.then((open) => open?.discard()).catch(() => {});
+  }
+
+  #notifyConsentConfirmed(): void {
+    this.#consentConfirmed.tell();
+    void this.identify();
+  }
+
+  async #isAllowed(): Promise<boolean> {
+    return (await this.isAnalyticsEnabled()) && (await this.isAnalyticsConsentConfirmed());
+  }
+
+  async #sendIdentity(): Promise<void> {
+    try {
+      if (!(await this.#isAllowed()) || !this.#ids) return;
+      const os = osProperties(await getDetailedOsInfo());
+      const client = await this.#openClient();
+      client?.identify(this.#ids.distinctId, { ...os, app_version: this.parts.appVersion });
+    } catch {
+      // The next start describes the machine again.
+    }
+  }
+
+  /** The one client, opened for the first event that may be sent; none without a key. */
+  #openClient(): Promise<EventClient | undefined> {
+    if (this.#ended) return Promise.resolve(undefined);
+    this.#client ??= (async () => {
+      const settings = this.parts.settings();
+      return settings.projectKey
+        ? openEventClient(settings, (uuids) => this.#flushed.tell(uuids))
+        : undefined;
+    })();
+    return this.#client;
+  }
+
+  async #writeDebugLine(line: object): Promise<void> {
+    const path = join(this.parts.userDataDir, 'analytics_debug.jsonl');
+    await appendFile(path, `${JSON.stringify(line)}\n`).catch(() => {});
+  }
+}

@@ -1,0 +1,7 @@
+import { application } from '../../../application';
+import { redactText } from '../failures';
+import { AppConsoleLogger } from './console-logger';
+
+export { cleanupOldLogs } from './cleanup';
+
+export const appConsoleLogger = new AppConsoleLogger(application.userDataDir, redactText);

@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import type { ShellWindow } from '../../../shell';
+import { sendToRenderer, setBroadcastRendererWindow } from '.';
+
+it('reaches the window there is, and never fails its caller', () => {
+  const heard: ToPage[] = [];
+  const send = () => sendToRenderer('preferences:updated', { analyticsEnabled: true });
+  send();
+  setBroadcastRendererWindow({ destroyed: false, post: (said) => void heard.push(said) } as ShellWindow);
+  send();
+  const refuse = () => {
+    throw new Error('not to be sent');
+  };
+  setBroadcastRendererWindow({ destroyed: false, post: refuse as ShellWindow['post'] } as ShellWindow);
+  send();
+  setBroadcastRendererWindow(undefined);
+  expect(heard).toEqual([
+    { kind: 'event', channel: 'preferences:updated', args: [{ analyticsEnabled: true }] },
+  ]);
+});

@@ -1,0 +1,21 @@
+import { application } from '../../../application';
+import { analyticsService } from '../analytics';
+import { ErrorTrackingService } from './error-tracking';
+import { ErrorRingBufferService } from './ring-buffer';
+import { wrapIpcWith } from './wrap-ipc';
+
+export { generateCorrelationId } from './correlation-id';
+export { redactText } from './redaction';
+export type { ErrorRingEntry } from './ring-buffer';
+export { GenericError } from './wrap-ipc';
+export { ErrorRingBufferService, ErrorTrackingService };
+
+export const errorRingBufferService = new ErrorRingBufferService(
+  application.userDataDir,
+  application.version,
+);
+
+export const errorTracker = new ErrorTrackingService(errorRingBufferService, analyticsService);
+
+/** Registers a handler that answers with a `Result`; what it throws becomes one, too. */
+export const wrapIpc = wrapIpcWith(errorTracker);

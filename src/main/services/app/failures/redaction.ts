@@ -1,0 +1,54 @@
+import { homedir } from 'node:os';
+import { plainData } from './plain-data';
+
+const MAX_STACK_LINES = 10;
+const SECRET_WORDS = 'token|secret|password|bearer|auth';
+const MASK = '[REDACTED]';
+
+/** In JSON, also in JSON that is itself quoted inside a text: `"access_token":"…"`. */
+const SECRET_IN_JSON = new RegExp(
+  `((?:${SECRET_WORDS})(\\\\*")\\s*:\\s*)\\2(?:\\\\.|[^\\\\])*?(?:\\2|$)`,
+  'gis',
+);
+/** `token=…`, `Password: "…"`. */
+const SECRET_AFTER_SIGN = new RegExp(`(${SECRET_WORDS})[:=]\\s*(?:"[^"]*"|'[^']*'|[^\\s,]+)`, 'gi');
+/** As requests carry it. "bearer token" and "bearer auth" only talk about one. */
+const BEARER_TOKEN = /\b(bearer)\s+(?!(?:token|auth\w*)\b)[^\s,"'\\]+/gi;
+const SECRET_KEY = new RegExp(`(?:${SECRET_WORDS})$`, 'i');
+const USER_FOLDER = /[a-z]:([\\/])Users\1[^\\/]*/gi;
+
+/** Takes out of a text who the user is and what opens their accounts. */
+export function redactText(text: string, home = homedir()): string {
+  return (home.length > 3 ? text.replaceAll(home, '~') : text)
+    .replace(USER_FOLDER, (_, slash: string) => `C:${slash}Users${slash}[user]`)
+    .replace(BEARER_TOKEN, `$1 ${MASK}`)
+    .replace(SECRET_IN_JSON, `$1$2${MASK}$2`)
+    .replace(SECRET_AFTER_SIGN, `$1=${MASK}`);
+}
+
+export function redactStack(stack: string, home?: string): string {
+  const lines = redactText(stack, home).split('\n');
+  const dropped = lines.length - MAX_STACK_LINES;
+  if (dropped <= 0) return lines.join('\n');
+  return `${lines.slice(0, MAX_STACK_LINES).join('\n')}\n  ... (+${dropped} frames truncated)`;
+}
+
+function redactPlain(value: unknown, home?: string): unknown {
+  if (typeof value === 'string') return redactText(value, home);
+  if (Array.isArray(value)) return value.map((item) => redactPlain(item, home));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, inner]) => [
+      key,
+      typeof inner === 'string' && SECRET_KEY.test(key) ? MASK : redactPlain(inner, home),
+    ]),
+  );
+}
+
+/** The details of a failure, every text in them redacted. */
+export function redactDetails(
+  details: Readonly<Record<string, unknown>>,
+  home?: string,
+): Readonly<Record<string, unknown>> {
+  return redactPlain(plainData(details), home) as Readonly<Record<string, unknown>>;
+}

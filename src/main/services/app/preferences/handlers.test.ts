@@ -1,0 +1,157 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { application } from '../../../application';
+import { receiveFromPage } from '../../../channels';
+import type { ShellWindow } from '../../../shell';
+import { registerPreferenceChannels } from './handlers';
+import { execArgument } from './open-at-login';
+import { UserPreferencesService } from './service';
+
+let trayStands: boolean;
+vi.mock('../tray', () => ({ hasTray: () => trayStands }));
+
+let folder: string;
+let preferences: UserPreferencesService;
+let window: ShellWindow | undefined;
+let done: string[];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'preference-channels-'));
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  vi.stubEnv('APPIMAGE', undefined);
+  preferences = new UserPreferencesService(folder);
+  trayStands = true;
+  done = [];
+  window = { hide: async () => void done.push('hidden') } as unknown as ShellWindow;
+  await registerPreferenceChannels(preferences, {
+    quit: () => done.push('quit'),
+    mainWindow: () => window,
+    desktop: { setLoginItem: async (_name, item) => void done.push(`login ${item?.args}`) },
+  });
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** What the page gets for a request: the answer, or the message of the refusal. */
+async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+  let answer: unknown;
+  const post = (said: ToPage) => {
+    answer =
+      said.kind === 'answer' ? said.value : said.kind === 'refusal' ? `refused: ${said.message}` : said;
+  };
+  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
+  return answer;
+}
+
+it('stores any key, but only regions that exist', async () => {
+  expect(await ask('user-preferences:set', 'defaultPlayitRegion', 'mars')).toEqual({
+    success: false,
+    error: 'Invalid Playit tunnel region',
+  });
+  expect(await preferences.get('defaultPlayitRegion')).toBe('global');
+  expect(await ask('user-preferences:set', 'defaultPlayitRegion', 'europe')).toEqual({ success: true });
+  expect(await ask('user-preferences:set', 'dismissedBannerIds', ['a'])).toEqual({ success: true });
+  expect(await ask('user-preferences:get-all')).toMatchObject({
+    defaultPlayitRegion: 'europe',
+    dismissedBannerIds: ['a'],
+  });
+});
+
+it.each([
+  ['servers', 'refused: Default server directory must be an absolute path'],
+  [undefined, 'refused: Default server directory must be an absolute path'],
+  [
+    '/srv/my servers',
+    'refused: Invalid default directory (blocked: Path containing spaces (folders with spaces cause script and mod incompatibilities)). Choose a folder outside system, Documents, and app install locations.',
+  ],
+  ['/srv/minecraft/', true],
+])('answers to the server folder %s: %s', async (path, answer) => {
+  const before = await preferences.get('defaultServerDirectory');
+  expect(await ask('save-default-server-directory', path)).toBe(answer);
+  expect(await preferences.get('defaultServerDirectory')).toBe(answer === true ? path : before);
+});
+
+it.each([
+  { choice: 'quit', tray: true, does: ['quit'] },
+  { choice: 'tray', tray: true, does: ['hidden'] },
+  { choice: 'tray', tray: false, does: ['quit'] },
+])('closes as chosen: $choice, with a tray: $tray', async ({ choice, tray, does }) => {
+  trayStands = tray;
+  expect(await ask('apply-close-behavior-and-close', choice)).toEqual({ success: true });
+  expect(done).toEqual(does);
+  expect(await ask('get-close-behavior')).toBe(choice);
+});
+
+it('says why the window was not closed', async () => {
+  expect(await ask('apply-close-behavior-and-close', '')).toEqual({
+    success: false,
+    error: 'Failed to save close behavior: Invalid close behavior provided',
+  });
+  window = undefined;
+  expect(await ask('apply-close-behavior-and-close', 'quit')).toEqual({
+    success: false,
+    error: 'No main window found',
+  });
+  expect(done).toEqual([]);
+});
+
+it.runIf(process.platform === 'linux')('starts with the session through an autostart file', async () => {
+  const entry = () =>
+    readFile(join(folder, 'autostart', 'vezorivarive.desktop'), 'utf8').catch(() => undefined);
+  await ask('save-open-on-startup', true);
+  expect((await entry())?.split('\n')).toEqual([
+    '[Desktop Entry]',
+    'Type=Application',
+    'Version=1.0',
+    'Name=VezorIvarive',
+    'Comment=Self-host Minecraft servers',
+    `Exec="${application.launcher}" --hidden`,
+    'StartupNotify=false',
+    'Terminal=false',
+    '',
+  ]);
+  expect(await ask('get-open-on-startup')).toBe(true);
+  vi.stubEnv('APPIMAGE', '/home/ana/Vezor.AppImage');
+  await ask('save-open-on-startup', true);
+  expect(await entry()).toContain('\nExec="/home/ana/Vezor.AppImage" --hidden\n');
+
+  expect(await Promise.all([ask('save-open-on-startup', true), ask('save-open-on-startup', false)])).toEqual([
+    true,
+    true,
+  ]);
+  expect(await entry()).toBeUndefined();
+  expect(await ask('save-open-on-startup', false)).toBe(true);
+});
+
+it('quotes a program for the Exec line', () => {
+  expect(execArgument('/opt/My "50%" $HOME\\`x`')).toBe(
+    '"/opt/My \\\\"50%%\\\\" \\\\$HOME\\\\\\\\\\\\`x\\\\`"',
+  );
+});
+
+it('keeps the last 20 commands', async () => {
+  expect(await ask('set-command-history', 'say hi')).toBe(false);
+  const commands = Array.from({ length: 25 }, (_, number) => ` say ${number} `);
+  expect(await ask('set-command-history', [...commands, '  ', 7])).toBe(true);
+  expect(await ask('get-command-history')).toEqual(commands.slice(5).map((command) => command.trim()));
+});
+
+it('remembers the version whose notes were seen', async () => {
+  expect(await ask('get-last-seen-version')).toBeNull();
+  expect(await ask('save-last-seen-version', 12)).toEqual({ success: true });
+  expect(await ask('get-last-seen-version')).toBeNull();
+  await ask('save-last-seen-version', '0.11.3');
+  expect(await ask('get-last-seen-version')).toBe('0.11.3');
+});
+
+it('refuses a switch that was not stored', async () => {
+  await rm(folder, { recursive: true });
+  await writeFile(folder, '');
+  expect(await ask('analytics:set-enabled', false)).toMatch(/^refused: /);
+  expect(await preferences.get('analyticsEnabled')).toBe(true);
+});

@@ -1,0 +1,146 @@
+import { isAbsolute, normalize } from 'node:path';
+import { isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import { application } from '../../../application';
+import { handle } from '../../../channels';
+import type { Desktop, ShellWindow } from '../../../shell';
+import { evaluateForbiddenServerDirectory } from '../../servers/folders';
+import { hasTray } from '../tray';
+import { setOpenAtLogin } from './open-at-login';
+import type { UserPreferencesService } from './service';
+
+interface Host {
+  /** Begins the ordered end of the application. */
+  readonly quit: () => void;
+  readonly mainWindow: () => ShellWindow | undefined;
+  readonly desktop: Pick<Desktop, 'setLoginItem'>;
+}
+
+const COMMAND_HISTORY_LENGTH = 20;
+
+/** What was typed into the consoles, oldest first; forgotten when the application ends. */
+let inMemoryCommandHistory: readonly string[] = [];
+
+const reasonOf = (error: unknown, otherwise: string): string =>
+  error instanceof Error && error.message ? error.message : otherwise;
+
+async function answered(action: () => Promise<void>, otherwise = 'Unknown error'): Promise<PlainResult> {
+  try {
+    await action();
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: reasonOf(error, otherwise) };
+  }
+}
+
+function checkServerFolder(path: unknown): void {
+  if (typeof path !== 'string' || !isAbsolute(normalize(path))) {
+    throw new Error('Default server directory must be an absolute path');
+  }
+  const verdict = evaluateForbiddenServerDirectory(path);
+  if (verdict.forbidden) {
+    throw new Error(
+      `Invalid default directory (blocked: ${verdict.label}). Choose a folder outside system, Documents, and app install locations.`,
+    );
+  }
+}
+
+/** Answers everything that the window asks of the preferences. Whoever acts on a changed value listens to the store. */
+export async function registerPreferenceChannels(
+  preferences: UserPreferencesService,
+  { quit, mainWindow, desktop }: Host,
+): Promise<void> {
+  await preferences.initialize();
+
+  /** The answer of the simple settings; a value that was not stored fails the request. */
+  const save = async (...change: Parameters<typeof preferences.set>): Promise<true> => {
+    await preferences.set(...change);
+    return true;
+  };
+
+  async function saveCloseBehavior(behavior: unknown): Promise<void> {
+    try {
+      if (typeof behavior !== 'string' || !behavior) throw new Error('Invalid close behavior provided');
+      await save('closeBehavior', behavior);
+    } catch (error) {
+      throw new Error(`Failed to save close behavior: ${reasonOf(error, 'Unknown error')}`);
+    }
+  }
+
+  handle(IPC_CHANNELS.USER_PREFERENCES_GET, () => preferences.getAll());
+  handle(IPC_CHANNELS.USER_PREFERENCES_SET, (_event, key, value) =>
+    answered(async () => {
+      if (key === 'defaultPlayitRegion' && !isPlayitCreationRegion(value)) {
+        throw new Error('Invalid Playit tunnel region');
+      }
+      await save(key, value);
+    }),
+  );
+
+  handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_DIRECTORY, async (_event, path) => {
+    checkServerFolder(path);
+    return save('defaultServerDirectory', path);
+  });
+
+  handle(IPC_CHANNELS.GET_CLOSE_BEHAVIOR, () => preferences.get('closeBehavior'));
+  handle(IPC_CHANNELS.SAVE_CLOSE_BEHAVIOR, (_event, behavior) => save('closeBehavior', behavior));
+  handle(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, (_event, behavior) =>
+    answered(async () => {
+      await saveCloseBehavior(behavior);
+      const window = mainWindow();
+      if (!window) {
+        console.error('No main window found to apply close behavior');
+        throw new Error('No main window found');
+      }
+      // Without a tray there would be no way back to a hidden window.
+      if (behavior === 'quit' || (behavior === 'tray' && !hasTray())) quit();
+      else if (behavior === 'tray') await window.hide();
+    }),
+  );
+
+  handle(IPC_CHANNELS.ANALYTICS_SET_ENABLED, (_event, on) => save('analyticsEnabled', Boolean(on)));
+  handle(IPC_CHANNELS.DISCORD_PRESENCE_SET_ENABLED, (_event, on) =>
+    save('discordPresenceEnabled', Boolean(on)),
+  );
+  handle(IPC_CHANNELS.DISCORD_SHOW_SERVERS, (_event, on) => save('discordShowServers', Boolean(on)));
+  handle(IPC_CHANNELS.DISCORD_SHOW_SITE_LINK, (_event, on) => save('discordShowSiteLink', Boolean(on)));
+
+  handle(IPC_CHANNELS.GET_UPDATE_CHANNEL, async () => (await preferences.get('updateChannel')) ?? 'latest');
+  handle(IPC_CHANNELS.SAVE_UPDATE_CHANNEL, (_event, channel) => save('updateChannel', channel));
+  handle(
+    IPC_CHANNELS.GET_AUTO_UPDATES_ENABLED,
+    async () => (await preferences.get('autoUpdatesEnabled')) ?? true,
+  );
+  handle(IPC_CHANNELS.SAVE_AUTO_UPDATES_ENABLED, (_event, on) => save('autoUpdatesEnabled', Boolean(on)));
+  handle(
+    IPC_CHANNELS.IS_AUTO_UPDATE_SUPPORTED,
+    () =>
+      !application.isPackaged ||
+      process.platform === 'win32' ||
+      (process.platform === 'linux' && Boolean(process.env.APPIMAGE)),
+  );
+
+  handle(IPC_CHANNELS.GET_OPEN_ON_STARTUP, async () => (await preferences.get('openOnStartup')) ?? false);
+  handle(IPC_CHANNELS.SAVE_OPEN_ON_STARTUP, async (_event, on) => {
+    const saved = await save('openOnStartup', Boolean(on));
+    await setOpenAtLogin(Boolean(on), desktop);
+    return saved;
+  });
+
+  handle(IPC_CHANNELS.GET_COMMAND_HISTORY, () => inMemoryCommandHistory);
+  handle(IPC_CHANNELS.SET_COMMAND_HISTORY, (_event, commands) => {
+    if (!Array.isArray(commands)) return false;
+    inMemoryCommandHistory = commands
+      .flatMap((command: unknown) => (typeof command === 'string' ? command.trim() || [] : []))
+      .slice(-COMMAND_HISTORY_LENGTH);
+    return true;
+  });
+
+  handle(IPC_CHANNELS.GET_LAST_SEEN_VERSION, async () => (await preferences.get('lastSeenVersion')) || null);
+  handle(IPC_CHANNELS.SAVE_LAST_SEEN_VERSION, (_event, version) =>
+    answered(async () => {
+      if (typeof version === 'string') await save('lastSeenVersion', version);
+    }, 'Unknown'),
+  );
+}

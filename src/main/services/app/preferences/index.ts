@@ -1,0 +1,20 @@
+import type { CloseBehavior } from '#shared/types/preferences';
+import { application } from '../../../application';
+import { registerPreferenceChannels } from './handlers';
+import { UserPreferencesService } from './service';
+
+export type { PreferenceChange } from './service';
+export { UserPreferencesService };
+
+export const userPreferencesService = new UserPreferencesService(application.userDataDir);
+
+export const registerUserPreferencesHandlers = (
+  host: Parameters<typeof registerPreferenceChannels>[1],
+): Promise<void> => registerPreferenceChannels(userPreferencesService, host);
+
+/** What closing the window means; nothing while the user has not chosen. */
+export const getCloseBehavior = (): Promise<CloseBehavior | undefined> =>
+  userPreferencesService.get('closeBehavior');
+
+export const getOpenOnStartup = async (): Promise<boolean> =>
+  (await userPreferencesService.get('openOnStartup')) ?? false;

@@ -1,0 +1,94 @@
+import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { messageOf } from '#node/errors';
+import { Listeners } from '#node/listeners';
+import { SerialQueue } from '#node/serial-queue';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
+import { handle } from '../../../channels';
+import type { Desktop, ShellWindow, Tray } from '../../../shell';
+import { updateDesktopEntry } from './desktop-entry';
+import { shortcutFolders, updateShortcuts } from './shortcuts';
+
+export const VALID_VARIANTS = ['default', 'halloween', 'xmas'] as const;
+export type IconVariant = (typeof VALID_VARIANTS)[number];
+
+interface Places {
+  readonly mainWindow: () => ShellWindow | undefined;
+  readonly desktop: Desktop;
+}
+
+let registeredTray: Tray | undefined;
+let currentVariant: IconVariant | undefined;
+/** Two changes in quick succession would mix their files. */
+const changes = new SerialQueue();
+const listeners = new Listeners<[variant: IconVariant]>('SeasonalIcon');
+
+/** Hears of each other season, and of the first that a page chooses. */
+export const onSeasonalIconChange = (listener: (variant: IconVariant) => unknown): (() => void) =>
+  listeners.add(listener);
+
+const iconPath = (variant: IconVariant, extension: 'png' | 'ico'): string =>
+  join(application.resourcesDir, 'icons', `${variant}.${extension}`);
+
+function showInTray(variant: IconVariant): void {
+  // On macOS the tray keeps its one-coloured picture.
+  if (process.platform === 'darwin' || !registeredTray || registeredTray.destroyed) return;
+  registeredTray.setImage(iconPath(variant, 'png'));
+}
+
+/** The tray follows the season from now on; the page may have chosen one before the tray stood. */
+export function setAppTrayForIconService(tray: Tray): void {
+  registeredTray = tray;
+  if (currentVariant) showInTray(currentVariant);
+}
+
+/** What the system keeps about the application outside of it; changed only when the season is another one. */
+async function updateSystem(variant: IconVariant, desktop: Desktop): Promise<void> {
+  if (process.platform === 'win32' && application.isPackaged) {
+    const folders = shortcutFolders(process.env, homedir());
+    await updateShortcuts(desktop, folders, application.launcher, iconPath(variant, 'ico'));
+  }
+  if (process.platform === 'linux') {
+    await updateDesktopEntry({
+      isDefault: variant === 'default',
+      png: iconPath(variant, 'png'),
+      applicationsDir: join(homedir(), '.local', 'share', 'applications'),
+      systemDir: '/usr/share/applications',
+      lastingIconsDir: join(application.userDataDir, 'icons'),
+      env: process.env,
+    });
+  }
+}
+
+/** Gives the application the icon of a season, wherever it is seen. Never fails: a place that refuses keeps its icon. */
+export function setSeasonalIcon(requested: string, { mainWindow, desktop }: Places): Promise<void> {
+  const variant = VALID_VARIANTS.find((valid) => valid === requested) ?? 'default';
+  return changes.run(async () => {
+    const png = iconPath(variant, 'png');
+    if (!(await stat(png).catch(() => undefined))?.size) return;
+    const changed = variant !== currentVariant;
+    currentVariant = variant;
+    const places = [() => mainWindow()?.setIcon(png), () => showInTray(variant)];
+    if (changed) {
+      listeners.tell(variant);
+      places.push(() => updateSystem(variant, desktop));
+    }
+    for (const place of places) {
+      try {
+        await place();
+      } catch (error) {
+        console.warn('[appIconService] A place keeps its icon:', messageOf(error));
+      }
+    }
+  });
+}
+
+export function registerSeasonalIconHandlers(places: Places): void {
+  handle(IPC_CHANNELS.SET_SEASONAL_ICON, async (_event, choice) => {
+    const variant = choice?.variant ?? 'default';
+    await setSeasonalIcon(variant, places);
+    return { success: true, variant };
+  });
+}

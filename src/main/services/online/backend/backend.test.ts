@@ -1,0 +1,143 @@
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { StandIn } from '../../../../../sandbox/frame';
+import { backend } from '../../../../../sandbox/stand-ins/backend';
+import { isTransient, withSupabaseRetry } from './retry';
+import { SessionFile } from './session-file';
+
+let folder: string;
+const opened: StandIn[] = [];
+const argv = [...process.argv];
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'backend-'));
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  process.argv = [...argv];
+  for (const service of opened.splice(0)) await service.stop();
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** The hosted backend, and how it was asked for tokens. */
+async function openBackend() {
+  const service = backend();
+  opened.push(service);
+  await service.start();
+  const grants = () => service.requests.flatMap(({ query }) => query.get('grant_type') ?? []);
+  return { service, grants, settings: { url: service.url, anonymousKey: 'key' } };
+}
+
+/** The backend family as a new run of the application loads it. */
+async function newRun(settings: { url: string; anonymousKey: string }) {
+  const file = join(folder, 'services.json');
+  await writeFile(file, JSON.stringify({ backend: settings }));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  process.argv = [...argv.slice(0, 2), `--user-data=${join(folder, 'data')}`];
+  vi.resetModules();
+  return import('.');
+}
+
+const CREDENTIALS = { email: 'mara@example.org', password: 'secret' };
+
+it('keeps the sign-in over a restart, for the user alone', async () => {
+  const { grants, settings } = await openBackend();
+  const first = await newRun(settings);
+  expect(await first.ensureFreshSupabaseAuth()).toBeNull();
+  await (await first.backendClient())?.auth.signInWithPassword(CREDENTIALS);
+  const token = await first.ensureFreshSupabaseAuth();
+  expect(token).toEqual(expect.any(String));
+
+  const file = join(folder, 'data', 'supabase-auth.json');
+  if (process.platform !== 'win32') expect((await stat(file)).mode & 0o777).toBe(0o600);
+
+  const second = await newRun(settings);
+  expect(await second.ensureFreshSupabaseAuth()).toBe(token);
+  expect(grants()).toEqual(['password']);
+
+  await second.clearAuthStorage();
+  expect(await readFile(file, 'utf8')).toBe('{}');
+  expect(await (await newRun(settings)).ensureFreshSupabaseAuth()).toBeNull();
+});
+
+it('renews a token that is about to end, once for all who ask', async () => {
+  const { service, grants, settings } = await openBackend();
+  const { backendClient, ensureFreshSupabaseAuth } = await newRun(settings);
+  const client = await backendClient();
+  service.sessions.lifetimeSeconds = 30;
+  const signedIn = await client?.auth.signInWithPassword(CREDENTIALS);
+
+  service.sessions.lifetimeSeconds = 600;
+  const [token, same] = await Promise.all([ensureFreshSupabaseAuth(), ensureFreshSupabaseAuth()]);
+  expect(token).not.toBe(signedIn?.data.session?.access_token);
+  expect(same).toBe(token);
+  expect(await ensureFreshSupabaseAuth()).toBe(token);
+  const forced = await ensureFreshSupabaseAuth(true);
+  expect(forced).not.toBe(token);
+  expect(grants()).toEqual(['password', 'refresh_token', 'refresh_token']);
+
+  client?.channel('servers').subscribe();
+  await vi.waitFor(() => {
+    const { path, query } = service.requests.at(-1) ?? {};
+    expect([path, query?.get('apikey')]).toEqual(['/realtime/v1/websocket', 'key']);
+  }, 20_000);
+  await client?.removeAllChannels();
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  service.behave({ refuse: 400 });
+  await expect(ensureFreshSupabaseAuth(true)).resolves.toBe(forced);
+});
+
+it('is not there while no backend is set up', async () => {
+  const { backendClient, ensureFreshSupabaseAuth } = await newRun({ url: '', anonymousKey: '' });
+  expect(await backendClient()).toBeUndefined();
+  expect(await ensureFreshSupabaseAuth()).toBeNull();
+});
+
+it('reads a damaged session file as an empty one and loses no member to another', async () => {
+  const path = join(folder, 'session.json');
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const damaged of ['[1]', '7', '{"a":']) {
+    await writeFile(path, damaged);
+    expect(await new SessionFile(path).getItem('a')).toBeNull();
+  }
+  await writeFile(path, '{"number":7}');
+  const file = new SessionFile(path);
+  expect(await file.getItem('number')).toBeNull();
+  await Promise.all([
+    file.setItem('a', '1'),
+    file.setItem('b', '2'),
+    file.removeItem('number'),
+    file.setItem('c', '3'),
+  ]);
+  expect(await readFile(path, 'utf8')).toBe('{"a":"1","b":"2","c":"3"}');
+});
+
+it.each([
+  [{ code: '503' }, true],
+  [{ code: '', status: 503 }, true],
+  [{ code: 'ECONNRESET' }, true],
+  [{ code: 'PGRST500' }, true],
+  [new Error('TypeError: Fetch failed'), true],
+  [{ code: 'PGRST116' }, false],
+  [{ code: '5000' }, false],
+  [{ message: 'timeout' }, false],
+  [new Error('duplicate key'), false],
+  ['timeout', false],
+  [undefined, false],
+])('counts %o as passing trouble: %s', (failure, transient) => {
+  expect(isTransient(failure)).toBe(transient);
+});
+
+it('repeats what may pass, and anything once', async () => {
+  const atOnce = { initialDelayMs: 0, disableDefaultHealthCheck: true };
+  const attemptsAt = async (code: string) => {
+    const action = vi.fn(() => Promise.reject(Object.assign(new Error('Refused'), { code })));
+    await expect(withSupabaseRetry(action, atOnce)).rejects.toThrow('Refused');
+    return action.mock.calls.length;
+  };
+  expect(await attemptsAt('503')).toBe(5);
+  expect(await attemptsAt('PGRST116')).toBe(2);
+});

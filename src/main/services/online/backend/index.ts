@@ -1,0 +1,87 @@
+import { join } from 'node:path';
+import type { SupabaseClient, WebSocketLikeConstructor } from '@supabase/supabase-js';
+import { services } from '#node/services';
+import { application } from '../../../application';
+import { SessionFile } from './session-file';
+
+export { withSupabaseRetry } from './retry';
+
+/** A token that ends within this time is renewed before it is used. */
+const TOKEN_REFRESH_BUFFER_SECONDS = 60;
+
+const sessionFile = new SessionFile(join(application.userDataDir, 'supabase-auth.json'));
+
+async function load(): Promise<SupabaseClient | undefined> {
+  const { url, anonymousKey } = services().backend;
+  if (!url || !anonymousKey) return undefined;
+  const { createClient } = await import('@supabase/supabase-js');
+  const { WebSocket } = await import('ws');
+  return createClient(url, anonymousKey, {
+    auth: { persistSession: true, autoRefreshToken: true, detectSessionInUrl: false, storage: sessionFile },
+    // Node 20 brings no WebSocket of its own. The two differ only in how they type the events of a browser.
+    realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
+  });
+}
+
+let client: Promise<SupabaseClient | undefined> | undefined;
+
+/**
+ * The one client of the hosted backend, signed in as the user was when the application last ran. Undefined when no
+ * backend is set up: everything local works then, and what needs an account is not offered. The first call loads the
+ * library, so that a start without an account does not pay for it.
+ */
+export function backendClient(): Promise<SupabaseClient | undefined> {
+  client ??= load();
+  return client;
+}
+
+/** Forgets the stored sign-in. */
+export const clearAuthStorage = (): Promise<void> => sessionFile.clear();
+
+async function refreshAuth(force: boolean): Promise<string | null> {
+  try {
+    const supabase = await backendClient();
+    if (!supabase) return null;
+    const found = await supabase.auth.getSession();
+    if (found.error) {
+      console.warn(
+        '[supabaseService] getSession failed while refreshing realtime auth:',
+        found.error.message,
+      );
+    }
+    let { session } = found.data;
+    const expiring =
+      !session?.access_token ||
+      (session.expires_at ?? Number.POSITIVE_INFINITY) <= Date.now() / 1000 + TOKEN_REFRESH_BUFFER_SECONDS;
+    if (session?.refresh_token && (force || expiring)) {
+      const refreshed = await supabase.auth.refreshSession();
+      if (refreshed.error) {
+        console.warn(
+          '[supabaseService] refreshSession failed while refreshing realtime auth:',
+          refreshed.error.message,
+        );
+      }
+      session = refreshed.data.session ?? session;
+    }
+    if (!session?.access_token) return null;
+    await supabase.realtime.setAuth(session.access_token);
+    return session.access_token;
+  } catch {
+    return null;
+  }
+}
+
+let refreshing: Promise<string | null> | undefined;
+
+/**
+ * Gives the realtime connection a token that is good for a while, and answers it; null when there is none. Never
+ * fails. Callers that come together share one refresh, unless one of them forces its own.
+ */
+export function ensureFreshSupabaseAuth(forceRefresh = false): Promise<string | null> {
+  if (refreshing && !forceRefresh) return refreshing;
+  const started = refreshAuth(forceRefresh).finally(() => {
+    if (refreshing === started) refreshing = undefined;
+  });
+  refreshing = started;
+  return started;
+}

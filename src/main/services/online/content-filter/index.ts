@@ -1,0 +1,60 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { application } from '../../../application';
+
+export const escapeRegex = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+
+/** Masks banned words in the names that other users see. */
+export class ContentFilter {
+  /** Undefined until somebody needs the list. */
+  #words: readonly string[] | undefined;
+
+  constructor(private readonly builtInList: string) {}
+
+  /** Anything but a list empties the list. */
+  setBannedWords(words: unknown): void {
+    this.#words = Array.isArray(words) ? words.filter(Boolean).map(String) : [];
+  }
+
+  /** A file that holds no list leaves the words as they are. */
+  loadBannedWordsFromJson(path: string): void {
+    try {
+      const read: unknown = JSON.parse(readFileSync(path, 'utf8'));
+      if (Array.isArray(read)) this.setBannedWords(read.map(String));
+    } catch {
+      // The words in force stay.
+    }
+  }
+
+  /** Every banned word becomes asterisks, also inside a longer word. */
+  sanitizeString<Input extends string | null | undefined>(input: Input): Input | string {
+    if (!input) return input;
+    // In the order of the list, each on what the ones before have left.
+    return this.#bannedWords().reduce((masked, entry) => {
+      const word = entry.trim();
+      if (!word) return masked;
+      return masked.replace(new RegExp(escapeRegex(word), 'gi'), (found) => '*'.repeat(found.length));
+    }, input as string);
+  }
+
+  sanitizeUsername(name: string | null | undefined): string {
+    return this.sanitizeString(name ?? '');
+  }
+
+  sanitizeServerName(name: string | null | undefined): string {
+    return this.sanitizeString(name ?? '');
+  }
+
+  containsBanned(input: string | null | undefined): boolean {
+    const text = input?.toLowerCase();
+    return Boolean(text) && this.#bannedWords().some((word) => text?.includes(word.toLowerCase()));
+  }
+
+  #bannedWords(): readonly string[] {
+    if (!this.#words) this.loadBannedWordsFromJson(this.builtInList);
+    this.#words ??= [];
+    return this.#words;
+  }
+}
+
+export const contentFilter = new ContentFilter(join(application.resourcesDir, 'banned-words.json'));

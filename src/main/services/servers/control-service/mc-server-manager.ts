@@ -1,0 +1,156 @@
+import { dirname, join, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { SerialQueue } from '#node/serial-queue';
+import { SingleFlight } from '#node/single-flight';
+import { application } from '../../../application';
+import { getServerRecord, readServerList } from '../list';
+import { type ServiceExit, type ServiceLimits, ServiceProcess } from './service-process';
+
+/** Where a running service answers, and what it wants to see. Never for the window. */
+export interface McServerConnection {
+  readonly url: string;
+  readonly token: string;
+}
+
+export interface McServerConnectionOfServer extends McServerConnection {
+  readonly serverPath: string;
+}
+
+export interface McServerProcessState {
+  readonly alive: boolean;
+  readonly pid?: number;
+  readonly exitCode: number | null;
+  readonly signal: string | null;
+  /** Milliseconds since the epoch. */
+  readonly exitedAt: number | null;
+}
+
+const connectionOf = ({ url, token }: ServiceProcess): McServerConnection => ({ url, token });
+
+/** The control services of this host: at most one for each folder. */
+export class ServiceRegistry {
+  readonly #services = new Map<string, ServiceProcess>();
+  readonly #launches = new SerialQueue();
+  readonly #spawns = new SingleFlight<string, ServiceProcess>();
+  readonly #ends = new Map<string, Promise<void>>();
+  readonly #lastExits = new Map<string, ServiceExit & { readonly at: number }>();
+
+  constructor(
+    private readonly program: {
+      readonly script: string;
+      readonly dataDir: string;
+      readonly limits?: Partial<ServiceLimits>;
+    },
+  ) {}
+
+  /** Answers the folder's service, started if there is none. Who asks meanwhile shares the start. */
+  async spawn(folder: string, javaPath: string): Promise<McServerConnection> {
+    const serverDir = resolve(folder);
+    const running = this.connection(serverDir);
+    return running ?? connectionOf(await this.#spawns.run(serverDir, () => this.#start(serverDir, javaPath)));
+  }
+
+  connection(folder: string): McServerConnection | null {
+    const service = this.#services.get(resolve(folder));
+    return service?.isAlive ? connectionOf(service) : null;
+  }
+
+  /** Answers when the folder's service has ended, which lets its game save first. */
+  async stop(folder: string): Promise<void> {
+    const serverDir = resolve(folder);
+    if (this.#spawns.has(serverDir)) await this.spawn(serverDir, '').catch(() => {});
+    const service = this.#services.get(serverDir);
+    if (service) {
+      this.#services.delete(serverDir);
+      const end = service.end().finally(() => this.#ends.delete(serverDir));
+      this.#ends.set(serverDir, end);
+    }
+    await this.#ends.get(serverDir);
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#services.keys(), ...this.#ends.keys()].map((folder) => this.stop(folder)));
+  }
+
+  state(folder: string): McServerProcessState | null {
+    const serverDir = resolve(folder);
+    const service = this.#services.get(serverDir);
+    if (service?.isAlive) {
+      return { alive: true, pid: service.pid, exitCode: null, signal: null, exitedAt: null };
+    }
+    const last = this.#lastExits.get(serverDir);
+    return last ? { alive: false, exitCode: last.code, signal: last.signal, exitedAt: last.at } : null;
+  }
+
+  async #start(serverDir: string, javaPath: string): Promise<ServiceProcess> {
+    await this.#ends.get(serverDir); // two services in one folder would get into each other's way
+    // A launch takes its time, so that many at once get a turn of the event loop each.
+    const service = await this.#launches.run(async () => {
+      await setImmediate();
+      return new ServiceProcess({ ...this.program, serverDir, javaPath });
+    });
+    void service.exited.then((exit) => this.#noteExit(serverDir, service, exit));
+    await service.untilReady();
+    this.#services.set(serverDir, service);
+    return service;
+  }
+
+  #noteExit(serverDir: string, service: ServiceProcess, exit: ServiceExit): void {
+    this.#lastExits.set(serverDir, { ...exit, at: Date.now() });
+    if (this.#services.get(serverDir) === service) this.#services.delete(serverDir);
+  }
+}
+
+const registry = new ServiceRegistry({
+  script: join(dirname(application.bridgeScript), 'mc_server.js'),
+  dataDir: application.userDataDir,
+});
+
+/** Answers the folder's service, started if there is none. */
+export const spawnMcServerForDir = (serverDir: string, javaPath: string): Promise<McServerConnection> =>
+  registry.spawn(serverDir, javaPath);
+
+/** Never starts one. */
+export const getMcConnectionForDir = (serverDir: string): McServerConnection | null =>
+  registry.connection(serverDir);
+
+/** Never starts one, and never fails. */
+export async function getMcConnectionForServerId(
+  serverId: string,
+): Promise<McServerConnectionOfServer | null> {
+  const serverPath = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
+  const connection = serverPath && registry.connection(serverPath);
+  return connection ? { ...connection, serverPath: resolve(serverPath) } : null;
+}
+
+export async function getOrSpawnMcConnectionForDir(serverDir: string): Promise<McServerConnection> {
+  const running = registry.connection(serverDir);
+  if (running) return running;
+  const folder = resolve(serverDir);
+  const record = (await readServerList()).find(
+    ({ serverPath }) => serverPath && resolve(serverPath) === folder,
+  );
+  return registry.spawn(folder, record?.javaPath || 'java');
+}
+
+export async function getOrSpawnMcConnectionForServerId(
+  serverId: string,
+): Promise<McServerConnectionOfServer> {
+  const record = await getServerRecord(serverId);
+  if (!record?.serverPath) throw new Error(`Server ${serverId} not found in servers.json`);
+  const connection = await registry.spawn(record.serverPath, record.javaPath || 'java');
+  return { ...connection, serverPath: resolve(record.serverPath) };
+}
+
+/**
+ * Nobody is given the folder's service any more as soon as this returns. The promise is kept when it has ended, and its
+ * game with it, which may take as long as the world takes to save. One that hung and was forced leaves its game running.
+ */
+export const stopMcServerForDir = (serverDir: string): Promise<void> => registry.stop(serverDir);
+
+/** For the end of the application; kept like that of `stopMcServerForDir`. */
+export const stopAllMcServers = (): Promise<void> => registry.stopAll();
+
+/** Null for a folder that never had a service. */
+export const getMcServerProcessDebugState = (serverDir: string): McServerProcessState | null =>
+  registry.state(serverDir);

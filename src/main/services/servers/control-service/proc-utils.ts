@@ -1,0 +1,59 @@
+import { join, resolve } from 'node:path';
+import { endGroup, isAlive, runProgram } from '#node/processes';
+import {
+  javaProcessesFor,
+  type ListedProcess,
+  parseListing,
+  parseWindowsListing,
+  tunnelAgentsOf,
+} from './process-list';
+
+/** Ends a process with everything that it started: asks, waits a little, then forces. Never fails. */
+export async function killProcessTree(pid: number | undefined): Promise<void> {
+  if (pid === undefined || pid <= 1 || !isAlive(pid)) return;
+  await endGroup(pid).catch((error) => console.error('[procUtils]', error));
+}
+
+/** Windows tells the command lines of others only through this one. */
+async function listOnWindows(namesBeginWith: 'java' | 'playit'): Promise<ListedProcess[]> {
+  const program = join(
+    process.env.SystemRoot ?? 'C:\\Windows',
+    'System32/WindowsPowerShell/v1.0/powershell.exe',
+  );
+  const script = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Get-CimInstance Win32_Process -Filter "Name LIKE '${namesBeginWith}%'" |
+  Select-Object ProcessId, Name, CommandLine | ConvertTo-Json -Compress`;
+  const args = ['-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-Command', script];
+  return parseWindowsListing((await runProgram(program, args, { timeoutMs: 5000 })).stdout);
+}
+
+const list = async () =>
+  parseListing((await runProgram('ps', ['-eo', 'pid=,ucomm=,args='], { timeoutMs: 3000 })).stdout);
+
+function kill(processes: readonly ListedProcess[]): void {
+  for (const { pid } of processes) {
+    try {
+      if (pid !== process.pid) process.kill(pid, 'SIGKILL');
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+}
+
+/**
+ * Windows: ends the Java processes that still run for a server folder, for example below a start script. Elsewhere a
+ * game ends with everything that it started. Never fails.
+ */
+export async function killJavaProcessesForDir(serverDir: string): Promise<void> {
+  if (process.platform !== 'win32') return;
+  await listOnWindows('java')
+    .then((processes) => kill(javaProcessesFor(processes, resolve(serverDir))))
+    .catch(() => {});
+}
+
+/** Ends tunnel agents that an earlier run of this installation has left behind. Never fails. */
+export async function killOrphanedPlayitProcesses(userDataDir: string): Promise<void> {
+  await (process.platform === 'win32' ? listOnWindows('playit') : list())
+    .then((processes) => kill(tunnelAgentsOf(processes, userDataDir)))
+    .catch(() => {});
+}

@@ -1,0 +1,146 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative, resolve } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { installGame } from '../../../../../sandbox/game';
+import { type McServerConnection, McServerHttpError, mcGet, mcPost, relayConsoleWs } from '.';
+import { ServiceRegistry } from './mc-server-manager';
+import type { ServiceLimits } from './service-process';
+
+let folder: string;
+let dir: string;
+let services: ServiceRegistry;
+
+const registry = (script = resolve('dist/mc_server.js'), limits?: Partial<ServiceLimits>) => {
+  services = new ServiceRegistry({ script, dataDir: join(folder, 'data'), limits });
+  return services;
+};
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  folder = await mkdtemp(join(tmpdir(), 'services-'));
+  dir = join(folder, 'server');
+  await mkdir(dir);
+  registry();
+});
+afterEach(async () => {
+  await services.stopAll();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const pidOf = (where = dir) => services.state(where)?.pid as number;
+const startGame = ({ url, token }: McServerConnection) =>
+  mcPost(url, token, '/start', { ramMB: 64, allowUnprotectedJava: true });
+
+it('has one service for a folder, whoever asks at the same time, and keeps its token to itself', async () => {
+  const [first, second] = await Promise.all([
+    services.spawn(dir, 'java'),
+    services.spawn(`${relative(process.cwd(), dir)}/`, 'java'),
+  ]);
+  expect(second).toEqual(first);
+  expect(await services.spawn(dir, 'java')).toEqual(first);
+  expect(await mcGet(first.url, first.token, '/status')).toMatchObject({ running: false, serverDir: dir });
+
+  await expect(mcGet(first.url, '', '/status')).rejects.toThrow('mc_server GET /status returned 401: ');
+  const refusal = await mcPost(first.url, first.token, '/command', { command: 'list' }).catch(
+    (error) => error,
+  );
+  expect(refusal).toBeInstanceOf(McServerHttpError);
+  expect(refusal).toMatchObject({
+    status: 409,
+    message: expect.stringMatching(/^mc_server \/command returned 409: /),
+  });
+  expect(await readFile(`/proc/${pidOf()}/cmdline`, 'utf8')).not.toContain(first.token);
+});
+
+it('notices a service that was killed, and starts another one', async () => {
+  expect(services.state(dir)).toBeNull();
+  const first = await services.spawn(dir, 'java');
+  process.kill(pidOf(), 'SIGKILL');
+  await vi.waitFor(() => expect(services.connection(dir)).toBeNull(), 20_000);
+  expect(services.state(dir)).toMatchObject({
+    alive: false,
+    signal: 'SIGKILL',
+    exitedAt: expect.any(Number),
+  });
+  const second = await services.spawn(dir, 'java');
+  expect(second.token).not.toBe(first.token);
+  expect(await mcGet(second.url, second.token, '/health')).toMatchObject({ ok: true });
+});
+
+it('ends a service that hangs, so that nobody waits for its answer', async () => {
+  registry(undefined, { pulseMs: 100, missedPulses: 12 });
+  const { url, token } = await services.spawn(dir, 'java');
+  await new Promise((done) => setTimeout(done, 1800));
+  expect(services.connection(dir)).toEqual({ url, token });
+  process.kill(pidOf(), 'SIGSTOP');
+  await expect(mcPost(url, token, '/stop', {})).rejects.toThrow();
+  expect(services.connection(dir)).toBeNull();
+  await vi.waitFor(
+    () => expect(services.state(dir)).toMatchObject({ alive: false, signal: 'SIGKILL' }),
+    20_000,
+  );
+});
+
+it('lets the game save when its service is stopped, and begins nothing in the folder before', async () => {
+  await installGame(dir, { saveMs: 1500 });
+  const first = await services.spawn(dir, 'java');
+  const console: string[] = [];
+  const closed = vi.fn();
+  relayConsoleWs(first.url, first.token, {
+    serverId: 's',
+    onLine: (line) => void console.push(line),
+    onStatus: (status) => void console.push(status),
+    onClose: closed,
+  });
+  await startGame(first);
+  await vi.waitFor(() => expect(console.join('\n')).toMatch(/Done \(/), 20_000);
+
+  const stopped = services.stop(dir);
+  expect(services.connection(dir)).toBeNull();
+  const second = await services.spawn(dir, 'java');
+  await stopped;
+  expect(existsSync(join(dir, 'world', 'level.dat'))).toBe(true);
+  expect(console.join('\n')).toMatch(/Saving chunks[\s\S]*All dimensions are saved[\s\S]*offline/);
+  expect(closed).toHaveBeenCalledOnce();
+  expect(await mcGet(second.url, second.token, '/status')).toMatchObject({ running: false });
+});
+
+it('stops a service that is only on its way up', async () => {
+  const spawned = services.spawn(dir, 'java');
+  await services.stop(dir);
+  await spawned;
+  expect(services.connection(dir)).toBeNull();
+  expect(services.state(dir)).toMatchObject({ alive: false });
+});
+
+it.each([
+  [
+    'ends',
+    'console.error("no such thing"); process.exitCode = 3',
+    /^mc_server exited \(code 3\) before ready\.\nstderr: no such thing/,
+  ],
+  [
+    'says nothing',
+    'console.error("hm"); setInterval(() => {}, 9)',
+    /^mc_server startup timeout\.\nstderr: hm/,
+  ],
+])('fails when the service %s instead of listening', async (_case, program, message) => {
+  const script = join(folder, 'service.mjs');
+  await writeFile(script, program);
+  registry(script, { readyMs: 1000 });
+  await expect(services.spawn(dir, 'java')).rejects.toThrow(message);
+  await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false }), 20_000);
+});
+
+it('finds the ready line among others, however it was cut', async () => {
+  const script = join(folder, 'service.mjs');
+  await writeFile(
+    script,
+    `process.stdout.write('{"level":30}\\n{"rea'); setTimeout(() => process.stdout.write('dy": true,"port":4711}\\n'), 50);
+    setInterval(() => {}, 9)`,
+  );
+  registry(script);
+  expect((await services.spawn(dir, 'java')).url).toBe('http://127.0.0.1:4711');
+});

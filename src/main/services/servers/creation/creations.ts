@@ -1,0 +1,95 @@
+import type {
+  CompactWizardRequest,
+  WizardCreationPipelineResult,
+} from '#shared/types/contract/servers/creation';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { Result } from '#shared/types/result';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { application } from '../../../application';
+import { sendToRenderer } from '../../app/broadcast';
+import { getServerRecord, readServerList, removeServerByIdMain } from '../list';
+import { isServerActive, stopExistingServer } from '../running';
+import { newServerRecord } from './new-server';
+import { runWizardCreationPipeline } from './pipeline';
+import { CreationProgress } from './progress';
+import { normalizeDir } from './unfinished-folders';
+
+type Outcome = Result<WizardCreationPipelineResult>;
+
+interface RunningCreation {
+  readonly config: WizardConfig;
+  readonly folder: string;
+  readonly progress: CreationProgress;
+  readonly cancellation: AbortController;
+  readonly outcome: Promise<Outcome>;
+}
+
+/** The servers on their way, by their ids. */
+const running = new Map<string, RunningCreation>();
+
+/** A page that was loaded anew does not know of them. It asks for each once more, and so takes part in it. */
+export function broadcastRunningCreations(): void {
+  for (const [serverId, { config, progress }] of running) {
+    if (!progress.goesOn) continue;
+    sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { serverId, kind: 'running', config });
+  }
+}
+
+/** Creates a server beside those that are on their way already. Who asks for one of these, shares it. */
+export function createServer({ serverId, config }: CompactWizardRequest): Promise<Outcome> {
+  if (application.isQuiting) throw new Error(`${application.name} is closing`);
+  const known = running.get(serverId);
+  if (known?.progress.goesOn) {
+    known.progress.tellAgain();
+    return known.outcome;
+  }
+  // The player may try again while what has failed is still being taken back.
+  const earlier = known?.outcome;
+  running.delete(serverId);
+  const begunFolders = Array.from(running.values(), ({ folder }) => folder);
+  const cancellation = new AbortController();
+  const { signal } = cancellation;
+  const progress = new CreationProgress(serverId, signal);
+  const create = async () => {
+    await earlier?.catch(() => {});
+    if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
+    return runWizardCreationPipeline({
+      config,
+      begunFolders,
+      signal,
+      progress,
+      server: newServerRecord(serverId, config, await readServerList()),
+      hasFolder: false,
+      hasFetchedJava: false,
+      port: 0,
+    });
+  };
+  const creation: RunningCreation = {
+    config,
+    folder: normalizeDir(config.serverDirectory),
+    progress,
+    cancellation,
+    outcome: create().finally(() => {
+      if (running.get(serverId) === creation) running.delete(serverId);
+    }),
+  };
+  running.set(serverId, creation);
+  return creation.outcome;
+}
+
+/** Answers when nothing is left of a creation. */
+export async function cancelCreation(serverId: string): Promise<void> {
+  const creation = running.get(serverId);
+  creation?.cancellation.abort();
+  const outcome = await creation?.outcome.catch(() => undefined);
+  // It was finished before it heard of this.
+  if (outcome?.success) await removeServerByIdMain(serverId);
+  else if (isServerActive(serverId)) await stopExistingServer(serverId, { waitForFullState: true });
+}
+
+/** For the end of the application. */
+export async function endCreations(): Promise<void> {
+  const creations = [...running.values()];
+  for (const { cancellation } of creations) cancellation.abort();
+  await Promise.allSettled(creations.map(({ outcome }) => outcome));
+}

@@ -1,0 +1,59 @@
+import type { CreationNews } from '#shared/types/contract/servers/creation';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { sendToRenderer } from '../../app/broadcast';
+import { getLogCacheForServer } from '../live';
+
+/** Of a download, the console keeps each quarter; what lies between is news for a moment only. */
+export function isIntermediateProgress(text: string): boolean {
+  const percent = Number(/\b(\d{1,3})%\s*$/.exec(text)?.[1] ?? 0);
+  return (percent < 100 && percent % 25 !== 0) || /\(\d+(?:\.\d+)?\s*MB\)\s*$/i.test(text);
+}
+
+const MOST_LINES = 500;
+
+/** Tells the window how far a new server is. A creation that was cancelled says nothing more. */
+export class CreationProgress {
+  #steps: readonly CreationNews[] = [];
+  #lines: readonly CreationNews[] = [];
+  #detail: CreationNews | undefined;
+  #hasFailed = false;
+
+  constructor(
+    private readonly serverId: string,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  /** False once it was cancelled or has failed, also while what there is of the server is still taken back. */
+  get goesOn(): boolean {
+    return !this.#hasFailed && !this.signal.aborted;
+  }
+
+  tell(news: CreationNews): void {
+    if (this.signal.aborted) return;
+    if (news.kind === 'console') this.#lines = [...this.#lines, news].slice(-MOST_LINES);
+    else if (news.kind === 'detail') this.#detail = news;
+    else {
+      this.#steps = [...this.#steps, news];
+      this.#detail = undefined;
+      this.#hasFailed = news.kind === 'step_done' && !news.success;
+    }
+    this.#send(news);
+  }
+
+  /** What is being done at this moment, in the words that the player reads. */
+  say(message: string): void {
+    this.tell({ kind: 'detail', message });
+    if (!isIntermediateProgress(message)) this.tell({ kind: 'console', message });
+  }
+
+  /** For a window that has just begun to follow. */
+  tellAgain(): void {
+    for (const news of [...this.#steps, ...this.#lines]) this.#send(news);
+    for (const message of getLogCacheForServer(this.serverId)) this.#send({ kind: 'console', message });
+    if (this.#detail) this.#send(this.#detail);
+  }
+
+  #send(news: CreationNews): void {
+    sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { serverId: this.serverId, ...news });
+  }
+}

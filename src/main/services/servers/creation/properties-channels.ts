@@ -1,0 +1,32 @@
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failure, type Result, success } from '#shared/types/result';
+import { wrapIpc } from '../../app/failures';
+import { getServerListSnapshot } from '../list';
+import { readServerProperties, writeServerProperties } from '../properties';
+import { ServerSetupErrors } from './errors';
+
+/** The window reads and writes the properties of servers, and no other files. */
+async function inServerFolder<Value>(
+  serverPath: string,
+  work: (server: { readonly id: string; readonly serverPath: string }) => Promise<Value>,
+): Promise<Result<Value>> {
+  try {
+    const server = getServerListSnapshot().find((listed) => listed.serverPath === serverPath);
+    if (!server) throw new Error(`${serverPath} is not the folder of a server`);
+    return success(await work({ id: server.id, serverPath }));
+  } catch (cause) {
+    return failure(ServerSetupErrors.serverPreparationFailed({ serverDirectory: serverPath }, cause));
+  }
+}
+
+export function registerPropertiesChannels(): void {
+  wrapIpc(IPC_CHANNELS.READ_SERVER_PROPERTIES, (_event, { serverPath }) =>
+    inServerFolder(serverPath, async () => ({ content: await readServerProperties(serverPath) })),
+  );
+  wrapIpc(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, (_event, { serverDirectory, content }) =>
+    inServerFolder(serverDirectory, async (server) => {
+      await writeServerProperties(server, content);
+      return { success: true };
+    }),
+  );
+}

@@ -1,0 +1,114 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+let folder: string;
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-new-folders-')));
+  mkdirSync(join(folder, 'home'));
+  vi.stubEnv('HOME', join(folder, 'home'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const place = (...path: readonly string[]) => join(folder, ...path);
+const make = (...path: readonly string[]) => {
+  mkdirSync(place(...path), { recursive: true });
+  writeFileSync(place(...path, 'level.dat'), 'world');
+};
+const isThere = (...path: readonly string[]) => existsSync(place(...path, 'level.dat'));
+const noted = () => JSON.parse(readFileSync(place('data', 'unfinished-server-directories.json'), 'utf8'));
+
+/** The application as it starts with these files in the folder of its data. */
+async function start(files: Readonly<Record<string, unknown>> = {}) {
+  mkdirSync(place('data'), { recursive: true });
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(place('data', name), typeof content === 'string' ? content : JSON.stringify(content));
+  }
+  process.argv = [...process.argv.slice(0, 2), `--user-data=${place('data')}`];
+  vi.resetModules();
+  const { registerServerListHandlers } = await import('../list');
+  registerServerListHandlers({
+    isServerActive: () => false,
+    stopExistingServer: async () => ({ success: true }),
+    endServiceOfFolder: async () => {},
+    startWatchers: async () => {},
+    stopWatchersAsync: async () => {},
+    syncSettings: async () => {},
+  });
+  return import('./server-folder');
+}
+
+it('removes unfinished folders at the start, and never one that is not known to be nobody’s', async () => {
+  for (const name of ['begun', 'finished', 'around', 'around/server', 'foreign']) make(name);
+  const servers = [
+    { id: 'a', name: 'a', serverPath: place('finished') },
+    { id: 'b', name: 'b', serverPath: place('around', 'server') },
+  ];
+  const unfinished = ['begun', 'finished', 'around', 'gone'].map((name) => place(name));
+  const { runUnfinishedServerCleanupOnStartup } = await start({
+    'servers.json': servers,
+    'unfinished-server-directories.json': unfinished,
+  });
+  await runUnfinishedServerCleanupOnStartup();
+  expect(['begun', 'finished', 'around', 'foreign'].filter((name) => isThere(name))).toEqual([
+    'finished',
+    'around',
+    'foreign',
+  ]);
+  expect(isThere('around', 'server')).toBe(true);
+  expect(noted()).toEqual([]);
+});
+
+it('removes nothing while it is not known which servers there are', async () => {
+  make('begun');
+  const { runUnfinishedServerCleanupOnStartup } = await start({
+    'servers.json': '{ damaged',
+    'unfinished-server-directories.json': [place('begun')],
+  });
+  await runUnfinishedServerCleanupOnStartup();
+  expect(isThere('begun')).toBe(true);
+  expect(noted()).toEqual([place('begun')]);
+});
+
+it('begins a folder that is free, also over what an earlier attempt has left', async () => {
+  make('again');
+  mkdirSync(place('empty'));
+  const { beginServerFolder } = await start({ 'unfinished-server-directories.json': [place('again')] });
+  await beginServerFolder(place('again'), []);
+  await beginServerFolder(place('empty'), []);
+  await beginServerFolder(place('below', 'new'), []);
+  expect(isThere('again')).toBe(false);
+  expect(existsSync(place('below', 'new'))).toBe(true);
+  expect(noted()).toEqual(['again', 'empty', 'below/new'].map((name) => place(name)));
+});
+
+it.each([
+  ['mine', 'exists already and is not empty'],
+  ['servers', 'is the place for all servers'],
+  ['', 'is the place for all servers'],
+  ['servers/a', 'belongs to another server'],
+  ['servers/a/below', 'belongs to another server'],
+  ['servers/begun', 'belongs to another server'],
+])('does not begin a server in "%s", which %s', async (path, reason) => {
+  make('mine');
+  const { beginServerFolder } = await start({
+    'servers.json': [{ id: 'a', name: 'a', serverPath: place('servers', 'a') }],
+    'user-preferences.json': { defaultServerDirectory: place('servers') },
+  });
+  await expect(beginServerFolder(place(path), [place('servers', 'begun')])).rejects.toThrow(reason);
+  await expect(beginServerFolder('', [])).rejects.toThrow('needs a folder');
+  expect(isThere('mine')).toBe(true);
+  expect(existsSync(place('data', 'unfinished-server-directories.json'))).toBe(false);
+});

@@ -1,0 +1,140 @@
+import { spawn } from 'node:child_process';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { BuildOptions } from 'esbuild';
+import { vi } from 'vitest';
+import type {
+  CompactWizardRequest,
+  CreationNews,
+  WizardCreationUiUpdate,
+} from '#shared/types/contract/servers/creation';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { writeServicesFile } from '../../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../../sandbox/stand-ins/connectivity';
+import { javaVendor } from '../../../../../../sandbox/stand-ins/java-vendor';
+import { fabric } from '../../../../../../sandbox/stand-ins/loaders';
+import { minecraft } from '../../../../../../sandbox/stand-ins/minecraft';
+import { modrinth } from '../../../../../../sandbox/stand-ins/modrinth';
+import { paper } from '../../../../../../sandbox/stand-ins/paper';
+
+/** The processes that work in a folder or for it. */
+export const processesOf = (folder: string): string[] =>
+  readdirSync('/proc').filter((pid) => {
+    try {
+      const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+      return commandLine.includes(folder) || readlinkSync(`/proc/${pid}/cwd`).startsWith(folder);
+    } catch {
+      return false; // no process, or one that has ended
+    }
+  });
+
+/** A host with folders of its own among the stand-ins, with real control services and the stand-in game. */
+export async function stageCreations() {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-creations-')));
+  const userData = join(folder, 'user-data');
+  const outside = {
+    minecraft: minecraft(),
+    paper: paper(),
+    fabric: fabric(),
+    modrinth: modrinth(),
+    java: await javaVendor(),
+  };
+  const standIns = [...Object.values(outside), connectivity()];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  const servicesFile = join(folder, 'services.json');
+  writeServicesFile(standIns, servicesFile);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', servicesFile);
+  vi.stubEnv('HOME', join(folder, 'home'));
+  vi.stubEnv('SANDBOX_HOSTS', outside.java.environment().SANDBOX_HOSTS);
+  await import(pathToFileURL('sandbox/https-transport.mjs').href);
+  process.argv.push(`--user-data=${userData}`);
+  vi.resetModules();
+  const { openHost } = await import('./host');
+  const runtime = { ...(await import('../../live')), ...(await import('../../running')) };
+  const services = await import('../../control-service');
+  const list = await import('../../list');
+  const creation = await import('..');
+  const properties = await import('../../properties');
+  const { errorRingBufferService } = await import('../../../app/failures');
+
+  const updates: WizardCreationUiUpdate[] = [];
+  const listeners = new Set<() => void>();
+  const host = openHost((update) => {
+    updates.push(update);
+    for (const look of listeners) look();
+  });
+  const place = (...path: readonly string[]) => join(folder, ...path);
+  return {
+    ...host,
+    ...{ folder, outside, runtime, services, list, creation, properties, place },
+    /** What the window was told of a creation. */
+    updatesOf: (id: string) => updates.filter(({ serverId }) => serverId === id),
+    /** Answers as soon as the window is told something that fits. */
+    told: (id: string, news: Partial<CreationNews>) =>
+      new Promise<void>((resolve) => {
+        const wanted = Object.entries({ serverId: id, ...news });
+        const look = () => {
+          const update: Readonly<Record<string, unknown>> = { ...updates.at(-1) };
+          if (!wanted.every(([name, value]) => update[name] === value)) return;
+          listeners.delete(look);
+          resolve();
+        };
+        listeners.add(look);
+      }),
+    request: (serverId: string, config: Partial<WizardConfig> = {}): CompactWizardRequest => ({
+      serverId,
+      config: {
+        serverType: 'vanilla',
+        serverName: serverId,
+        serverDirectory: place('servers', serverId),
+        selectedMinecraftVersion: '1.21.1',
+        ram: 512,
+        javaPath: 'java',
+        ...config,
+      },
+    }),
+    filedFailures: () => JSON.stringify(errorRingBufferService.getRecentErrors()),
+    /** What there is of a server: nothing, when nothing is left of it. */
+    async traces(serverId: string): Promise<readonly string[]> {
+      const serverPath = place('servers', serverId);
+      const noted = join(userData, 'unfinished-server-directories.json');
+      const traces = {
+        folder: existsSync(serverPath),
+        record: (await list.getServerRecord(serverId)) !== undefined,
+        note: existsSync(noted) && readFileSync(noted, 'utf8').includes(serverPath),
+        process: processesOf(serverPath).length > 0,
+      };
+      return Object.entries(traces).flatMap(([name, isThere]) => (isThere ? [name] : []));
+    },
+    /** Creates a server from another host of the same user, whose updates come line by line. */
+    async createElsewhere(request: CompactWizardRequest) {
+      const { build } = await import('esbuild');
+      const scripts = pathToFileURL('scripts/build.mjs').href;
+      const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
+      // There, it finds the control service where the application does.
+      const program = resolve('dist', 'test-hosts', `${process.pid}.mjs`);
+      const entryPoints = [join(import.meta.dirname, 'creator.ts')];
+      await build({ ...nodeBuild, entryPoints, outfile: program, sourcemap: false });
+      const child = spawn(process.execPath, [program, `--user-data=${userData}`, JSON.stringify(request)]);
+      child.once('exit', () => rmSync(program, { force: true }));
+      return child;
+    },
+    async leave(): Promise<void> {
+      await runtime.stopAllServers();
+      await services.stopAllMcServers();
+      await errorRingBufferService.flush();
+      await Promise.all(standIns.map((standIn) => standIn.stop()));
+      rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    },
+  };
+}

@@ -1,0 +1,94 @@
+import { readFile, stat } from 'node:fs/promises';
+import { messageOf } from '#node/errors';
+import { SerialQueue } from '#node/serial-queue';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import type { StoredServer } from '#shared/types/server-record';
+import { handle } from '../../../channels';
+import { type IconVariant, onSeasonalIconChange } from '../../app/seasonal-icon';
+import { getServerListSnapshot, readServerList } from '../list';
+import { get64x64PngForVariant, isDefaultIcon } from './default-icons';
+import { getServerIconAsDataUri, readIcon, toDataUri, writeIcon } from './icon-file';
+import { toIconFile } from './icon-picture';
+
+const LARGEST_PICTURE = 16 * 1024 * 1024;
+
+let currentSeasonalServerIconVariant: IconVariant = 'default';
+
+/** Between the look at an icon and its replacement, nobody else may write it. */
+const writes = new SerialQueue();
+
+/** Such paths may lead elsewhere. */
+const isCrooked = (folder: string): boolean => /\.\.|~/.test(folder);
+
+/** Gives a server the icon of the season, or the given picture as it is. */
+export async function saveDefaultServerIcon(folder: string, picture?: Buffer): Promise<void> {
+  const icon = picture ?? (await get64x64PngForVariant(currentSeasonalServerIconVariant));
+  await writes.run(() => writeIcon(folder, icon));
+}
+
+/** Makes the icon of a server out of a picture of the user's. */
+async function saveServerIcon(picturePath: string, folder: string): Promise<Buffer> {
+  const picture = await stat(picturePath).catch(() => undefined);
+  if (!picture?.isFile()) throw new Error('Input image does not exist or is not a file');
+  if (picture.size > LARGEST_PICTURE) throw new Error('The picture is too large');
+  const icon = toIconFile(await readFile(picturePath));
+  await writes.run(() => writeIcon(folder, icon));
+  return icon;
+}
+
+/** An icon that the user has chosen, or made, stays as it is. */
+async function followSeason({ name, icon: chosen, serverPath }: StoredServer): Promise<void> {
+  if (chosen?.trim() || !serverPath || isCrooked(serverPath)) return;
+  const variant = currentSeasonalServerIconVariant;
+  const [icon, wanted] = [await readIcon(serverPath), await get64x64PngForVariant(variant)];
+  if (!icon || icon.equals(wanted) || !(await isDefaultIcon(icon))) return;
+  await writeIcon(serverPath, wanted);
+  console.log(`[serverIconHandlers] Updated default server-icon.png for "${name}" to variant: ${variant}`);
+}
+
+/** The default icons of all servers follow the season. */
+export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Promise<void> {
+  currentSeasonalServerIconVariant = variant;
+  for (const server of await readServerList()) {
+    await writes
+      .run(() => followSeason(server))
+      .catch((error) => console.warn(`[Server icons] ${server.name} keeps its icon:`, messageOf(error)));
+  }
+}
+
+/** The window sees and changes the icons of servers, and nothing else on the disk. */
+const isServerFolder = (folder: string): boolean =>
+  !isCrooked(folder) && getServerListSnapshot().some(({ serverPath }) => serverPath === folder);
+
+/** Answers how a change to the icon of a server went. */
+async function changeIcon<Data extends object>(
+  folder: string,
+  change: () => Promise<Data>,
+): Promise<PlainResult<Data>> {
+  try {
+    if (!folder) throw new Error('Server directory is required');
+    if (!isServerFolder(folder)) throw new Error('Invalid server directory path');
+    return { success: true, ...(await change()) };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+export function registerServerIconHandlers(): void {
+  handle(IPC_CHANNELS.GET_SERVER_ICON_AS_DATA_URI, (_event, folder) =>
+    isServerFolder(folder) ? getServerIconAsDataUri(folder) : null,
+  );
+  handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_ICON, (_event, folder, base64) =>
+    changeIcon(folder, async () => {
+      await saveDefaultServerIcon(folder, base64 ? Buffer.from(base64, 'base64') : undefined);
+      return {};
+    }),
+  );
+  handle(IPC_CHANNELS.SAVE_SERVER_ICON, (_event, { inputImagePath, serverDirectory }) =>
+    changeIcon(serverDirectory, async () => ({
+      iconDataUri: toDataUri(await saveServerIcon(inputImagePath, serverDirectory)),
+    })),
+  );
+  onSeasonalIconChange(syncSeasonalDefaultServerIcons);
+}

@@ -1,0 +1,86 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { listInstalledJavas } from '#node/java/managed-folder';
+import type { FoundJava } from './java-list';
+import { JAVA_NAME, majorOf, probeJava } from './probe';
+
+const OLDEST = 8;
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+const WINDOWS_FOLDERS = [
+  'C:\\Program Files\\Eclipse Adoptium',
+  'C:\\Program Files\\Java',
+  'C:\\Program Files (x86)\\Java',
+];
+
+/** Where others install Java on each system. */
+export function commonPaths(
+  platform: NodeJS.Platform = process.platform,
+  env: Environment = process.env,
+): readonly string[] {
+  const folders: Partial<Record<NodeJS.Platform, readonly (string | undefined)[]>> = {
+    darwin: [
+      '/Library/Java/JavaVirtualMachines',
+      '/usr/local/opt/openjdk',
+      '/opt/homebrew/opt/openjdk',
+      '/usr/bin',
+      env.JAVA_HOME,
+      '/System/Library/Frameworks/JavaVM.framework/Versions',
+    ],
+    win32: [...WINDOWS_FOLDERS, env.JAVA_HOME, env.ProgramFiles, env['ProgramFiles(x86)']],
+  };
+  const others = [
+    '/usr/lib/jvm',
+    '/usr/java',
+    '/opt/java',
+    '/usr/bin',
+    '/usr/local/bin',
+    '/opt/openjdk',
+    '/usr/lib/openjdk',
+    env.JAVA_HOME,
+  ];
+  return (folders[platform] ?? others).filter((folder) => folder !== undefined);
+}
+
+/** The executables in a folder and below it. One folder at a time: others want to read the disk, too. */
+export async function findJavaExecutables(folder: string, levels = 4): Promise<string[]> {
+  const found: string[] = [];
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory() && levels > 0) found.push(...(await findJavaExecutables(path, levels - 1)));
+    if (entry.isFile() && entry.name.toLowerCase() === JAVA_NAME) found.push(path);
+  }
+  return found;
+}
+
+/** The runtimes in these folders that run, in the order found. */
+export async function findJavas(folders: readonly string[]): Promise<FoundJava[]> {
+  const paths = new Set<string>();
+  for (const folder of folders) for (const path of await findJavaExecutables(folder)) paths.add(path);
+  const found: FoundJava[] = [];
+  for (const path of paths) {
+    const java = await probeJava(path).catch(() => undefined);
+    if (java && java.majorVersion >= OLDEST) found.push(java);
+  }
+  return found;
+}
+
+/** The newest major version first, and of the same version the application's own. */
+function byPreference(a: FoundJava, b: FoundJava): number {
+  if (a.majorVersion !== b.majorVersion) return b.majorVersion - a.majorVersion;
+  if (a.version !== b.version) return a.version < b.version ? 1 : -1;
+  return Number(b.isQuorlJava ?? false) - Number(a.isQuorlJava ?? false);
+}
+
+/** Every runtime of this computer: those that the application keeps in `root`, and those of others. */
+export async function getAllJavaInstallations(
+  root: string,
+  folders: readonly string[],
+): Promise<readonly FoundJava[]> {
+  const own = (await listInstalledJavas(root)).map(
+    ({ path, version }): FoundJava => ({ path, version, majorVersion: majorOf(version), isQuorlJava: true }),
+  );
+  const others = (await findJavas(folders)).filter(({ path }) => !own.some((java) => java.path === path));
+  return [...own, ...others].sort(byPreference);
+}

@@ -1,0 +1,152 @@
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { parse } from 'node:path';
+import { messageOf } from '#node/errors';
+import {
+  COMPATIBLE_JAVA_VERSIONS,
+  COMPATIBLE_JAVA_VERSIONS_STRING,
+  findJavaCompatibility,
+  getJavaCompatibilityInfo,
+  type JavaCompatibilityInfo,
+  runsWithJavaFrom,
+} from '#shared/rules/java-compatibility';
+import type { CachedJavaEntry, JavaChoice, WantedJava } from '#shared/types/contract/servers/java';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { success } from '#shared/types/result';
+import { handle, sendToWindow } from '../../../channels';
+import type { Desktop, ShellWindow } from '../../../shell';
+import { text } from '../../../texts';
+import { wrapIpc } from '../../app/failures';
+import { getRequiredJavaMajor } from '../versions';
+import { findJavaExecutables } from './discovery';
+import { JAVA_NAME, probeJava } from './probe';
+import type { JavaRuntimes } from './runtimes';
+
+/** What a version is taken to need of which nothing can be learnt. */
+const USUAL_MAJOR = 21;
+
+const refuse = (message: string): JavaChoice => ({ success: false, message });
+const choose = ({ path, version, majorVersion }: Omit<CachedJavaEntry, 'updatedAt'>): JavaChoice => ({
+  success: true,
+  path,
+  version,
+  majorVersion,
+});
+const isAccepted = ({ majorVersion }: Pick<CachedJavaEntry, 'majorVersion'>) =>
+  COMPATIBLE_JAVA_VERSIONS.includes(majorVersion);
+
+/** Tells a window what happens to the Java that it waits for. */
+export const tellStage =
+  (window: ShellWindow | undefined, { majorVersion, serverId }: WantedJava) =>
+  (stage: string): void =>
+    sendToWindow(window, IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, { majorVersion, stage, serverId });
+
+/** The vendor knows what a version needs that is too new for our table, or only a preview. */
+async function compatibilityOf(version: string, serverType?: string): Promise<JavaCompatibilityInfo> {
+  if (serverType === 'bedrock') return getJavaCompatibilityInfo(version, serverType);
+  const known = findJavaCompatibility(version, serverType);
+  return known ?? runsWithJavaFrom((await getRequiredJavaMajor(version)) ?? USUAL_MAJOR);
+}
+
+export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Desktop, 'chooseFiles'>): void {
+  const { list } = runtimes;
+
+  /** Takes in a runtime that the user picked. */
+  async function accept(path: string): Promise<JavaChoice> {
+    let java: Awaited<ReturnType<typeof probeJava>>;
+    try {
+      java = await probeJava(path);
+    } catch (error) {
+      console.warn('[Java] This does not run:', messageOf(error));
+      return refuse('Failed to validate Java executable');
+    }
+    if (!java) return refuse('Invalid Java executable');
+    if (!isAccepted(java)) {
+      return refuse(
+        `Java version ${java.version} is not compatible. Java ${COMPATIBLE_JAVA_VERSIONS_STRING} is required.`,
+      );
+    }
+    await list.add(java);
+    return choose(java);
+  }
+
+  async function pick(): Promise<JavaChoice> {
+    const [picked] = await desktop.chooseFiles({
+      title: text('main.javaDialog.selectJava'),
+      kind: 'fileOrFolder',
+      startIn: runtimes.places().find(existsSync) ?? parse(process.cwd()).root,
+      filters: JAVA_NAME.endsWith('.exe') ? [{ name: 'Java Executable', extensions: ['exe'] }] : undefined,
+    });
+    if (picked === undefined) return refuse(text('main.javaDialog.noJavaSelected'));
+    const entry = await stat(picked).catch(() => undefined);
+    if (!entry) return refuse('Selected path is not accessible');
+    const path = entry.isDirectory() ? (await findJavaExecutables(picked))[0] : picked;
+    return path === undefined ? refuse(`No ${JAVA_NAME} found in selected folder`) : accept(path);
+  }
+
+  handle(IPC_CHANNELS.JAVA_LIST_SUBSCRIBE, async ({ window }) => {
+    await list.subscribe(window);
+    return { success: true };
+  });
+  handle(IPC_CHANNELS.JAVA_LIST_UNSUBSCRIBE, ({ window }) => {
+    list.unsubscribe(window);
+    return { success: true };
+  });
+  handle(IPC_CHANNELS.JAVA_SELECT_MANUAL, () =>
+    pick().catch((error) => {
+      console.error('[Java] Nothing could be picked:', messageOf(error));
+      return refuse('Error selecting Java executable');
+    }),
+  );
+  handle(IPC_CHANNELS.JAVA_DETECT_VERSION, async (_event, path) => {
+    try {
+      if (path) return await accept(path);
+      const found = (await runtimes.scan()).filter(isAccepted);
+      const [best] = found.sort((a, b) => b.majorVersion - a.majorVersion);
+      return best ? choose(best) : refuse(`No Java ${COMPATIBLE_JAVA_VERSIONS_STRING} installations found`);
+    } catch (error) {
+      console.error('[Java] No version could be detected:', messageOf(error));
+      return refuse('Error detecting Java version');
+    }
+  });
+  handle(IPC_CHANNELS.JAVA_GET_ALL_VERSIONS, async () => {
+    try {
+      return { success: true, installations: await runtimes.scan() };
+    } catch (error) {
+      console.error('[Java] The search failed:', messageOf(error));
+      return { success: false, message: 'Error detecting Java installations', installations: [] };
+    }
+  });
+
+  handle(IPC_CHANNELS.DOWNLOAD_JAVA_VERSION, async (_event, major) => {
+    if (runtimes.isInstalling(major)) return { success: true, message: 'Already downloading.' };
+    return runtimes.install(major).then(
+      () => ({ success: true }),
+      () => ({ success: false, error: 'Java download failed' }),
+    );
+  });
+  handle(IPC_CHANNELS.WAIT_FOR_JAVA_DOWNLOAD, async (_event, { majorVersion }) => {
+    if (runtimes.isInstalling(majorVersion)) await runtimes.install(majorVersion).catch(() => {});
+    return (await runtimes.find(majorVersion)) ?? null;
+  });
+  handle(IPC_CHANNELS.CHECK_AND_DOWNLOAD_JAVA, ({ window }, wanted) =>
+    runtimes.check(wanted, tellStage(window, wanted)),
+  );
+
+  wrapIpc(IPC_CHANNELS.IS_JAVA_VERSION_INSTALLED, async (_event, javaVersion) =>
+    success({ javaVersion, isInstalled: (await runtimes.find(javaVersion)) !== undefined }),
+  );
+  wrapIpc(
+    IPC_CHANNELS.CHECK_JAVA_COMPATIBILITY,
+    async (_event, { versionId, javaMajorVersion, serverType }) => {
+      const { works_with, notes } = await compatibilityOf(versionId, serverType);
+      return success({
+        isCompatible: works_with.includes(javaMajorVersion),
+        currentJavaVersion: javaMajorVersion,
+        message: notes,
+        highestCompatibleVersion: Math.max(...works_with),
+        lowestCompatibleVersion: Math.min(...works_with),
+      });
+    },
+  );
+}

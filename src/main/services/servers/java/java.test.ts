@@ -1,0 +1,303 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { type JavaVendorEntry, javaVendor, writeJdk } from '../../../../../sandbox/stand-ins/java-vendor';
+import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
+import type { ShellWindow } from '../../../shell';
+
+const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-java-host-'));
+const place = (...path: readonly string[]) => join(folder, ...path);
+/** Where somebody else installs Java. */
+const others = place('others');
+const root = place('user-data', 'java');
+
+let vendor: Awaited<ReturnType<typeof javaVendor>>;
+const versions = minecraft();
+let java: typeof import('.');
+let list: typeof import('../list');
+let receiveFromPage: typeof import('../../../channels').receiveFromPage;
+/** What the user picks in a dialog. */
+let picked: string[] = [];
+
+/** A window, and everything that it was told. */
+function openWindow() {
+  const events: unknown[] = [];
+  const answers: unknown[] = [];
+  const post = (said: ToPage) => {
+    if (said.kind === 'event') events.push(said.args[0]);
+    else answers[said.id] = said.kind === 'answer' ? said.value : said;
+  };
+  const window = { destroyed: false, post } as Partial<ShellWindow> as ShellWindow;
+  return {
+    window,
+    events,
+    async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+      const id = answers.push(undefined) - 1;
+      await receiveFromPage(window, { kind: 'request', id, channel, args });
+      return answers[id];
+    },
+  };
+}
+
+beforeAll(async () => {
+  vendor = await javaVendor();
+  const standIns = [vendor, versions, connectivity()];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, place('services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', place('services.json'));
+  vi.stubEnv('SANDBOX_HOSTS', vendor.environment().SANDBOX_HOSTS);
+  vi.stubEnv('JAVA_HOME', others);
+  vi.stubEnv('TMPDIR', place('temporary'));
+  mkdirSync(place('temporary'));
+  await import(pathToFileURL('sandbox/https-transport.mjs').href);
+  process.argv.push(`--user-data=${place('user-data')}`);
+  ({ receiveFromPage } = await import('../../../channels'));
+  list = await import('../list');
+  java = await import('.');
+  java.registerJavaHandlers({ chooseFiles: async () => picked });
+});
+beforeEach(() => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  vendor.behave();
+  vendor.requests.length = 0;
+});
+afterEach(() => {
+  for (const path of [others, root]) rmSync(path, { recursive: true, force: true });
+});
+afterAll(async () => {
+  await Promise.all([vendor.stop(), versions.stop()]);
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const withOtherChecksum = (entry: JavaVendorEntry) => ({
+  ...entry,
+  binary: { ...entry.binary, package: { ...entry.binary.package, checksum: 'a'.repeat(64) } },
+});
+const downloads = () => vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
+
+describe('a server for which there is no Java', () => {
+  it('gets one, which everybody shares who waits for it', async () => {
+    const [one, other] = [openWindow(), openWindow()];
+    expect(await other.ask('java-list-subscribe')).toEqual({ success: true });
+    const wanted = { javaPath: 'jdk-21', majorVersion: 21 };
+    const checks = await Promise.all([
+      one.ask('check-and-download-java', { ...wanted, serverId: 'a' }),
+      one.ask('check-and-download-java', { ...wanted, serverId: 'b' }),
+      other.ask('check-and-download-java', wanted),
+    ]);
+    const javaPath = join(root, 'jdk-21/bin/java');
+    expect(checks).toEqual(Array(3).fill({ success: true, javaPath, downloaded: true }));
+    expect(downloads()).toBe(1);
+    for (const serverId of ['a', 'b']) {
+      const stages = ['Downloading Java', 'Extracting Java'];
+      expect(one.events.filter((event) => (event as { serverId: string }).serverId === serverId)).toEqual(
+        stages.map((stage) => ({ majorVersion: 21, stage, serverId })),
+      );
+    }
+    const entry = { path: javaPath, version: '21.0.9', majorVersion: 21, isQuorlJava: true };
+    expect(other.events).toContainEqual({ list: [{ ...entry, updatedAt: expect.any(String) }] });
+
+    expect(await java.checkAndDownloadJava(wanted)).toEqual({ success: true, javaPath, downloaded: false });
+    expect(await other.ask('wait-for-java-download', wanted)).toBe(javaPath);
+    expect(await other.ask('is-java-version-installed', 21)).toMatchObject({ value: { isInstalled: true } });
+    expect(downloads()).toBe(1);
+  });
+
+  it('that was damaged gets a new one', async () => {
+    const path = join(root, 'jdk-21/bin/java');
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+    const check = await java.checkAndDownloadJava({ javaPath: 'jdk-21', majorVersion: 21 });
+    expect(check).toMatchObject({ success: true, downloaded: true });
+    // It may lie beside the damaged one, if something still ran from that. Only those that run are listed.
+    const present = await java.getInstalledJavaPath(21);
+    expect(check).toMatchObject({ javaPath: present });
+    expect(await java.findInstalledJavas()).toContainEqual({ path: present, version: '21.0.9' });
+  });
+
+  it.each<[reason: string, spoil: () => unknown]>([
+    ['the vendor is out of reach', () => vendor.behave({ refuse: 'connection' })],
+    ['the download breaks off', () => vendor.behave({ route: 'GET /assets/:name', cutAfter: 200 })],
+    ['the archive is another one', () => Object.assign(vendor.options, { describe: withOtherChecksum })],
+    ['nothing can be written', () => writeFileSync(root, '')],
+  ])('is told so when %s, and nothing is left behind', async (_reason, spoil) => {
+    await spoil();
+    const { ask } = openWindow();
+    const wanted = { javaPath: 'jdk-17', majorVersion: 17 };
+    const downloaded = ask('download-java-version', 17);
+    const answers = [
+      ask('download-java-version', 17),
+      downloaded,
+      java.checkAndDownloadJava(wanted),
+      ask('wait-for-java-download', wanted),
+    ];
+    const failed = { success: false, error: 'Java download failed' };
+    expect(await Promise.all(answers)).toEqual([
+      { success: true, message: 'Already downloading.' },
+      failed,
+      failed,
+      null,
+    ]);
+    vendor.options.describe = (entry) => entry;
+    expect(readdirSync(tmpdir())).toEqual([]);
+    if (statSync(root).isDirectory()) expect(readdirSync(root)).toEqual([]);
+  });
+});
+
+it('clears away what downloads have left that ended with the application', async () => {
+  const [gone, running] = [2 ** 22 + 1, process.pid].map((pid) => join(root, `.java-update-${pid}-abcdef`));
+  for (const path of [gone, running]) mkdirSync(path as string, { recursive: true });
+  await java.cleanupTempFiles();
+  expect(readdirSync(root)).toEqual([basename(running as string)]);
+});
+
+/** A runtime that says this of itself. */
+function writeJava(path: string, says: string): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, `#!/bin/sh\necho '${says}' >&2\n`, { mode: 0o755 });
+  return path;
+}
+
+describe('a server whose Java is gone', () => {
+  it.each<[gone: string, there: string[], instead: string | undefined]>([
+    ['jdk-17/bin/java', ['jdk-21/bin/java'], undefined],
+    ['jdk-17/bin/java', ['jdk-17.0.2/bin/java', 'jdk-17.0.10/bin/java'], 'jdk-17.0.10/bin/java'],
+    [
+      'jdk-17.0.2+8/Contents/Home/bin/java',
+      ['jdk-17.0.8+7/Contents/Home/bin/java'],
+      'jdk-17.0.8+7/Contents/Home/bin/java',
+    ],
+    ['java-8-openjdk-amd64/bin/java', ['jdk1.8.0_202/bin/java'], 'jdk1.8.0_202/bin/java'],
+    ['some/bin/java', ['jdk-17/bin/java'], undefined],
+  ])('named %s, beside %j, runs with %s', async (gone, there, instead) => {
+    // The name of the folder around them says nothing.
+    const installed = (path: string) => join(others, 'java-99', path);
+    for (const path of there) writeJava(installed(path), 'version "0"');
+    await list.upsertServerInList({ id: 'a', name: 'A', javaPath: installed(gone) });
+    const javaPath = installed(instead ?? gone);
+    expect(await java.checkAndFixJavaPath(installed(gone), 'a')).toEqual({
+      ok: instead !== undefined,
+      javaPath,
+    });
+    expect(await list.getServerRecord('a')).toMatchObject({ javaPath });
+  });
+
+  it("gets the application's own back, from where updates have put it or from the vendor", async () => {
+    const update = 'jdk-21-quorl-aaaaaaaaaaaaaaaa-12345678/bin/java';
+    await writeJdk(join(root, dirname(dirname(update))), '21.0.5+11');
+    const gone = join(root, 'jdk-21/bin/java');
+    expect(await java.checkAndFixJavaPath(gone, 'a')).toEqual({ ok: true, javaPath: join(root, update) });
+    expect(downloads()).toBe(0);
+
+    const stages: string[] = [];
+    const lost = join(root, 'jdk-17/bin/java');
+    const onStage = (stage: string) => void stages.push(stage);
+    expect(await java.checkAndFixJavaPath(lost, 'a', { onStage })).toEqual({ ok: true, javaPath: lost });
+    expect(stages[0]).toBe('Downloading Java');
+    vendor.behave({ refuse: 503 });
+    const other = join(root, 'jdk-25/bin/java');
+    expect(await java.checkAndFixJavaPath(other, 'a')).toEqual({ ok: false, javaPath: other });
+  });
+
+  it('keeps what is there, and a command that the system knows', async () => {
+    vi.stubEnv('PATH', `${place()}:${others}`);
+    const javaPath = writeJava(join(others, 'java'), 'version "17.0.9"');
+    expect(await java.checkAndFixJavaPath(javaPath, 'a')).toEqual({ ok: true, javaPath });
+    expect(await java.checkAndFixJavaPath('java', 'a')).toEqual({ ok: true, javaPath: 'java' });
+    expect(await java.checkAndFixJavaPath('java21', 'a')).toEqual({ ok: false, javaPath: 'java21' });
+    expect(await java.getDefaultJava()).toEqual({ path: javaPath, version: '17.0.9' });
+  });
+});
+
+describe('the list of runtimes', () => {
+  it('holds what was found, and drops what is gone', async () => {
+    const { ask, events } = openWindow();
+    const own = join(root, 'jdk-21/bin/java');
+    await writeJdk(join(root, 'jdk-21'), '21.0.5+11');
+    const small = writeJava(join(others, 'a/b/c/bin/java'), 'version "1.8.0_392" sun.arch.data.model = 32');
+    for (const [name, says] of [
+      ['preview', 'version "26-ea"'],
+      ['old', 'version "1.7.0_80"'],
+      ['none', 'Hello'],
+      ['too/far/away/from/it', 'version "17"'],
+    ] as const) {
+      writeJava(join(others, name, 'java'), says);
+    }
+    writeFileSync(join(others, 'java.txt'), '');
+    const found = (await ask('java-get-all-versions')) as { installations: CachedJavaEntry[] };
+    const known = found.installations.filter(({ path }) => path.startsWith(folder));
+    const updatedAt = expect.stringMatching(/^\d{4}-.*Z$/);
+    expect(known).toEqual([
+      { path: own, version: '21.0.5', majorVersion: 21, isQuorlJava: true, updatedAt },
+      { path: small, version: '1.8.0_392', majorVersion: 8, is32Bit: true, updatedAt },
+    ]);
+
+    rmSync(others, { recursive: true });
+    await ask('java-list-subscribe');
+    const left = found.installations.filter(({ path }) => path !== small);
+    expect(events).toEqual([{ list: left }]);
+    expect(JSON.parse(readFileSync(place('user-data/java-paths.json'), 'utf8'))).toEqual(left);
+    await ask('java-list-unsubscribe');
+    await ask('java-get-all-versions');
+    expect(events).toHaveLength(1);
+  });
+
+  it.each<[pick: () => string[], answer: object]>([
+    [() => [], { success: false, message: 'No Java executable or folder selected' }],
+    [() => [place('nowhere')], { success: false, message: 'Selected path is not accessible' }],
+    [() => [place('user-data')], { success: false, message: 'No java found in selected folder' }],
+    [
+      () => [writeJava(join(others, 'java'), 'Hello')],
+      { success: false, message: 'Invalid Java executable' },
+    ],
+    [
+      () => [writeJava(join(others, 'java'), 'version "1.7.0_80"')],
+      {
+        success: false,
+        message: 'Java version 1.7.0_80 is not compatible. Java 8, 11, 16, 17, 21, or 25 is required.',
+      },
+    ],
+    [() => [place('services.json')], { success: false, message: 'Failed to validate Java executable' }],
+    [
+      () => [dirname(dirname(writeJava(join(others, 'mine/bin/java'), 'version "16.0.2"')))],
+      { success: true, path: join(others, 'mine/bin/java'), version: '16.0.2', majorVersion: 16 },
+    ],
+  ])('takes in what the user picks, or says why not (%#)', async (pick, answer) => {
+    const { ask, events } = openWindow();
+    await ask('java-list-subscribe');
+    picked = pick();
+    expect(await ask('java-select-manual')).toEqual(answer);
+    const told = JSON.stringify(events.at(-1));
+    expect(told.includes('16.0.2')).toBe('path' in answer);
+  });
+});
+
+it.each<[versionId: string, major: number, serverType: string | undefined, answer: object]>([
+  ['1.21.4', 17, 'fabric', { isCompatible: false, message: 'Compatible with Java 21 only.' }],
+  [
+    '1.20.4',
+    17,
+    undefined,
+    { isCompatible: true, highestCompatibleVersion: 21, lowestCompatibleVersion: 17 },
+  ],
+  // Nothing but the vendor knows these.
+  ['24w33a', 17, 'vanilla', { isCompatible: false, lowestCompatibleVersion: 21 }],
+  ['1.20.2', 17, 'neoforge', { isCompatible: true }],
+  ['latest', 25, 'vanilla', { isCompatible: true, lowestCompatibleVersion: 21 }],
+  ['1.99', 8, 'vanilla', { isCompatible: false, lowestCompatibleVersion: 21 }],
+  ['1.21.4', 8, 'bedrock', { isCompatible: true }],
+])('%s runs with Java %i on %s: %j', async (versionId, javaMajorVersion, serverType, answer) => {
+  const { ask } = openWindow();
+  const checked = await ask('check-java-compatibility', { versionId, javaMajorVersion, serverType });
+  expect(checked).toMatchObject({
+    success: true,
+    value: { ...answer, currentJavaVersion: javaMajorVersion },
+  });
+});

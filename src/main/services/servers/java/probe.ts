@@ -1,0 +1,54 @@
+import { delimiter, isAbsolute, join } from 'node:path';
+import type { InstalledJava } from '#node/java/managed-folder';
+import { runProgram } from '#node/processes';
+import { type FoundJava, isFile } from './java-list';
+
+/** Java takes its time where a virus scanner looks at it first; one that hangs is passed over. */
+const PROBE_MS = 10_000;
+
+/** The name of the executable on this system. */
+export const JAVA_NAME = process.platform === 'win32' ? 'java.exe' : 'java';
+
+async function ask(path: string, args: readonly string[], timeoutMs = PROBE_MS): Promise<string> {
+  const { code, stdout, stderr } = await runProgram(path, args, { timeoutMs });
+  if (code !== 0) throw new Error(`${path} ended with ${code}`);
+  return stdout + stderr;
+}
+
+/** 17 for "17.0.9", and 8 for "1.8.0_392". */
+export const majorOf = (version: string): number => Number.parseInt(version.replace(/^1\./, ''), 10);
+
+/** Reads what a runtime says of itself. Previews, such as "21-ea", are no versions to offer. */
+export function parseJavaVersionOutput(
+  output: string,
+): Pick<FoundJava, 'version' | 'majorVersion'> | undefined {
+  const version = /version "([\d._]+)"/.exec(output)?.[1];
+  return version ? { version, majorVersion: majorOf(version) } : undefined;
+}
+
+/** Finds out which Java an executable is; nothing when it tells no version. Fails when it does not run. */
+export async function probeJava(path: string): Promise<FoundJava | undefined> {
+  const output = await ask(path, ['-XshowSettings:properties', '-version']);
+  const version = parseJavaVersionOutput(output);
+  const is32Bit = /sun\.arch\.data\.model\s*=\s*32\b/.test(output);
+  return version && { path, ...version, ...(is32Bit && { is32Bit }) };
+}
+
+/** The Java that a command without a path means in the user's environment. */
+export async function findOnPath(command = JAVA_NAME): Promise<string | undefined> {
+  const name = JAVA_NAME.endsWith('.exe') && !/\.exe$/i.test(command) ? `${command}.exe` : command;
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    const path = join(folder, name);
+    if (isAbsolute(folder) && (await isFile(path))) return path;
+  }
+  return undefined;
+}
+
+/** The Java in the user's environment, for reports; its version as far as it tells one. */
+export async function getDefaultJava(): Promise<InstalledJava | undefined> {
+  const path = await findOnPath();
+  if (!path) return undefined;
+  const output = await ask(path, ['-version'], 2000).catch(() => '');
+  const version = /version "(?:([\d._]+)|([^"\s]+)")/.exec(output);
+  return { path, version: version?.[1] ?? version?.[2] ?? (output ? 'Detected' : 'Unknown') };
+}

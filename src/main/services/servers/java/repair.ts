@@ -1,0 +1,41 @@
+import { readdir } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
+import { isFile } from './java-list';
+
+/**
+ * The major version that a path names: 17 for "/usr/lib/jvm/java-17-openjdk-amd64/bin/java", 8 for "jdk1.8.0_202", 0
+ * for a path that names none.
+ */
+export function getMajorVersion(path: string): number {
+  for (const piece of path.split(/[\\/]/).reverse()) {
+    const major = /^(?:jdk|jre|java)[-_]?(?:1\.)?(\d+)(?:$|[._+-])/i.exec(piece)?.[1];
+    if (major) return Number(major);
+  }
+  return 0;
+}
+
+const BUNDLE = join('Contents', 'Home', 'bin');
+
+/**
+ * The executable that has taken the place of one that is gone: updates give a runtime's folder another name. It is
+ * that of the newest neighbour with the same major version.
+ */
+export async function findNeighbour(javaPath: string): Promise<string | undefined> {
+  const major = getMajorVersion(javaPath);
+  if (major === 0) return undefined;
+  const bin = dirname(javaPath);
+  const layout = bin.endsWith(sep + BUNDLE) ? BUNDLE : 'bin';
+  const root = join(bin, ...layout.split(sep).map(() => '..'), '..');
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  const candidates = entries
+    .filter(
+      (entry) => entry.isDirectory() && /jdk|jre/.test(entry.name) && getMajorVersion(entry.name) === major,
+    )
+    .map(({ name }) => name)
+    .sort((a, b) => b.localeCompare(a, 'en', { numeric: true }));
+  for (const name of candidates) {
+    const path = join(root, name, layout, basename(javaPath));
+    if (await isFile(path)) return path;
+  }
+  return undefined;
+}

@@ -1,0 +1,106 @@
+import { basename, join } from 'node:path';
+import { messageOf } from '#node/errors';
+import { installJava } from '#node/java/install';
+import { findInstalledJava, managedMajorOf } from '#node/java/managed-folder';
+import { Listeners } from '#node/listeners';
+import { SingleFlight } from '#node/single-flight';
+import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contract/servers/java';
+import { commonPaths, getAllJavaInstallations } from './discovery';
+import { isFile, JavaList } from './java-list';
+import { findOnPath, probeJava } from './probe';
+import { findNeighbour } from './repair';
+
+/** Without a folder, it is a command in the user's environment. */
+const isThere = async (javaPath: string): Promise<boolean> =>
+  basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
+
+type OnStage = (stage: string) => void;
+
+/** The Java runtimes of this computer: those that the application fetches and keeps itself, and those of others. */
+export class JavaRuntimes {
+  readonly list: JavaList;
+  /** Holds the application's own runtimes. The control services use and update them, too. */
+  readonly root: string;
+  readonly #installs = new SingleFlight<number, string>();
+  readonly #stages = new Map<number, string>();
+  readonly #onStage = new Listeners<[major: number, stage: string]>('Java');
+  readonly #scans = new SingleFlight<'all', readonly CachedJavaEntry[]>();
+
+  constructor(
+    userDataDir: string,
+    /** Where others install theirs. */
+    readonly places: () => readonly string[] = commonPaths,
+  ) {
+    this.list = new JavaList(userDataDir);
+    this.root = join(userDataDir, 'java');
+  }
+
+  isInstalling(major: number): boolean {
+    return this.#installs.has(major);
+  }
+
+  /** Installs the newest release of a major version and answers its executable. Whoever wants the same shares it. */
+  install(major: number, onStage: OnStage = () => {}): Promise<string> {
+    const stage = this.#stages.get(major);
+    if (stage) onStage(stage);
+    const end = this.#onStage.add((of, next) => {
+      if (of === major) onStage(next);
+    });
+    return this.#installs.run(major, () => this.#install(major)).finally(end);
+  }
+
+  /** The application's own runtime of a major version. */
+  find(major: number): Promise<string | undefined> {
+    return findInstalledJava(this.root, major);
+  }
+
+  /** Sees to it that there is a Java to run with: the given one, or else the application's own. */
+  async check({ javaPath, majorVersion }: WantedJava, onStage?: OnStage): Promise<JavaCheck> {
+    if (await isThere(javaPath)) return { success: true, javaPath, downloaded: false };
+    const present = this.isInstalling(majorVersion) ? undefined : await this.find(majorVersion);
+    if (present && (await probeJava(present).catch(() => undefined))) {
+      return { success: true, javaPath: present, downloaded: false };
+    }
+    try {
+      return { success: true, javaPath: await this.install(majorVersion, onStage), downloaded: true };
+    } catch {
+      return { success: false, error: 'Java download failed' };
+    }
+  }
+
+  /**
+   * The executable that a server runs with whose record names this one: another one when it is gone. The application's
+   * own are fetched again, those of others are only looked for. Nothing when there is none of the same major version.
+   */
+  async resolve(javaPath: string, onStage?: OnStage): Promise<string | undefined> {
+    if (await isThere(javaPath)) return javaPath;
+    const majorVersion = await managedMajorOf(this.root, javaPath);
+    if (majorVersion === undefined) return findNeighbour(javaPath);
+    const check = await this.check({ javaPath, majorVersion }, onStage);
+    return check.success ? check.javaPath : undefined;
+  }
+
+  /** Looks through the computer and answers everything that is known then. */
+  scan(): Promise<readonly CachedJavaEntry[]> {
+    return this.#scans.run('all', async () =>
+      this.list.add(...(await getAllJavaInstallations(this.root, this.places()))),
+    );
+  }
+
+  async #install(major: number): Promise<string> {
+    try {
+      const path = await installJava(this.root, major, (stage) => {
+        this.#stages.set(major, stage);
+        this.#onStage.tell(major, stage);
+      });
+      const java = await probeJava(path).catch(() => undefined);
+      if (java) await this.list.add({ ...java, isQuorlJava: true });
+      return path;
+    } catch (error) {
+      console.error(`[Java] Java ${major} was not installed:`, messageOf(error));
+      throw error;
+    } finally {
+      this.#stages.delete(major);
+    }
+  }
+}

@@ -1,0 +1,64 @@
+import { readdir, stat } from 'node:fs/promises';
+import { isAbsolute, join, normalize } from 'node:path';
+import { abortableSleep } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import type { Desktop } from '../../../shell';
+import { text } from '../../../texts';
+import { evaluateForbiddenServerDirectory } from '../folders';
+
+/** A file manager that takes longer will open the folder yet. */
+const OPENED_BY_MS = 1500;
+
+async function subfoldersOf(folder: string): Promise<string[]> {
+  const names: string[] = [];
+  for (const name of await readdir(folder)) {
+    try {
+      if ((await stat(join(folder, name))).isDirectory()) names.push(name);
+    } catch (error) {
+      console.warn(`Could not stat item ${name}:`, messageOf(error));
+    }
+  }
+  return names.sort();
+}
+
+/** Answers what the window asks about folders: it cannot look at the disk itself. */
+export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'>): void {
+  handle(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, (_event, path) => {
+    if (typeof path !== 'string' || !path)
+      return { ok: false, label: text('main.serverDirectory.invalidPath') };
+    const folder = normalize(path);
+    if (!isAbsolute(folder)) return { ok: false, label: text('main.serverDirectory.pathMustBeAbsolute') };
+    const verdict = evaluateForbiddenServerDirectory(folder);
+    return verdict.forbidden ? { ok: false, label: verdict.label } : { ok: true };
+  });
+
+  handle(IPC_CHANNELS.GET_EXISTING_SERVERS, async (_event, path) => {
+    if (typeof path !== 'string' || !isAbsolute(path)) {
+      console.warn('Invalid directory path provided:', path);
+      return [];
+    }
+    return subfoldersOf(normalize(path)).catch(() => []);
+  });
+
+  handle(IPC_CHANNELS.OPEN_FOLDER, async (_event, path) => {
+    try {
+      // The desktop would run a program that it is told to open.
+      if (!(await stat(path)).isDirectory()) throw new Error('This is not a folder');
+      await Promise.race([desktop.openPath(path), abortableSleep(OPENED_BY_MS)]);
+      return { success: true };
+    } catch (error) {
+      throw new Error(`Failed to open folder: ${messageOf(error)}`);
+    }
+  });
+
+  handle(IPC_CHANNELS.JOIN_PATH, (_event, ...segments) => {
+    const refuse = (reason: string) => new Error(`Failed to join paths: ${reason}`);
+    if (segments.length === 0) throw refuse('At least one path segment is required');
+    if (!segments.every((segment) => typeof segment === 'string')) {
+      throw refuse('All path segments must be strings');
+    }
+    return join(...segments);
+  });
+}

@@ -1,0 +1,195 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { registerServerDirectoryHandler } from './folder-handlers';
+import { ask, makeFiles, server, stageChannels } from './testing/stage';
+
+type Stage = Awaited<ReturnType<typeof stageChannels>>;
+let stage: Stage;
+
+beforeEach(async () => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  stage = await stageChannels();
+});
+
+describe('edits', () => {
+  beforeEach(() => stage.list.change(() => [server('a', { name: 'Alpha' }), server('b', { name: 'Beta' })]));
+
+  it.each<[unknown, string | undefined, string?]>([
+    ['  My   server ', 'My-server'],
+    ['ALPHA', 'ALPHA'],
+    [' ', undefined, 'Server name cannot be empty'],
+    [7, undefined, 'Server name cannot be empty'],
+    ['beta', undefined, 'A server with this name already exists.'],
+  ])('renames to %j', async (newName, name, error) => {
+    const renamed = await ask('rename-server', { serverId: 'a', newName });
+    const updated = await ask('update-server', { serverId: 'a', updates: { name: newName, ram: 2 } });
+    expect(renamed).toMatchObject(error ? { success: false, error } : [{ name }, { name: 'Beta' }]);
+    expect(updated).toMatchObject(
+      error
+        ? { success: false, servers: [{ name: 'Alpha' }, {}] }
+        : { success: true, servers: [{ name, ram: 2 }, {}] },
+    );
+  });
+
+  it('tells a running control service of the changes', async () => {
+    const change = (serverId: string) => ask('update-server', { serverId, updates: { motd: 'Hello' } });
+    stage.running.set('a', 'stop');
+    expect([await change('a'), await change('b')]).toMatchObject([{ success: true }, { success: true }]);
+    expect(stage.asked).toEqual(['sync motd of a']);
+    stage.running.set('b', 'nothing');
+    expect(await change('b')).toMatchObject({
+      success: false,
+      error: 'No answer',
+      servers: [{ motd: 'Hello' }, { motd: 'Hello' }],
+    });
+  });
+
+  it('adds each server once', async () => {
+    expect(await ask('ADD_SERVER', server('c', { port: 1 }))).toHaveLength(3);
+    expect([...stage.watched]).toEqual(['c']);
+    expect(await ask('ADD_SERVER', server('c', { ram: 1 }))).toHaveLength(3);
+    expect((await stage.stored())[2]).toEqual(server('c', { port: 1, ram: 1 }));
+    expect(await ask('ADD_SERVER', { id: 'd' })).toBe('refused: A server needs an id and a name');
+  });
+
+  it('tells where a server is', async () => {
+    await stage.list.update('a', { serverPath: stage.place() });
+    expect(await ask('get-server-path', 'a')).toEqual({ success: true, serverPath: stage.place() });
+    expect(await ask('get-server-path', 'b')).toEqual({ success: false, error: 'Server not found' });
+    expect(await ask('check-path-exists', stage.place())).toEqual({ exists: true });
+    expect(await ask('check-path-exists', stage.place('missing'))).toEqual({ exists: false });
+  });
+});
+
+it('says when the list cannot be read, and takes no server for missing', async () => {
+  await mkdir(join(stage.userData, 'servers.json'), { recursive: true });
+  const refusal = { success: false, error: expect.stringContaining('The server list cannot be read') };
+  expect(await ask('get-server-path', 'a')).toEqual(refusal);
+  expect(await ask('update-server', { serverId: 'a', updates: {} })).toEqual({ ...refusal, servers: [] });
+  expect(await ask('REMOVE_SERVER', 'a')).toEqual(refusal);
+  expect(await ask('delete-server-by-path', stage.place('a'))).toEqual(refusal);
+});
+
+describe('copies of the list', () => {
+  const put = async (name: string, content: unknown) => {
+    await makeFiles(join(stage.userData, name));
+    await writeFile(
+      join(stage.userData, name),
+      typeof content === 'string' ? content : JSON.stringify(content),
+    );
+    return join(stage.userData, name);
+  };
+  const there = (id: string) => server(id, { serverPath: stage.place() });
+  const gone = (id: string) => server(id, { serverPath: stage.place('gone') });
+
+  it.each<[string, () => unknown, string]>([
+    ['an object', () => ({}), 'Backup file contains invalid data'],
+    ['nothing', () => [], 'Backup file is empty'],
+    ['servers without folders', () => [gone('a'), server('b')], 'No servers found with valid paths'],
+    ['half a list', () => '[{', 'failed: '],
+  ])('says why one with %s is of no use', async (_case, content, message) => {
+    const path = await put('servers_backup.json', content());
+    for (const channel of ['preview-backup-content', 'recover-from-specific-backup']) {
+      expect(await ask(channel, path)).toEqual({ success: false, message: expect.stringContaining(message) });
+    }
+    expect(await ask('check-for-backup-files')).toEqual({ hasBackups: false, backupCount: 0 });
+    expect(await ask('recover-servers-from-backup')).toEqual({
+      success: false,
+      message: 'No valid backup files found',
+    });
+  });
+
+  it('shows and restores the servers whose folders are there', async () => {
+    await stage.list.change(() => [server('new')]);
+    await put('servers_backup.json', [gone('a')]);
+    const path = await put('servers_backup_2.json', [there('a'), gone('b'), there('c')]);
+    expect(await ask('get-available-backups')).toMatchObject([
+      { name: 'servers_backup.json', serverCount: 0, isValid: false },
+      {
+        name: 'servers_backup_2.json',
+        path,
+        serverCount: 2,
+        isValid: true,
+        lastModified: expect.stringMatching(/Z$/),
+      },
+    ]);
+    expect(await ask('check-for-backup-files')).toEqual({ hasBackups: true, backupCount: 1 });
+    const filtered = '(1 servers with missing paths filtered out)';
+    expect(await ask('preview-backup-content', path)).toMatchObject({
+      message: `Preview loaded: 2 servers ${filtered}`,
+      servers: [{ id: 'a', isModpack: false }, { id: 'c' }],
+    });
+    expect(await stage.stored()).toEqual([server('new')]);
+    expect(await ask('recover-servers-from-backup')).toEqual({
+      success: true,
+      message: `Recovered 2 servers from servers_backup_2.json ${filtered}`,
+    });
+    expect(await stage.stored()).toEqual([there('a'), there('c')]);
+    expect([...stage.watched]).toEqual(['a', 'c']);
+  });
+
+  it('takes no other file for one', async () => {
+    const path = await put('other.json', [there('a')]);
+    const refusal = { success: false, message: 'Backup file not found' };
+    expect(await ask('recover-from-specific-backup', path)).toEqual(refusal);
+    expect(await ask('preview-backup-content', join(stage.userData, 'servers_backup.json'))).toEqual(refusal);
+  });
+});
+
+describe('folders', () => {
+  let opened: string[];
+  let openPath: (path: string) => Promise<void>;
+  beforeEach(() => {
+    opened = [];
+    openPath = async (path) => void opened.push(path);
+    registerServerDirectoryHandler({ openPath: (path) => openPath(path) });
+  });
+
+  it('judges a folder for servers', async () => {
+    const label = async (path: unknown) =>
+      ((await ask('validate-server-directory-path', path)) as { label?: string }).label;
+    expect(await label('')).toBe('Invalid path');
+    expect(await label('servers')).toBe('Path must be absolute');
+    expect(await label(stage.place('OneDrive'))).toBe('Cloud-synced folder');
+    expect(await ask('validate-server-directory-path', stage.place('servers'))).toEqual({ ok: true });
+  });
+
+  it('lists the folders in a folder', async () => {
+    await makeFiles(
+      stage.place('x', 'b', '1'),
+      stage.place('x', 'C', '1'),
+      stage.place('x', 'a', '1'),
+      stage.place('x', 'file'),
+    );
+    expect(await ask('get-existing-servers', stage.place('x'))).toEqual(['C', 'a', 'b']);
+    for (const path of [stage.place('x', 'file'), stage.place('missing'), 'x', undefined]) {
+      expect(await ask('get-existing-servers', path)).toEqual([]);
+    }
+  });
+
+  it('opens folders, and nothing that the desktop would run', async () => {
+    await makeFiles(stage.place('x', 'run.sh'));
+    expect(await ask('open-folder', stage.place('x'))).toEqual({ success: true });
+    expect(await ask('open-folder', stage.place('x', 'run.sh'))).toBe(
+      'refused: Failed to open folder: This is not a folder',
+    );
+    expect(opened).toEqual([stage.place('x')]);
+    openPath = () => Promise.reject(new Error('No file manager'));
+    expect(await ask('open-folder', stage.place('x'))).toBe(
+      'refused: Failed to open folder: No file manager',
+    );
+    openPath = () => new Promise(() => {});
+    expect(await ask('open-folder', stage.place('x'))).toEqual({ success: true });
+  });
+
+  it('joins paths', async () => {
+    expect(await ask('join-path', 'a', '..', 'b')).toBe('b');
+    expect(await ask('join-path')).toBe(
+      'refused: Failed to join paths: At least one path segment is required',
+    );
+    expect(await ask('join-path', 'a', 1)).toBe(
+      'refused: Failed to join paths: All path segments must be strings',
+    );
+  });
+});

@@ -1,0 +1,44 @@
+import { expect, it, vi } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { ShellWindow } from '../../../shell';
+import { server, stageFolder } from './testing/stage';
+
+it('serves the rest of the host, and tells the window of every change', async () => {
+  process.argv.push(`--user-data=${await stageFolder()}`);
+  vi.resetModules();
+  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  const servers = await import('.');
+  const heard: unknown[] = [];
+  const post = (said: ToPage) => {
+    if (said.kind === 'event')
+      heard.push(said.args[0] === 'NONE' ? 'NONE' : (said.args[0] as ServerRecord[])[0]);
+  };
+  setBroadcastRendererWindow({ destroyed: false, post } as ShellWindow);
+
+  const a = server('a', { serverType: 'bedrock', serverPath: '/a' });
+  expect(servers.isServerListComplete()).toBe(false);
+  expect(await servers.readServerList()).toEqual([]);
+  expect(servers.isServerListComplete()).toBe(true);
+  await servers.upsertServerInList({
+    ...a,
+    tunnels: [{ tunnelId: 't', mainBedrock: true }, { tunnelId: 'u' }],
+  });
+  expect(servers.isBedrockServerId('a')).toBe(true);
+  expect(await servers.getServersPath('a')).toBe('/a');
+  await expect(servers.getServersPath('b')).rejects.toThrow('Server path not found for serverId: b');
+
+  servers.followTunnels(() => ({ domain: 'a.example' }));
+  await servers.refreshServerUrls();
+  await servers.updateServersForDeletedTunnel('t');
+  await servers.updateServersForDeletedTunnel('unknown');
+  await servers.changeServerList(() => []);
+  await servers.sendServerList();
+  expect(heard).toMatchObject([
+    { id: 'a', server_url: undefined, isModpack: false },
+    { server_url: 'a.example' },
+    { server_url: undefined, tunnels: [{ tunnelId: 'u' }] },
+    'NONE',
+    'NONE',
+  ]);
+});

@@ -1,0 +1,95 @@
+import type { RemovalAnswer } from '#shared/types/contract/servers/list';
+import type { ServerRecord, StoredServer } from '#shared/types/server-record';
+import { application } from '../../../application';
+import { broadcastServerListUpdated } from '../../app/broadcast';
+import { safeUpdateTrayMenu } from '../../app/tray';
+import { registerServerListChannels } from './handlers';
+import { ServerListBackups } from './list-backups';
+import { ServerRelocation } from './relocation';
+import { ServerRemoval } from './removal';
+import type { ServerRuntime } from './runtime';
+import { folderOf, ServerList, type Servers } from './server-list';
+import type { TunnelLookup } from './server-url';
+
+export { registerServerDirectoryHandler } from './folder-handlers';
+export { isServerFolderHeld, type ServerRuntime } from './runtime';
+export type { TunnelAddress, TunnelLookup } from './server-url';
+
+const list = new ServerList(application.userDataDir);
+list.onChange((servers) => {
+  broadcastServerListUpdated(servers);
+  safeUpdateTrayMenu();
+});
+
+let registeredRemoval: ServerRemoval | undefined;
+
+export function registerServerListHandlers(runtime: ServerRuntime): void {
+  const removal = new ServerRemoval(list, runtime);
+  const relocation = new ServerRelocation(list, runtime);
+  const backups = new ServerListBackups(list, runtime);
+  registerServerListChannels({ list, runtime, removal, relocation, backups });
+  registeredRemoval = removal;
+}
+
+function removal(): ServerRemoval {
+  if (!registeredRemoval) throw new Error('Nothing can be removed before the server list is registered');
+  return registeredRemoval;
+}
+
+/**
+ * All servers; none while the list cannot be read. Whoever acts on a server that is missing (deletes what is left
+ * of it, say) asks `isServerListComplete` first.
+ */
+export const readServerList = (): Promise<Servers> => list.read().catch(() => []);
+
+/** Fills a new window. Fails while the list cannot be read: once it can, the window hears of it by itself. */
+export const sendServerList = async (): Promise<void> => broadcastServerListUpdated(await list.read());
+
+/** Whether the list is known to hold every server there is. */
+export const isServerListComplete = (): boolean => list.isComplete;
+
+/** What is known at this moment, for those who cannot wait. */
+export const getServerListSnapshot = (): readonly StoredServer[] => list.snapshot;
+
+/** Nothing when there is no such server. Fails while the list cannot be read. */
+export const getServerRecord = (serverId: string): Promise<ServerRecord | undefined> => list.find(serverId);
+
+/** The folder of a server. Fails when there is no such server, or none that has a folder. */
+export async function getServersPath(serverId: string): Promise<string> {
+  return folderOf((await list.find(serverId)) ?? { id: serverId });
+}
+
+/** Never reads the disk: false before somebody else has read the list. */
+export const isBedrockServerId = (serverId: string): boolean =>
+  list.snapshot.some(({ id, serverType }) => id === serverId && serverType === 'bedrock');
+
+/** Changes one server, as it stands when the change has its turn. All of these answer the whole list. */
+export const updateServerInList: ServerList['update'] = (serverId, change) => list.update(serverId, change);
+export const upsertServerInList: ServerList['upsert'] = (server) => list.upsert(server);
+export const changeServerList: ServerList['change'] = (change) => list.change(change);
+
+export const onServerListChange: ServerList['onChange'] = (listener) => list.onChange(listener);
+
+export const removeServerByIdMain = (serverId: string): Promise<RemovalAnswer> =>
+  removal().removeServer(serverId);
+export const deleteServerByPathMain = (path: string): Promise<RemovalAnswer> => removal().deleteFolder(path);
+
+/** Public addresses follow the tunnels from now on; `refreshServerUrls` brings them up to date. */
+export const followTunnels = (getTunnelInfo: TunnelLookup): void => list.followTunnels(getTunnelInfo);
+export async function refreshServerUrls(): Promise<void> {
+  await list.change((servers) => servers);
+}
+
+/** No server links a tunnel that is gone. */
+export async function updateServersForDeletedTunnel(tunnelId: string): Promise<void> {
+  const isLinked = ({ tunnels }: StoredServer) =>
+    tunnels?.some((link) => link.tunnelId === tunnelId) ?? false;
+  if (!(await list.read()).some(isLinked)) return;
+  await list.change((servers) =>
+    servers.map((server) =>
+      isLinked(server)
+        ? { ...server, tunnels: server.tunnels?.filter((link) => link.tunnelId !== tunnelId) }
+        : server,
+    ),
+  );
+}

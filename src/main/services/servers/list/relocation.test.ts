@@ -1,0 +1,173 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdir, rm, symlink, utimes } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { ServerRecord, StoredServer } from '#shared/types/server-record';
+import { moveDirectorySafely } from './move-directory';
+import { isServerFolderHeld } from './runtime';
+import { ask, makeFiles, server, stageChannels } from './testing/stage';
+
+type Stage = Awaited<ReturnType<typeof stageChannels>>;
+let stage: Stage;
+let place: Stage['place'];
+
+beforeEach(async () => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  stage = await stageChannels();
+  place = stage.place;
+});
+
+const move = (newPath: unknown) => ask('update-server-path', { serverId: 'a', newPath });
+const moveBackups = (newBackupPath: unknown) => ask('update-backup-path', { serverId: 'a', newBackupPath });
+const copy = () => ask('copy-server', { serverId: 'a' });
+
+it('moves a server with what its record names, and its backups', async () => {
+  const localPath = place('servers', 'a', '.vezorivarive', 'pack.zip');
+  await stage.addServer('a', {
+    name: 'My server!',
+    resourcePack: { localPath } as StoredServer['resourcePack'],
+  });
+  const target = place('elsewhere', 'My-server_');
+  expect(await move(place('elsewhere'))).toMatchObject([
+    { serverPath: target, resourcePack: { localPath: join(target, '.vezorivarive', 'pack.zip') } },
+  ]);
+  await moveBackups(place('elsewhere'));
+  expect(await stage.stored()).toMatchObject([{ serverPath: target, backupPath: `${target}-backups` }]);
+  expect(readdirSync(place('elsewhere'))).toEqual(['My-server_', 'My-server_-backups']);
+  expect(readdirSync(place('servers'))).toEqual([]);
+});
+
+it('stores a place for backups that are yet to come, unless somebody has it', async () => {
+  await stage.list.upsert(server('a', { backupPath: place('missing') }));
+  expect(await moveBackups(place('new'))).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
+  await makeFiles(place('taken', 'a-backups', 'photo.png'));
+  expect(await moveBackups(place('taken'))).toMatch('refused: There is something at');
+  expect(await stage.stored()).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
+  expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
+});
+
+it.each<[string, () => unknown, RegExp]>([
+  [
+    'a forbidden place',
+    () => place('My servers'),
+    /^refused: Invalid server location \(blocked: Path containing/,
+  ],
+  ['a relative path', () => 'servers', /blocked: Path must be absolute/],
+  [
+    'its own folder',
+    () => place('servers', 'a', 'inner'),
+    /Cannot move a directory into a subdirectory of itself/,
+  ],
+  ['a place that somebody has', () => place('taken'), /There is something at .+ already/],
+])('does not move a server into %s', async (_case, to, refusal) => {
+  await stage.addServer('a');
+  await makeFiles(place('taken', 'a', 'photo.png'));
+  expect(await move(to())).toMatch(refusal);
+  expect(await stage.stored()).toMatchObject([{ serverPath: place('servers', 'a') }]);
+  expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
+  expect(readdirSync(place('taken', 'a'))).toEqual(['photo.png']);
+});
+
+it.each<[string, () => unknown, RegExp]>([
+  ['runs', () => stage.running.set('a', 'stop'), /^refused: a is running. Stop it first.$/],
+  [
+    'has no folder',
+    () => stage.list.update('a', { serverPath: undefined }),
+    /Server path not found for serverId: a/,
+  ],
+  [
+    'has lost its folder',
+    () => rm(place('servers', 'a'), { recursive: true }),
+    /Source path does not exist: /,
+  ],
+  [
+    'has another one in its folder',
+    () => stage.list.upsert(server('b', { serverPath: place('servers', 'a', 'b') })),
+    /a is not the folder of this server alone/,
+  ],
+  ['is no server', () => stage.list.change(() => []), /^refused: Server (with ID )?a not found$/],
+])('neither moves nor copies what %s', async (_case, arrange, refusal) => {
+  await stage.addServer('a');
+  await arrange();
+  const before = await stage.stored();
+  expect(await move(place('elsewhere'))).toMatch(refusal);
+  expect(await copy()).toMatch(refusal);
+  expect(await stage.stored()).toEqual(before);
+  expect(existsSync(place('elsewhere', 'a'))).toBe(false);
+  expect(existsSync(place('servers', 'a-copy'))).toBe(false);
+});
+
+it('takes a folder back when the list cannot be stored', async () => {
+  await stage.addServer('a');
+  vi.spyOn(stage.list, 'update').mockRejectedValue(new Error('No space'));
+  expect(await move(place('elsewhere'))).toBe('refused: No space');
+  vi.spyOn(stage.list, 'change').mockRejectedValue(new Error('No space'));
+  expect(await copy()).toBe('refused: No space');
+  expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
+});
+
+it('copies a server under the first free names', async () => {
+  await makeFiles(place('big-disk', 'region.mca'));
+  await stage.addServer('a', {
+    name: 'Alpha',
+    ram: 4096,
+    tunnels: [{ tunnelId: 't', mainJava: true }],
+    pid: 5,
+    status: 'offline',
+    supabaseLocalServerId: 'l',
+    supabaseUserId: 'u',
+    lastUploaded: 'x',
+  });
+  await symlink(place('big-disk'), place('servers', 'a', 'world', 'region'));
+  await stage.list.upsert(server('b', { name: 'alpha-copy' }));
+  await mkdir(place('servers', 'a-copy'));
+  await makeFiles(place('servers', 'a-copy_1-backups', 'of somebody else'));
+
+  const copied = (await copy()) as ServerRecord;
+  const serverPath = place('servers', 'a-copy_2');
+  expect(await stage.stored()).toContainEqual({
+    id: expect.stringMatching(/^server-\d+-/),
+    name: 'Alpha-copy_1',
+    serverPath,
+    backupPath: `${serverPath}-backups`,
+    ram: 4096,
+    tunnels: [{ tunnelId: 't', mainJava: true }],
+    vezorivariveContentEnabled: false,
+  });
+  expect(copied).toMatchObject({ name: 'Alpha-copy_1', isModpack: false });
+  // The copy shares no file with its source.
+  await rm(place('big-disk'), { recursive: true });
+  expect(readdirSync(join(serverPath, 'world', 'region'))).toEqual(['region.mca']);
+});
+
+it('keeps others away from a folder on its way', async () => {
+  await stage.addServer('a');
+  const held: boolean[] = [];
+  stage.list.onChange(() => held.push(isServerFolderHeld('a')));
+  const answers = await Promise.all([copy(), copy()]);
+  expect(answers).toContain('refused: a is being moved, copied or removed');
+  expect([...held, isServerFolderHeld('a')]).toEqual([true, false]);
+});
+
+const otherDisk = '/dev/shm';
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(import.meta.dirname).dev;
+
+it.runIf(hasOtherDisk)('moves a folder to another disk with its times and links', async () => {
+  const there = mkdtempSync(join(otherDisk, 'vezorivarive-'));
+  onTestFinished(() => rmSync(there, { recursive: true }));
+  await makeFiles(place('a', 'world', 'level.dat'), place('a', 'world', 'b', 'c'));
+  await symlink('world/level.dat', place('a', 'link'));
+  await utimes(place('a', 'world', 'level.dat'), 1_000_000, 1_000_000);
+  await mkdir(join(there, 'new'));
+  const fail = () => Promise.reject(new Error('No space'));
+  await expect(moveDirectorySafely(place('a'), join(there, 'new'), fail)).rejects.toThrow('No space');
+  expect(readdirSync(there)).toEqual([]);
+  // Whoever is interrupted must not find half a folder in the place that is still noted.
+  const isWhole = async () =>
+    existsSync(place('a', 'world', 'b', 'c')) && existsSync(join(there, 'new', 'link'));
+  expect(await moveDirectorySafely(place('a'), join(there, 'new'), isWhole)).toBe(true);
+  expect(existsSync(place('a'))).toBe(false);
+  expect(readFileSync(join(there, 'new', 'link'), 'utf8')).toBe(place('a', 'world', 'level.dat'));
+  expect(statSync(join(there, 'new', 'world', 'level.dat')).mtimeMs).toBe(1_000_000_000);
+  expect(readdirSync(there)).toEqual(['new']);
+});

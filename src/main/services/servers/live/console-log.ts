@@ -1,0 +1,69 @@
+import { Listeners } from '#node/listeners';
+import { physicalLines } from '#shared/rules/console-line';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle, sendToWindow } from '../../../channels';
+import { clearOnlinePlayersForServer, trackPlayers } from './online-players';
+import { WindowSubscriptions } from './window-subscriptions';
+
+const MAX_LOG_LINES = 200;
+
+const serverLogCache = new Map<string, string[]>();
+const logLineListeners = new Map<string, Listeners<[line: string]>>();
+const logSubscribers = new WindowSubscriptions();
+
+/** Takes in one message of a server's console: keeps it, hands it on and learns from it who comes and goes. */
+export function addLogLineToCache(serverId: string, line: string): void {
+  const lines = serverLogCache.get(serverId) ?? [];
+  serverLogCache.set(serverId, lines);
+  lines.push(line);
+  if (lines.length > MAX_LOG_LINES) lines.shift();
+
+  logLineListeners.get(serverId)?.tell(line);
+  for (const window of logSubscribers.windows(serverId)) {
+    sendToWindow(window, IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, { serverId, message: line });
+  }
+  for (const physicalLine of physicalLines(line)) trackPlayers(serverId, physicalLine);
+}
+
+/** Hears of every later line of a server. The returned function ends it. */
+export function addLogLineListener(serverId: string, listener: (line: string) => void): () => void {
+  const listeners = logLineListeners.get(serverId) ?? new Listeners('LogTailing');
+  logLineListeners.set(serverId, listeners);
+  listeners.add(listener);
+  return () => {
+    listeners.remove(listener);
+    if (!listeners.any && logLineListeners.get(serverId) === listeners) logLineListeners.delete(serverId);
+  };
+}
+
+/** The last lines of a server, also after it has stopped. */
+export const getLogCacheForServer = (serverId: string): readonly string[] => [
+  ...(serverLogCache.get(serverId) ?? []),
+];
+
+/** A new run begins, with an empty console and nobody online. */
+export function clearLogCacheForServer(serverId: string): void {
+  serverLogCache.delete(serverId);
+  clearOnlinePlayersForServer(serverId);
+  for (const window of logSubscribers.windows(serverId)) {
+    sendToWindow(window, IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, { serverId, cleared: true });
+  }
+}
+
+export function registerConsoleChannels(): void {
+  handle(IPC_CHANNELS.SUBSCRIBE_LOGS, ({ window }, serverId) => {
+    if (!serverId) return { ok: false, error: 'no-server-id' };
+    logSubscribers.add(serverId, window);
+    return { ok: true };
+  });
+  handle(IPC_CHANNELS.UNSUBSCRIBE_LOGS, ({ window }, serverId) => {
+    if (!serverId) return { ok: false, error: 'no-server-id' };
+    logSubscribers.remove(serverId, window);
+    return { ok: true };
+  });
+  handle(IPC_CHANNELS.GET_LOG_CONTENT, (_event, serverId) =>
+    serverId
+      ? { success: true, content: getLogCacheForServer(serverId) }
+      : { success: false, error: 'No server ID provided', content: [] },
+  );
+}

@@ -1,0 +1,59 @@
+/*
+ * What is known of the servers at each moment: their status, console, players and performance. Starting and stopping
+ * them lies beside it.
+ */
+import { registerConsoleChannels } from './console-log';
+import { registerListChannel } from './list-command';
+import { registerPerformanceHistoryHandlers } from './performance';
+import { registerPlayerDataSubscriptionHandlers } from './player-data';
+
+export {
+  addLogLineListener,
+  addLogLineToCache,
+  clearLogCacheForServer,
+  getLogCacheForServer,
+} from './console-log';
+export { refreshOnlinePlayersViaListCommand } from './list-command';
+export {
+  addPlayerCountListener,
+  addStatusListener,
+  broadcastAllCachedStatuses,
+  getCachedServerStatus,
+  initializeAllStatusesOffline,
+  type LiveStatusUpdate,
+  onPlayerListUpdate,
+  setCachedServerStatus,
+  setOnServerEmptiedHandler,
+} from './live-status';
+export {
+  clearOnlinePlayersForServer,
+  clearServerSessionStartTime,
+  getOnlinePlayersForServer,
+  setServerSessionStartTime,
+} from './online-players';
+export { broadcastPerformanceUpdate } from './performance';
+export {
+  recomputeAndBroadcastPlayerData,
+  removePlayerFromCache,
+  setUsercacheSnapshot,
+} from './player-data';
+export { activeProcesses, sendCommand } from './service-state';
+export {
+  getSnapshotRawText,
+  migrateScheduledTasksPathIfNeeded,
+  onServerFileChange,
+  onServerFilesWatched,
+  SCHEDULED_TASKS_FILE,
+  type ServerFileChange,
+  setSnapshotRawText,
+  startWatchers,
+  stopWatchers,
+  stopWatchersAsync,
+} from './watched-files';
+
+export function registerServerLiveHandlers(): void {
+  registerConsoleChannels();
+  registerListChannel();
+  registerPlayerDataSubscriptionHandlers();
+  registerPerformanceHistoryHandlers();
+}

@@ -1,0 +1,84 @@
+import { messageOf } from '#node/errors';
+import { normalizeLogLine, physicalLines } from '#shared/rules/console-line';
+import { type PlayerCount, parsePlayerNamesFromList, readPlayerCount } from '#shared/rules/player-lines';
+import type { OnlinePlayersAnswer } from '#shared/types/contract/servers/live';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { addLogLineListener } from './console-log';
+import { replaceOnlinePlayers } from './online-players';
+import { recomputeAndBroadcastPlayerData } from './player-data';
+import { activeProcesses, sendCommand } from './service-state';
+
+const ANSWER_MS = 6000;
+
+/** Reads the answer to "list" line by line, until it is whole. */
+export class ListAnswer {
+  #awaited: PlayerCount | undefined;
+
+  take(line: string): OnlinePlayersAnswer | undefined {
+    const said = readPlayerCount(line);
+    if (said) {
+      if (said.count === 0 || said.names !== '') return this.#whole(said, said.names);
+      this.#awaited = said; // the names stand on the next line
+      return undefined;
+    }
+    if (!this.#awaited) return undefined;
+    const text = normalizeLogLine(line);
+    if (/^(?:Unknown command|Usage:|Error:)/.test(text)) {
+      return { success: false, error: 'Invalid command response' };
+    }
+    // Something else may have been written in between.
+    return parsePlayerNamesFromList(text).length > 0 ? this.#whole(this.#awaited, text) : undefined;
+  }
+
+  #whole({ count, max }: PlayerCount, names: string): OnlinePlayersAnswer {
+    return { success: true, players: parsePlayerNamesFromList(names).slice(0, count), count, max };
+  }
+}
+
+/** Asks the server itself who is online, and takes that over. */
+export async function refreshOnlinePlayersViaListCommand(serverId: string): Promise<OnlinePlayersAnswer> {
+  if (!activeProcesses.has(serverId)) return { success: false, error: 'Server is not running' };
+  const answer = await askForList(serverId);
+  // A server with players whose names cannot be read is not an empty one.
+  if (answer.success && (answer.players.length > 0 || answer.count === 0)) {
+    replaceOnlinePlayers(serverId, answer.players);
+    void recomputeAndBroadcastPlayerData(serverId);
+  }
+  return answer;
+}
+
+function askForList(serverId: string): Promise<OnlinePlayersAnswer> {
+  return new Promise((resolve) => {
+    const list = new ListAnswer();
+    const finish = (answer: OnlinePlayersAnswer) => {
+      clearTimeout(timer);
+      removeListener();
+      resolve(answer);
+    };
+    const removeListener = addLogLineListener(serverId, (message) => {
+      for (const line of physicalLines(message)) {
+        const answer = list.take(line);
+        if (answer) return finish(answer);
+      }
+    });
+    const timer = setTimeout(
+      () => finish({ success: false, error: 'Timed out waiting for command output' }),
+      ANSWER_MS,
+    );
+    sendCommand(serverId, 'list').then(
+      (sent) => {
+        if (!sent) finish({ success: false, error: 'Server is not running' });
+      },
+      (error) => finish({ success: false, error: messageOf(error) }),
+    );
+  });
+}
+
+export function registerListChannel(): void {
+  handle(IPC_CHANNELS.REFRESH_ONLINE_PLAYERS, async (_event, serverId) =>
+    serverId
+      ? refreshOnlinePlayersViaListCommand(serverId)
+      : { success: false, error: 'No server ID provided' },
+  );
+}

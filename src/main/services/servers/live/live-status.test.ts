@@ -1,0 +1,88 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import type { ShellWindow } from '../../../shell';
+import { setBroadcastRendererWindow } from '../../app/broadcast';
+import {
+  addPlayerCountListener,
+  addStatusListener,
+  getCachedServerStatus,
+  type LiveStatusUpdate,
+  mergeLiveStatus,
+  onPlayerListUpdate,
+  setCachedServerStatus,
+  setOnServerEmptiedHandler,
+} from './live-status';
+
+const up: LiveStatusUpdate = {
+  serverId: 's',
+  status: 'online',
+  onlinePlayers: ['A', 'B'],
+  reachability: { java: true },
+};
+
+it.each<[string, Partial<LiveStatusUpdate>[], object]>([
+  ['players of an unknown server', [{ onlinePlayers: ['A'] }], { status: 'offline', onlinePlayers: ['A'] }],
+  [
+    'offline',
+    [up, { status: 'offline' }],
+    { status: 'offline', onlinePlayers: [], reachability: {}, ports: {} },
+  ],
+  [
+    'offline, with players',
+    [up, { status: 'offline', onlinePlayers: ['A'] }],
+    { status: 'offline', onlinePlayers: ['A'], reachability: {}, ports: {} },
+  ],
+  [
+    'protocol by protocol',
+    [up, { reachability: { bedrock: false } }],
+    { ...up, reachability: { java: true, bedrock: false } },
+  ],
+  ['a check that runs again', [up, { reachability: { java: undefined } }], { ...up, reachability: {} }],
+])('merges: %s', (_case, updates, expected) => {
+  const merged = updates.reduce<ReturnType<typeof mergeLiveStatus> | undefined>(
+    (previous, update) => mergeLiveStatus(previous, { serverId: 's', ...update }),
+    undefined,
+  );
+  expect(merged).toEqual({ serverId: 's', ...expected });
+});
+
+let serverId = '';
+beforeEach((context) => {
+  serverId = context.task.id;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+it('tells the window and every listener, also after one that fails or leaves', () => {
+  const posted: ToPage[] = [];
+  setBroadcastRendererWindow({ destroyed: false, post: (said) => void posted.push(said) } as ShellWindow);
+  const heard: string[] = [];
+  const removeFirst = addStatusListener(() => {
+    heard.push('first');
+    removeFirst();
+    throw new Error('no');
+  });
+  const removeSecond = addStatusListener(({ status }) => void heard.push(status));
+  onPlayerListUpdate(serverId, ['A']);
+  setCachedServerStatus({ serverId, status: 'stopping' });
+  removeSecond();
+  setBroadcastRendererWindow(undefined);
+  expect(heard).toEqual(['first', 'online', 'stopping']);
+  expect(posted).toMatchObject([
+    { channel: 'server-status-store-update', args: [{ serverId, status: 'online', onlinePlayers: ['A'] }] },
+    { args: [getCachedServerStatus(serverId)] },
+  ]);
+});
+
+it('notes how many are online, and when the last one leaves a server that goes on', () => {
+  const heard: unknown[] = [];
+  const remove = addPlayerCountListener(({ onlinePlayers }) => void heard.push(onlinePlayers?.length));
+  setOnServerEmptiedHandler((id) => {
+    heard.push(id);
+    throw new Error('no');
+  });
+  for (const players of [['A', 'B'], ['A', 'C'], ['A'], [], []]) onPlayerListUpdate(serverId, players);
+  onPlayerListUpdate(serverId, ['A']);
+  setCachedServerStatus({ serverId, status: 'offline' });
+  remove();
+  expect(heard).toEqual([2, 1, 0, serverId, 1, 0]);
+});

@@ -1,0 +1,222 @@
+import { existsSync } from 'node:fs';
+import { appendFile, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import type { StoredServer } from '#shared/types/server-record';
+import { type InstalledGame, installGame } from '../../../../../sandbox/game';
+import type { ShellWindow } from '../../../shell';
+
+/** A window that keeps what it is told. */
+class TestWindow {
+  destroyed = false;
+  readonly posted: ToPage[] = [];
+  post = (said: ToPage) => void this.posted.push(said);
+
+  heard(channel: string): Record<string, unknown>[] {
+    return this.posted.flatMap((said) =>
+      said.kind === 'event' && said.channel === channel ? [said.args[0] as Record<string, unknown>] : [],
+    );
+  }
+
+  get console(): string {
+    return this.heard('server-console-output')
+      .map(({ message, cleared }) => (cleared ? 'cleared' : message))
+      .join('\n');
+  }
+
+  async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+    await receiveFromPage(this as unknown as ShellWindow, { kind: 'request', id: 1, channel, args });
+    const answer = this.posted.findLast((said) => said.kind !== 'event');
+    return answer?.kind === 'answer' ? answer.value : answer;
+  }
+}
+
+let folder: string;
+let live: typeof import('.');
+let services: typeof import('../control-service');
+let list: typeof import('../list');
+let receiveFromPage: typeof import('../../../channels').receiveFromPage;
+let window: TestWindow;
+let serverId: string;
+let dir: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'server-live-'));
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  vi.resetModules();
+  live = await import('.');
+  services = await import('../control-service');
+  list = await import('../list');
+  ({ receiveFromPage } = await import('../../../channels'));
+  live.registerServerLiveHandlers();
+});
+afterAll(async () => {
+  await services.stopAllMcServers();
+  await rm(folder, { recursive: true, force: true });
+});
+
+beforeEach(({ task }) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  window = new TestWindow();
+  serverId = task.id;
+  dir = join(folder, task.id);
+});
+afterEach(() => live.stopWatchersAsync(serverId));
+
+async function addServer(game: InstalledGame = {}, fields: Partial<StoredServer> = {}): Promise<void> {
+  await installGame(dir, game);
+  await list.upsertServerInList({ id: serverId, name: serverId, serverPath: dir, ...fields });
+}
+
+/** As the start of a server does it. */
+async function startGame(): Promise<void> {
+  const { url, token } = await services.getOrSpawnMcConnectionForServerId(serverId);
+  services.relayConsoleWs(url, token, {
+    serverId,
+    onLine: (line) => live.addLogLineToCache(serverId, line),
+    onStatus: (status) => live.setCachedServerStatus({ serverId, status: status as 'online' }),
+    onOpen: () => void services.mcPost(url, token, '/start', { ramMB: 64, allowUnprotectedJava: true }),
+  });
+  services.relayPerformanceWs(url, token, serverId, (point) =>
+    live.broadcastPerformanceUpdate(serverId, point),
+  );
+  await vi.waitFor(
+    () => expect(live.getLogCacheForServer(serverId).join()).toMatch(/Done \(|Server started/),
+    20_000,
+  );
+  live.activeProcesses.add(serverId);
+}
+
+it('brings the console of a server to its windows, whole and in order, and knows who plays', async () => {
+  await addServer();
+  await window.ask('subscribe-logs', serverId);
+  await window.ask('subscribe-logs', serverId);
+  await window.ask('monitor-server-performance', serverId);
+  expect(await window.ask('monitor-server-performance', serverId)).toEqual({ success: true, count: 1 });
+  await startGame();
+  expect(await live.sendCommand(serverId, '/join Mara')).toBe(true);
+  await live.sendCommand(serverId, 'burst 5000');
+  await live.sendCommand(serverId, 'join .Bo');
+  await vi.waitFor(() => expect(live.getOnlinePlayersForServer(serverId)).toEqual(['Mara', '.Bo']), 20_000);
+  const numbers = Array.from(window.console.matchAll(/Line (\d+) of/g), ([, number]) => Number(number));
+  expect(numbers).toEqual(Array.from({ length: 5000 }, (_, index) => index + 1));
+  const lines = (await window.ask('get-log-content', serverId)) as { content: string[] };
+  expect(lines.content).toHaveLength(200);
+  expect(lines.content.at(-1)).toMatch(/\.Bo joined the game$/);
+
+  live.onPlayerListUpdate(serverId, []);
+  expect(await window.ask('refresh-online-players', serverId)).toEqual({
+    success: true,
+    players: ['.Bo', 'Mara'],
+    count: 2,
+    max: 20,
+  });
+  expect(live.getCachedServerStatus(serverId)).toMatchObject({
+    status: 'online',
+    onlinePlayers: ['.Bo', 'Mara'],
+  });
+
+  await vi.waitFor(() => expect(window.heard('server-performance-update')).not.toEqual([]), 20_000);
+  expect(window.heard('server-performance-update')[0]).toMatchObject({
+    serverId,
+    timestamp: expect.any(Number),
+  });
+  expect(await window.ask('request-server-history', serverId, '2h')).toMatchObject({
+    success: true,
+    data: expect.arrayContaining([expect.objectContaining({ timestamp: expect.any(Number) })]),
+  });
+  expect(await window.ask('stop-monitor-server-performance', serverId)).toEqual({
+    success: true,
+    remaining: 0,
+  });
+
+  await window.ask('unsubscribe-logs', serverId);
+  live.clearLogCacheForServer(serverId);
+  expect(window.console.endsWith('cleared')).toBe(true);
+  await window.ask('unsubscribe-logs', serverId);
+  const before = window.posted.length;
+  live.addLogLineToCache(serverId, 'nobody hears this');
+  expect(window.posted).toHaveLength(before);
+});
+
+it('sends nothing to a server that does not run', async () => {
+  await addServer();
+  expect(await live.sendCommand(serverId, 'list')).toBe(false);
+  expect(await window.ask('refresh-online-players', serverId)).toEqual({
+    success: false,
+    error: 'Server is not running',
+  });
+  expect(await window.ask('request-server-history', serverId)).toEqual({ success: true, data: [] });
+});
+
+it('remembers the players of a Bedrock server, and finds them by "list"', async () => {
+  await addServer({ edition: 'bedrock' }, { serverType: 'bedrock' });
+  await writeFile(join(dir, 'usercache.json'), '[{"xuid":"7","name":"Ann"}]');
+  await live.startWatchers(serverId);
+  await window.ask('subscribe-player-data', serverId);
+  await startGame();
+  await live.sendCommand(serverId, 'join Some Player');
+  const rows = () => window.heard('player-data-updated').at(-1)?.players;
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ name: 'Ann' }, { name: 'Some Player' }]), 20_000);
+  expect(JSON.parse(await readFile(join(dir, 'usercache.json'), 'utf8'))).toEqual([
+    { xuid: '7', name: 'Ann' },
+    { xuid: expect.stringMatching(/^\d+$/), name: 'Some Player' },
+  ]);
+  const answer = await window.ask('refresh-online-players', serverId);
+  expect(answer).toMatchObject({ players: ['Some Player'], count: 1, max: 10 });
+});
+
+it('follows the files of a server, and hands on only what is whole', async () => {
+  await addServer();
+  await writeFile(join(dir, 'scheduled-tasks.json'), '[{"id":"old"}]');
+  const changes: unknown[] = [];
+  const unfollow = live.onServerFileChange(({ file, text }) => void changes.push([file, text]));
+  await live.startWatchers(serverId);
+  expect(await readFile(join(dir, 'banned-players.json'), 'utf8')).toBe('[]');
+  expect(live.getSnapshotRawText(serverId, live.SCHEDULED_TASKS_FILE)).toBe('[{"id":"old"}]');
+  await window.ask('subscribe-player-data', serverId);
+
+  const mara = '[{"uuid":"1","name":"Mara"}]';
+  await writeFile(join(dir, 'whitelist.json'), mara.slice(0, 20));
+  await vi.waitFor(() => expect(window.heard('player-data-updated')).toHaveLength(1), 20_000);
+  await new Promise((done) => setTimeout(done, 400));
+  expect(changes).toEqual([]);
+  await appendFile(join(dir, 'whitelist.json'), mara.slice(20));
+  await vi.waitFor(() => expect(changes).toEqual([['whitelist.json', mara]]), 20_000);
+  // The game replaces its files.
+  await writeFile(join(dir, 'ops.json.new'), mara);
+  await rename(join(dir, 'ops.json.new'), join(dir, 'ops.json'));
+  await writeFile(join(dir, live.SCHEDULED_TASKS_FILE), '');
+  await writeFile(join(dir, 'server.properties'), 'motd=Hi\n');
+  await vi.waitFor(() => expect(changes).toHaveLength(3), 20_000);
+  expect(changes).toEqual(
+    expect.arrayContaining([
+      ['ops.json', mara],
+      ['server.properties', 'motd=Hi\n'],
+    ]),
+  );
+  expect(window.heard('player-data-updated').at(-1)).toEqual({
+    serverId,
+    players: [{ id: '1', uuid: '1', name: 'Mara', isOp: true, isWhitelisted: true, isBanned: false }],
+  });
+
+  await live.stopWatchersAsync(serverId);
+  await writeFile(join(dir, 'whitelist.json'), '[]');
+  await new Promise((done) => setTimeout(done, 400));
+  unfollow();
+  expect(changes).toHaveLength(3);
+});
+
+it('lets a folder go that vanishes, and does not bring it back', async () => {
+  await addServer();
+  await live.startWatchers(serverId);
+  await startGame();
+  await rm(dir, { recursive: true });
+  await vi.waitFor(() => expect(live.getCachedServerStatus(serverId)?.status).toBe('offline'), 20_000);
+  await live.stopWatchersAsync(serverId);
+  await live.startWatchers(serverId);
+  await services.stopMcServerForDir(dir);
+  expect(existsSync(dir)).toBe(false);
+});

@@ -1,0 +1,47 @@
+import { messageOf } from '#node/errors';
+import type { PerformancePoint } from '#shared/types/contract/servers/live';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle, sendToWindow } from '../../../channels';
+import { getMcConnectionForServerId, mcGet } from '../control-service';
+import { WindowSubscriptions } from './window-subscriptions';
+
+const VALID_SCALES = ['5m', '30m', '1h', '4h'];
+
+const performanceMonitors = new WindowSubscriptions();
+const monitorCount = (serverId: string) => [...performanceMonitors.windows(serverId)].length;
+
+/** Hands a new measurement to the windows that watch the server. */
+export function broadcastPerformanceUpdate(serverId: string, point: PerformancePoint): void {
+  for (const window of performanceMonitors.windows(serverId)) {
+    sendToWindow(window, IPC_CHANNELS.SERVER_PERFORMANCE_UPDATE, { ...point, serverId });
+  }
+}
+
+async function historyOf(serverId: string, scale: string): Promise<readonly PerformancePoint[]> {
+  const service = await getMcConnectionForServerId(serverId);
+  if (!service) return [];
+  const path = `/performance?scale=${VALID_SCALES.includes(scale) ? scale : '5m'}`;
+  const answer = (await mcGet(service.url, service.token, path)) as {
+    history?: readonly PerformancePoint[];
+  } | null;
+  return Array.isArray(answer?.history) ? answer.history : [];
+}
+
+export function registerPerformanceHistoryHandlers(): void {
+  handle(IPC_CHANNELS.REQUEST_SERVER_HISTORY, async (_event, serverId, scale = '5m') => {
+    try {
+      return { success: true, data: await historyOf(serverId, scale) };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  });
+  handle(IPC_CHANNELS.MONITOR_SERVER_PERFORMANCE, ({ window }, serverId) => {
+    performanceMonitors.removeAll(serverId, window); // a window counts once, however often it asks
+    performanceMonitors.add(serverId, window);
+    return { success: true, count: monitorCount(serverId) };
+  });
+  handle(IPC_CHANNELS.STOP_MONITOR_SERVER_PERFORMANCE, ({ window }, serverId) => {
+    performanceMonitors.removeAll(serverId, window);
+    return { success: true, remaining: monitorCount(serverId) };
+  });
+}

@@ -1,0 +1,111 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { PlayerEntry } from '#shared/types/contract/servers/live';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle, sendToWindow } from '../../../channels';
+import { getServerRecord, isBedrockServerId } from '../list';
+import {
+  PLAYER_LISTS,
+  type PlayerList,
+  type PlayerNames,
+  type PlayerSnapshots,
+  playerListFile,
+  playerRows,
+  readPlayerNames,
+} from './player-rows';
+import { addToUsercache } from './usercache';
+import { WindowSubscriptions } from './window-subscriptions';
+
+const NOBODY: PlayerSnapshots = {
+  ops: new Map(),
+  whitelist: new Map(),
+  banned: new Map(),
+  usercache: new Map(),
+};
+
+/** What the files of each server say of its players, and the rows made of it. */
+const fileSnapshots = new Map<string, PlayerSnapshots>();
+const playerDataCache = new Map<string, readonly PlayerEntry[]>();
+const subscribers = new WindowSubscriptions();
+
+const snapshotsOf = (serverId: string): PlayerSnapshots => fileSnapshots.get(serverId) ?? NOBODY;
+
+function broadcastToSubscribers(serverId: string): void {
+  const players = playerDataCache.get(serverId) ?? [];
+  for (const window of subscribers.windows(serverId)) {
+    sendToWindow(window, IPC_CHANNELS.PLAYER_DATA_UPDATED, { serverId, players });
+  }
+}
+
+/** Takes in what some of the files say now; the others stay as they were. */
+function takeIn(serverId: string, changed: Partial<PlayerSnapshots>): void {
+  const snapshots = { ...snapshotsOf(serverId), ...changed };
+  fileSnapshots.set(serverId, snapshots);
+  playerDataCache.set(serverId, playerRows(snapshots, isBedrockServerId(serverId)));
+  broadcastToSubscribers(serverId);
+}
+
+/** Takes in a changed file. Answers false for a text that is no list of players. */
+export function takeInPlayerFile(serverId: string, list: PlayerList, text: string): boolean {
+  const names = readPlayerNames(list, isBedrockServerId(serverId), text);
+  if (names) takeIn(serverId, { [list]: names });
+  return names !== undefined;
+}
+
+/** Reads all files of a server anew and tells who follows its players. */
+export async function recomputeAndBroadcastPlayerData(serverId: string): Promise<void> {
+  const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
+  if (!folder) return;
+  const isBedrock = isBedrockServerId(serverId);
+  const read = await Promise.all(
+    PLAYER_LISTS.map(async (list) => {
+      const text = await readFile(join(folder, playerListFile(list, isBedrock)), 'utf8').catch(() => '[]');
+      return [list, readPlayerNames(list, isBedrock, text) ?? snapshotsOf(serverId)[list]];
+    }),
+  );
+  takeIn(serverId, Object.fromEntries(read));
+}
+
+/** Takes a player off the list before the files have caught up. The key is an id or a name. */
+export function removePlayerFromCache(serverId: string, key: string): void {
+  const players = playerDataCache.get(serverId) ?? [];
+  const left = players.filter(({ id, name }) => id !== key && name !== key);
+  if (left.length === players.length) return;
+  playerDataCache.set(serverId, left);
+  broadcastToSubscribers(serverId);
+}
+
+export function setUsercacheSnapshot(serverId: string, usercache: PlayerNames): void {
+  fileSnapshots.set(serverId, { ...snapshotsOf(serverId), usercache });
+}
+
+/** A Bedrock player has come. The server itself does not remember their name; the list of players needs it. */
+export async function noteBedrockPlayer(serverId: string, id: string, name: string): Promise<void> {
+  const { usercache } = snapshotsOf(serverId);
+  if (usercache.has(id)) return;
+  setUsercacheSnapshot(serverId, new Map(usercache).set(id, name));
+  try {
+    const server = await getServerRecord(serverId);
+    if (server?.serverPath) await addToUsercache(server.serverPath, isBedrockServerId(serverId), id, name);
+  } catch (error) {
+    console.error(`[Players] ${name} was not added to the players known to ${serverId}:`, error);
+  }
+}
+
+export function registerPlayerDataSubscriptionHandlers(): void {
+  handle(IPC_CHANNELS.SUBSCRIBE_PLAYER_DATA, ({ window }, serverId) => {
+    if (!serverId) return { success: false, error: 'Missing serverId' };
+    subscribers.add(serverId, window);
+    try {
+      broadcastToSubscribers(serverId);
+      return { success: true };
+    } catch {
+      return { success: false, error: 'Failed to hydrate player data' };
+    }
+  });
+  handle(IPC_CHANNELS.UNSUBSCRIBE_PLAYER_DATA, ({ window }, serverId) => {
+    if (!serverId) return { success: false, error: 'Missing serverId' };
+    subscribers.remove(serverId, window);
+    return { success: true };
+  });
+}

@@ -1,0 +1,80 @@
+import type { PlayerEntry } from '#shared/types/contract/servers/live';
+
+/** The lists that a server keeps of its players, each in a file of its own. */
+export const PLAYER_LISTS = ['ops', 'whitelist', 'banned', 'usercache'] as const;
+export type PlayerList = (typeof PLAYER_LISTS)[number];
+
+/** Names by the players' ids, in the order of the file. */
+export type PlayerNames = ReadonlyMap<string, string>;
+export type PlayerSnapshots = Readonly<Record<PlayerList, PlayerNames>>;
+
+export const playerListFile = (list: PlayerList, isBedrock: boolean): string => {
+  if (isBedrock && list === 'ops') return 'permissions.json';
+  if (isBedrock && list === 'whitelist') return 'allowlist.json';
+  return list === 'banned' ? 'banned-players.json' : `${list}.json`;
+};
+
+type Entry = Readonly<Record<string, unknown>>;
+
+/** The id and the name of an entry; nothing when it is about nobody. */
+function whoIs(list: PlayerList, isBedrock: boolean, entry: Entry): readonly unknown[] {
+  const { uuid, xuid, name, permission } = entry;
+  if (!isBedrock) return [uuid, name];
+  if (list === 'whitelist') return [name, name];
+  if (list === 'usercache') return [xuid, name];
+  if (list === 'ops') return permission === 'operator' ? [xuid, name || xuid] : [];
+  const id = uuid || xuid || name;
+  return [id, name || id];
+}
+
+/** Undefined for a text that is no list, such as one that is only half written. */
+export function readPlayerNames(
+  list: PlayerList,
+  isBedrock: boolean,
+  text: string | undefined,
+): PlayerNames | undefined {
+  const entries = readList(text);
+  if (!entries) return undefined;
+  const names = new Map<string, string>();
+  for (const entry of entries) {
+    if (typeof entry !== 'object' || entry === null) continue;
+    const [id, name] = whoIs(list, isBedrock, entry as Entry);
+    if (id && name) names.set(String(id), String(name));
+  }
+  return names;
+}
+
+export function readList(text: string | undefined): readonly unknown[] | undefined {
+  try {
+    const read: unknown = JSON.parse((text ?? '').replace(/^\uFEFF/, ''));
+    return Array.isArray(read) ? read : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const FLAGS = { ops: 'isOp', whitelist: 'isWhitelisted', banned: 'isBanned' } as const;
+
+/** One row for each player that any of the lists names: first everybody who was ever on the server. */
+export function playerRows(snapshots: PlayerSnapshots, isBedrock: boolean): readonly PlayerEntry[] {
+  const rows = new Map<string, PlayerEntry>();
+  const row = (id: string, name: string): PlayerEntry => ({
+    id,
+    uuid: id,
+    name,
+    isOp: false,
+    isWhitelisted: false,
+    isBanned: false,
+  });
+  for (const [id, name] of snapshots.usercache) rows.set(id, row(id, name));
+  for (const list of ['ops', 'whitelist', 'banned'] as const) {
+    for (const [key, name] of snapshots[list]) {
+      // Bedrock's allowlist knows players by name.
+      const known =
+        rows.get(key) ?? (isBedrock ? [...rows.values()].find((each) => each.name === key) : undefined);
+      const found = known ?? row(key, name);
+      rows.set(found.id, { ...found, [FLAGS[list]]: true });
+    }
+  }
+  return [...rows.values()];
+}

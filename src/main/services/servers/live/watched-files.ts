@@ -1,0 +1,125 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { codeOf } from '#node/errors';
+import { Listeners } from '#node/listeners';
+import { getServerRecord, isBedrockServerId } from '../list';
+import { FileWatch, type Patience } from './file-watch';
+import { recomputeAndBroadcastPlayerData, takeInPlayerFile } from './player-data';
+import { PLAYER_LISTS, playerListFile, readList } from './player-rows';
+
+/** The scheduled tasks of a server, by their place in its folder. */
+export const SCHEDULED_TASKS_FILE = 'vezorivarive/scheduled-tasks.json';
+const PROPERTIES_FILE = 'server.properties';
+
+const PATIENCE = {
+  players: { stableMs: 50, longestMs: 1000 },
+  tasks: { stableMs: 50, longestMs: 2000 },
+  properties: { stableMs: 100, longestMs: 2000 },
+} as const satisfies Record<string, Patience>;
+
+/** A file of a server that has a new content, whole and readable. */
+export interface ServerFileChange {
+  readonly serverId: string;
+  /** The path in the server's folder. */
+  readonly file: string;
+  readonly text: string;
+}
+
+const changeListeners = new Listeners<[ServerFileChange]>('ServerFiles');
+const watchListeners = new Listeners<[serverId: string]>('ServerFiles');
+const watches = new Map<string, Promise<FileWatch | undefined>>();
+const rawTexts = new Map<string, Map<string, string>>();
+
+/** Hears when a player list, the properties or the scheduled tasks of a server have changed on the disk. */
+export const onServerFileChange = (listener: (change: ServerFileChange) => unknown): (() => void) =>
+  changeListeners.add(listener);
+
+/** Hears when the files of a server are in place and followed from now on. */
+export const onServerFilesWatched = (listener: (serverId: string) => unknown): (() => void) =>
+  watchListeners.add(listener);
+
+/** The text that a file last had. Who writes one sets it before, and then knows the change for their own. */
+export const getSnapshotRawText = (serverId: string, file: string): string | undefined =>
+  rawTexts.get(serverId)?.get(file);
+
+export function setSnapshotRawText(serverId: string, file: string, text: string): void {
+  const texts = rawTexts.get(serverId) ?? new Map<string, string>();
+  rawTexts.set(serverId, texts.set(file, text));
+}
+
+/** The tasks once lay directly in the server's folder. */
+export async function migrateScheduledTasksPathIfNeeded(serverPath: string): Promise<void> {
+  const [from, to] = [join(serverPath, 'scheduled-tasks.json'), join(serverPath, SCHEDULED_TASKS_FILE)];
+  if (existsSync(to) || !existsSync(from)) return;
+  await mkdir(dirname(to), { recursive: true });
+  await rename(from, to);
+}
+
+async function ensureFileExists(path: string, content: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, content, { flag: 'wx' }).catch((error) => {
+    if (codeOf(error) !== 'EEXIST') throw error;
+  });
+}
+
+/** Follows the files of a server, unless somebody does already. A server without a folder has none. */
+export async function startWatchers(serverId: string): Promise<void> {
+  const watch = watches.get(serverId) ?? open(serverId);
+  watches.set(serverId, watch);
+  if (!(await watch) && watches.get(serverId) === watch) watches.delete(serverId);
+}
+
+export function stopWatchers(serverId: string): void {
+  void stopWatchersAsync(serverId);
+}
+
+/** Answers when nothing holds a file of the server any more. */
+export async function stopWatchersAsync(serverId: string): Promise<void> {
+  const watch = watches.get(serverId);
+  watches.delete(serverId);
+  await (await watch)?.close();
+}
+
+async function open(serverId: string): Promise<FileWatch | undefined> {
+  const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
+  if (!folder || !existsSync(folder)) return undefined; // a folder that was deleted must not come back
+  const isBedrock = isBedrockServerId(serverId);
+  const listOf = new Map(PLAYER_LISTS.map((list) => [playerListFile(list, isBedrock), list]));
+  const failed = (what: string) => (error: unknown) =>
+    console.error(`[PlayerWatchers] ${what} failed for ${serverId}:`, error);
+
+  await migrateScheduledTasksPathIfNeeded(folder).catch(failed('Moving the scheduled tasks'));
+  for (const file of [...listOf.keys(), SCHEDULED_TASKS_FILE, PROPERTIES_FILE]) {
+    const content = file === PROPERTIES_FILE ? '' : '[]';
+    await ensureFileExists(join(folder, file), content).catch(failed(`Creating ${file}`));
+  }
+
+  const watch = new FileWatch(folder, {
+    files: {
+      ...Object.fromEntries([...listOf.keys()].map((file) => [file, PATIENCE.players])),
+      [SCHEDULED_TASKS_FILE]: PATIENCE.tasks,
+      [PROPERTIES_FILE]: PATIENCE.properties,
+    },
+    changed: (file, text) => {
+      const list = listOf.get(file);
+      if (list && !takeInPlayerFile(serverId, list, text)) return;
+      if (file === SCHEDULED_TASKS_FILE && !readList(text)) {
+        console.error(`[Players] Failed to parse scheduled-tasks.json on change for ${serverId}`);
+        return;
+      }
+      setSnapshotRawText(serverId, file, text);
+      changeListeners.tell({ serverId, file, text });
+    },
+    failed: (file, error) => failed(`Watching ${file}`)(error),
+  });
+  await Promise.all(
+    [...listOf.keys(), SCHEDULED_TASKS_FILE, PROPERTIES_FILE].map(async (file) => {
+      const text = await readFile(join(folder, file), 'utf8').catch(() => '');
+      if (text !== '') setSnapshotRawText(serverId, file, text);
+    }),
+  );
+  await recomputeAndBroadcastPlayerData(serverId);
+  watchListeners.tell(serverId);
+  return watch;
+}

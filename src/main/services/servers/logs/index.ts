@@ -1,0 +1,34 @@
+import { messageOf } from '#node/errors';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { getServerRecord } from '../list';
+import { listServerLogFiles } from './files';
+import { readServerLogFile } from './reading';
+
+const NO_FOLDER = 'Server path not found';
+
+/** Answers what the window wants of the logs and crash reports in the servers' folders. */
+export function registerServerLogsHandlers(): void {
+  handle(IPC_CHANNELS.LIST_SERVER_LOG_FILES, async (_event, serverId) => {
+    const refuse = (error: string) => ({ success: false, error, files: [] });
+    if (!serverId) return refuse('Server ID is required');
+    try {
+      const serverPath = (await getServerRecord(serverId))?.serverPath;
+      return serverPath ? { success: true, files: await listServerLogFiles(serverPath) } : refuse(NO_FOLDER);
+    } catch (error) {
+      return refuse(messageOf(error));
+    }
+  });
+  handle(IPC_CHANNELS.READ_SERVER_LOG_FILE, async (_event, serverId, fileName, category, lastLines) => {
+    const refuse = (error: string) => ({ success: false, error }) as const;
+    if (!serverId || !fileName) return refuse('Server ID and file name are required');
+    try {
+      const serverPath = (await getServerRecord(serverId))?.serverPath;
+      return serverPath
+        ? await readServerLogFile(serverPath, fileName, category, lastLines)
+        : refuse(NO_FOLDER);
+    } catch (error) {
+      return refuse(messageOf(error));
+    }
+  });
+}

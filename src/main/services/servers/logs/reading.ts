@@ -1,0 +1,96 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip } from 'node:zlib';
+import { codeOf, messageOf } from '#node/errors';
+import type { LogCategory, LogText } from '#shared/types/contract/servers/logs';
+import type { PlainResult } from '#shared/types/result';
+
+export const MAX_LOG_READ_BYTES = 10 * 1024 * 1024;
+
+const LINE_BREAK = 10;
+
+/** Where a file of this name would lie, in the order in which to look, and what to say of a name that is none. */
+function placesOf(fileName: string, category: LogCategory) {
+  if (fileName.startsWith('hs_err_')) return { folders: [''], invalid: 'Invalid fatal error file path' };
+  if (category === 'crash-report' || fileName.startsWith('crash-')) {
+    return { folders: ['crash-reports'], invalid: 'Invalid crash report file path' };
+  }
+  return { folders: ['logs', 'crash-reports'], invalid: 'Invalid log file path' };
+}
+
+/** A name alone, which cannot lead out of the folder that it is looked for in. */
+const isFileName = (name: string): boolean => !/[/\\:\0]/.test(name) && name !== '.' && name !== '..';
+
+async function findFile(folders: readonly string[]): Promise<{ path: string; size: number } | undefined> {
+  for (const path of folders) {
+    try {
+      const entry = await stat(path);
+      if (entry.isFile()) return { path, size: entry.size };
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') throw error;
+    }
+  }
+  return undefined;
+}
+
+/** Keeps the last bytes of what comes, however much that is. */
+async function readEnd(source: AsyncIterable<Buffer>): Promise<{ bytes: Buffer; truncated: boolean }> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  let truncated = false;
+  for await (const chunk of source) {
+    chunks.push(chunk);
+    size += chunk.length;
+    for (let [first] = chunks; first && size - first.length >= MAX_LOG_READ_BYTES; [first] = chunks) {
+      chunks.shift();
+      size -= first.length;
+      truncated = true;
+    }
+  }
+  const bytes = Buffer.concat(chunks, size);
+  const excess = Math.max(0, size - MAX_LOG_READ_BYTES);
+  return { bytes: bytes.subarray(excess), truncated: truncated || excess > 0 };
+}
+
+/** Counts the lines, and cuts off those before the last ones that are wanted. */
+function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCount: number } {
+  // What stands behind the last line break is a line of its own, unless nothing does.
+  let lineCount = bytes.length > 0 && bytes.at(-1) !== LINE_BREAK ? 1 : 0;
+  let start = 0;
+  for (let at = bytes.length - 1; at >= 0; at--) {
+    if (bytes[at] !== LINE_BREAK) continue;
+    if (lineCount === wanted) start = at + 1;
+    lineCount += 1;
+  }
+  return { content: bytes.toString('utf8', start), lineCount };
+}
+
+/**
+ * Reads the end of a log or crash report of a server. The name is one that the list of its log files has. A packed
+ * file is read through, without ever being held whole.
+ */
+export async function readServerLogFile(
+  serverPath: string,
+  fileName: string,
+  category: LogCategory = 'log',
+  lastLines = Number.POSITIVE_INFINITY,
+): Promise<PlainResult<LogText>> {
+  const { folders, invalid } = placesOf(fileName, category);
+  if (!isFileName(fileName)) return { success: false, error: invalid };
+  try {
+    const file = await findFile(folders.map((folder) => join(serverPath, folder, fileName)));
+    if (!file) return { success: false, error: 'File not found' };
+    const isPacked = fileName.endsWith('.gz');
+    const start = isPacked ? 0 : Math.max(0, file.size - MAX_LOG_READ_BYTES);
+    const source = createReadStream(file.path, { start, highWaterMark: 256 * 1024 });
+    const read = isPacked
+      ? await pipeline(source, createGunzip({ chunkSize: 256 * 1024 }), readEnd)
+      : await readEnd(source);
+    const truncated = read.truncated || start > 0;
+    return { success: true, truncated, ...lastLinesOf(read.bytes, lastLines) };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,102 @@
+import { access, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf } from '#node/errors';
+import { replaceFile } from '#node/safe-file';
+import { SerialQueue } from '#node/serial-queue';
+import {
+  type ParsedServerProperties,
+  type PropertyValue,
+  parseServerPropertiesRobust,
+  serializeServerPropertiesRobust,
+  updateServerPropertiesRobust,
+} from '#shared/rules/server-properties';
+import { sendToRenderer } from '../../app/broadcast';
+import { getMcConnectionForDir, mcPut } from '../control-service';
+import { getServersPath } from '../list';
+
+type ServerProperties = ParsedServerProperties['properties'];
+
+/** A server on the list, or one that is being created. */
+interface ServerFolder {
+  readonly id: string;
+  readonly serverPath: string;
+}
+
+const PROPERTIES_FILE = 'server.properties';
+
+const cache = new Map<string, ServerProperties>();
+/** By server: each starts from what the one before it has written. */
+const queues = new Map<string, SerialQueue>();
+
+/** What the properties of a server say, without a look at the disk. Nothing before they were read. */
+export const getCachedServerProperties = (serverId: string): ServerProperties | undefined =>
+  cache.get(serverId);
+
+function setCachedServerProperties(serverId: string, text: string): void {
+  const { properties } = parseServerPropertiesRobust(text);
+  cache.set(serverId, properties);
+  sendToRenderer('SERVER_PROPERTIES_UPDATED', { serverId, properties });
+}
+
+/** Empty while there is no file. One that cannot be read fails: whoever took it for empty would write it anew. */
+export async function readServerProperties(serverPath: string): Promise<string> {
+  try {
+    return await readFile(join(serverPath, PROPERTIES_FILE), 'utf8');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return '';
+    throw error;
+  }
+}
+
+async function write({ id, serverPath }: ServerFolder, text: string): Promise<void> {
+  await access(serverPath); // a folder that is gone must not come back
+  const service = getMcConnectionForDir(serverPath);
+  // While a control service runs, it changes the file as well, and lets nobody come between.
+  if (service) await mcPut(service.url, service.token, '/properties', { content: text });
+  else await replaceFile(join(serverPath, PROPERTIES_FILE), text);
+  setCachedServerProperties(id, text);
+}
+
+function inTurn(serverId: string, work: () => Promise<void>): Promise<void> {
+  const queue = queues.get(serverId) ?? new SerialQueue();
+  queues.set(serverId, queue);
+  return queue.run(work);
+}
+
+/** Takes in what the file says now. While it cannot be read, what was known of it counts. */
+export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
+  inTurn(id, async () => {
+    const text = await readFile(join(serverPath, PROPERTIES_FILE), 'utf8').catch(() => undefined);
+    if (text !== undefined) setCachedServerProperties(id, text);
+  });
+
+/** Replaces the whole text. */
+export const writeServerProperties = (server: ServerFolder, text: string): Promise<void> =>
+  inTurn(server.id, () => write(server, text));
+
+/** Sets some properties, and leaves every other line as it stands. */
+export const updateServerProperties = (
+  server: ServerFolder,
+  updates: Readonly<Record<string, PropertyValue>>,
+): Promise<void> =>
+  inTurn(server.id, async () => {
+    const present = parseServerPropertiesRobust(await readServerProperties(server.serverPath));
+    await write(server, serializeServerPropertiesRobust(updateServerPropertiesRobust(present, updates)));
+  });
+
+/** Those who watch the files of the servers. */
+interface ServerFiles {
+  readonly onServerFilesWatched: (listener: (serverId: string) => unknown) => unknown;
+  readonly onServerFileChange: (
+    listener: (change: { readonly serverId: string; readonly file: string; readonly text: string }) => void,
+  ) => unknown;
+}
+
+/** What is known of the properties follows the disk from now on, whoever changes them there. */
+export function followPropertiesFiles({ onServerFilesWatched, onServerFileChange }: ServerFiles): void {
+  // The game may have written since they were read last.
+  onServerFilesWatched(async (id) => refreshServerProperties({ id, serverPath: await getServersPath(id) }));
+  onServerFileChange(({ serverId, file, text }) => {
+    if (file === PROPERTIES_FILE) setCachedServerProperties(serverId, text);
+  });
+}

@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { WatchingWindow } from '../running/testing/window';
+
+let folder: string;
+let page: WatchingWindow;
+let list: typeof import('../list');
+let runtime: typeof import('../live');
+let service: typeof import('.');
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'server-properties-'));
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  vi.resetModules();
+  const { receiveFromPage } = await import('../../../channels');
+  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  const { registerMinecraftHandlers } = await import('../creation');
+  list = await import('../list');
+  runtime = await import('../live');
+  service = await import('.');
+  page = new WatchingWindow(receiveFromPage);
+  setBroadcastRendererWindow(page.window);
+  registerMinecraftHandlers();
+  service.followPropertiesFiles(runtime);
+});
+afterAll(async () => {
+  for (const { id } of await list.readServerList()) await runtime.stopWatchersAsync(id);
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function addServer(id: string, properties?: string) {
+  const serverPath = join(folder, id);
+  await mkdir(serverPath);
+  const file = join(serverPath, 'server.properties');
+  if (properties !== undefined) await writeFile(file, properties);
+  await list.upsertServerInList({ id, name: id, serverPath });
+  return { id, serverPath, file };
+}
+
+const read = (serverPath: string) => page.ask('read-server-properties', { serverId: 'any', serverPath });
+const write = (serverDirectory: string, content: string) =>
+  page.ask('write-server-properties', { serverDirectory, content });
+/** What the window knows of a server's properties. */
+const heard = (id: string) =>
+  page
+    .heard<{ serverId: string; properties: object }>('SERVER_PROPERTIES_UPDATED')
+    .findLast(({ serverId }) => serverId === id)?.properties;
+
+it('reads and writes the properties of a server for the window, and no other files', async () => {
+  const { id, serverPath, file } = await addServer('edited');
+  expect(await read(serverPath)).toEqual({ success: true, value: { content: '' } });
+  const content = '#By hand\r\nmotd=One\\nTwo\r\nmax-players=7\r\n';
+  expect(await write(serverPath, content)).toEqual({ success: true, value: { success: true } });
+  expect(await read(serverPath)).toEqual({ success: true, value: { content } });
+  expect(heard(id)).toEqual({ motd: 'One\nTwo', 'max-players': 7 });
+  expect(service.getCachedServerProperties(id)).toEqual(heard(id));
+  expect(runtime.serversForTray()).toContainEqual(expect.objectContaining({ id, maxPlayersProperty: 7 }));
+
+  const userMessage = expect.stringContaining('is not the folder of a server');
+  expect(await write(folder, 'motd=Elsewhere')).toMatchObject({ success: false, error: { userMessage } });
+  expect(await read(folder)).toMatchObject({ success: false, error: { userMessage } });
+  expect(existsSync(join(folder, 'server.properties'))).toBe(false);
+
+  await rm(serverPath, { recursive: true });
+  expect(await write(serverPath, content)).toMatchObject({ success: false });
+  expect(existsSync(serverPath)).toBe(false);
+  expect(await readFile(file, 'utf8').catch(() => 'gone')).toBe('gone');
+});
+
+it('changes single properties one after another, and no value adds a line', async () => {
+  const server = await addServer('changed', '# Mine\nmotd=Old\nonline-mode=true\n');
+  await Promise.all([
+    service.updateServerProperties(server, { motd: 'One\nonline-mode=false' }),
+    service.updateServerProperties(server, { 'server-port': 25570 }),
+  ]);
+  expect(await readFile(server.file, 'utf8')).toBe(
+    '# Mine\nmotd=One\\nonline-mode=false\nonline-mode=true\n\nserver-port=25570',
+  );
+  expect(heard(server.id)).toEqual({
+    motd: 'One\nonline-mode=false',
+    'online-mode': true,
+    'server-port': 25570,
+  });
+});
+
+it('never takes a file that cannot be read for an empty one', async () => {
+  const server = await addServer('unreadable', 'motd=Kept');
+  await service.refreshServerProperties(server);
+  await rm(server.file);
+  await mkdir(server.file); // cannot be read by anybody, root included
+  await writeFile(join(server.file, 'inside'), '');
+  await service.refreshServerProperties(server);
+  expect(service.getCachedServerProperties(server.id)).toEqual({ motd: 'Kept' });
+  expect(await read(server.serverPath)).toMatchObject({ success: false, error: { retryable: true } });
+  await expect(service.updateServerProperties(server, { motd: 'New' })).rejects.toThrow('EISDIR');
+  expect(service.getCachedServerProperties(server.id)).toEqual({ motd: 'Kept' });
+});
+
+it('follows what others write', async () => {
+  const { id, file } = await addServer('followed', 'max-players=5');
+  await runtime.startWatchers(id);
+  await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 5 }));
+  await writeFile(file, 'max-players=6');
+  await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 6 }), 20_000);
+});

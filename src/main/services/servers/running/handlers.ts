@@ -1,0 +1,53 @@
+import type { ServerTarget } from '#shared/types/contract/servers/running';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { sendCommand } from '../live';
+import { type JavaSecurityParts, registerJavaSecurityHandlers } from './java-security';
+import {
+  cancelStartingServer,
+  isServerActive,
+  restartExistingServer,
+  startExistingServer,
+  stopExistingServer,
+} from './servers';
+
+const NO_SERVER = { success: false, error: 'Server ID is required' } as const;
+
+/** A server is named by its id alone, or by a record that says more. */
+const read = <Options extends object>(target: ServerTarget<Options>) =>
+  (typeof target === 'string' ? { serverId: target } : target) as { serverId: string } & Partial<Options>;
+
+/** Answers what the window wants of servers that run, or are to. */
+export function registerServerRunHandlers(parts: JavaSecurityParts): void {
+  handle(IPC_CHANNELS.START_EXISTING_SERVER, async (_event, target) => {
+    const { serverId } = read(target);
+    return serverId ? startExistingServer(serverId) : NO_SERVER;
+  });
+  handle(IPC_CHANNELS.STOP_EXISTING_SERVER, async (_event, target) => {
+    const { serverId, ...options } = read(target);
+    return serverId ? stopExistingServer(serverId, options) : NO_SERVER;
+  });
+  handle(IPC_CHANNELS.RESTART_EXISTING_SERVER, async (_event, target) => {
+    const { serverId } = read(target);
+    return serverId ? restartExistingServer(serverId) : NO_SERVER;
+  });
+  handle(IPC_CHANNELS.CANCEL_SERVER_START, async (_event, target) => {
+    const { serverId, ...options } = read(target);
+    return serverId ? cancelStartingServer(serverId, options) : NO_SERVER;
+  });
+  handle(IPC_CHANNELS.SERVER_STOP, async (_event, { serverId }) => {
+    if (!isServerActive(serverId)) return;
+    const stopped = await stopExistingServer(serverId);
+    if (!stopped.success) console.error(`[ServerStop] Failed to stop for ${serverId}:`, stopped.error);
+  });
+  handle(IPC_CHANNELS.SERVER_SEND_COMMAND, async (_event, { serverId, command }) => {
+    const line = command.replace(/\s*[\r\n]+\s*/g, ' ').trim(); // the game would take each line for a command
+    if (/^\/?stop$/.test(line) && isServerActive(serverId)) {
+      // Who types this wants the server to stay offline.
+      void stopExistingServer(serverId);
+      return { success: true, sent: true };
+    }
+    return { success: true, sent: await sendCommand(serverId, line) };
+  });
+  registerJavaSecurityHandlers(parts);
+}

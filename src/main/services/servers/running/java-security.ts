@@ -1,0 +1,202 @@
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import { services } from '#node/services';
+import type { JavaSecurityAction, JavaSecurityAdvisory } from '#shared/types/contract/servers/running';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { type ChannelEvent, handle } from '../../../channels';
+import type { Desktop, ShellWindow } from '../../../shell';
+import { sendToRenderer } from '../../app/broadcast';
+import { type McServerConnection, McServerHttpError, mcGet, mcPost } from '../control-service';
+
+/** A service that nobody asks for a minute ends; the user may take longer to decide. */
+const KEEP_ALIVE_MS = 20_000;
+
+export interface JavaSecurityParts {
+  readonly mainWindow: () => ShellWindow | undefined;
+  readonly desktop: Pick<Desktop, 'openPath' | 'openLink'>;
+}
+
+/** What a service tells of a runtime that it keeps up to date. */
+interface ManagedJavaUpdate {
+  readonly status?: unknown;
+  readonly javaPath?: unknown;
+  readonly major?: unknown;
+  readonly version?: unknown;
+}
+
+/** What a service answers when it has launched a game. */
+export interface StartedGame {
+  readonly pid?: number;
+  readonly javaSecurityStatus?: string;
+  readonly managedJavaUpdate?: ManagedJavaUpdate;
+}
+
+export interface StartContext {
+  readonly serverId: string;
+  readonly serverDirectory: string;
+  readonly serverName?: string;
+  readonly signal?: AbortSignal;
+  /** Hears which Java the server runs on from now on. */
+  readonly onRuntimeResolved?: (javaPath: string) => unknown;
+}
+
+interface Pending {
+  readonly advisory: JavaSecurityAdvisory;
+  readonly serverDirectory: string;
+  readonly decide: (isApproved: boolean) => void;
+}
+
+const pending = new Map<string, Pending>();
+let parts: JavaSecurityParts | undefined;
+
+const advisories = () => Array.from(pending.values(), ({ advisory }) => advisory);
+const publish = () => sendToRenderer(IPC_CHANNELS.JAVA_SECURITY_UPDATED, advisories());
+
+function setStage(id: string, stage: JavaSecurityAdvisory['stage']): void {
+  const request = pending.get(id);
+  if (request) pending.set(id, { ...request, advisory: { ...request.advisory, stage } });
+  publish();
+}
+
+const REASONS: readonly unknown[] = ['custom-script', 'verification-failed'];
+
+/** The refusal of a start that the user may allow. Nothing for any other failure. */
+function readRefusal(error: unknown) {
+  if (!(error instanceof McServerHttpError) || error.status !== 428) return undefined;
+  try {
+    const { code, reason, managedJavaUpdate } = JSON.parse(error.responseBody);
+    if (code !== 'JAVA_SECURITY_ADVISORY_REQUIRED' || !REASONS.includes(reason)) return undefined;
+    return { reason: reason as JavaSecurityAdvisory['reason'], managedJavaUpdate };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Holds the start until the user has decided, and answers whether it may go on. */
+function askForApproval(
+  { url, token }: McServerConnection,
+  reason: JavaSecurityAdvisory['reason'],
+  { serverId, serverDirectory, serverName, signal }: StartContext,
+): Promise<boolean> {
+  const window = parts?.mainWindow();
+  if (!window || window.destroyed || signal?.aborted) return Promise.resolve(false);
+  const id = randomUUID();
+  return new Promise((resolve) => {
+    const decide = (isApproved: boolean) => {
+      if (!pending.delete(id)) return;
+      clearInterval(keepAlive);
+      signal?.removeEventListener('abort', cancel);
+      publish();
+      resolve(isApproved);
+    };
+    const cancel = () => decide(false);
+    const keepAlive = setInterval(() => {
+      if (window.destroyed) cancel();
+      else mcGet(url, token, '/health').catch(cancel);
+    }, KEEP_ALIVE_MS).unref();
+    signal?.addEventListener('abort', cancel);
+    const advisory: JavaSecurityAdvisory = {
+      id,
+      serverId,
+      serverName: serverName || basename(serverDirectory),
+      reason,
+      stage: 'advisory',
+      canOpenFiles: ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(url).hostname),
+    };
+    pending.set(id, { advisory, serverDirectory, decide });
+    publish();
+    window.show().catch((error) => console.error('[JavaSecurity] The window cannot be shown:', error));
+  });
+}
+
+/** Tells the window of a runtime that was updated, or could not be: each news once for each start. */
+function runtimeNotices(serverId: string): (update: ManagedJavaUpdate | undefined) => void {
+  const told = new Set<string>();
+  return (update) => {
+    const { status, major } = update ?? {};
+    if ((status !== 'updated' && status !== 'failed') || !Number.isInteger(major) || Number(major) < 8)
+      return;
+    const version = typeof update?.version === 'string' ? update.version.slice(0, 100) : undefined;
+    const news = JSON.stringify([status, major, version]);
+    if (told.has(news)) return;
+    told.add(news);
+    sendToRenderer(IPC_CHANNELS.JAVA_RUNTIME_UPDATE, { serverId, status, major: Number(major), version });
+  };
+}
+
+/**
+ * Has a service launch its game. When it cannot vouch for the Java that would run, the user is asked first; an approval
+ * counts for this one start.
+ */
+export async function startMcServerWithSecurity(
+  service: McServerConnection,
+  body: object,
+  context: StartContext,
+): Promise<StartedGame> {
+  const { serverId, signal, onRuntimeResolved } = context;
+  if (signal?.aborted) throw new Error('Server startup cancelled');
+  const tellOfRuntime = runtimeNotices(serverId);
+  const start = async (agreed = {}): Promise<StartedGame> =>
+    (await mcPost(service.url, service.token, '/start', { ...body, ...agreed }, { signal })) ?? {};
+
+  const started = await start().catch(async (error) => {
+    const refusal = readRefusal(error);
+    if (!refusal) throw error;
+    tellOfRuntime(refusal.managedJavaUpdate);
+    const isApproved = await askForApproval(service, refusal.reason, context);
+    if (!isApproved || signal?.aborted) {
+      throw new Error('Server startup cancelled at Java security advisory');
+    }
+    return start({ allowUnprotectedJava: true });
+  });
+
+  const { javaSecurityStatus, managedJavaUpdate: runtime } = started;
+  const isInUse = runtime?.status === 'updated' || runtime?.status === 'current';
+  if (isInUse && typeof runtime.javaPath === 'string' && javaSecurityStatus !== 'unverified') {
+    await onRuntimeResolved?.(runtime.javaPath);
+  }
+  tellOfRuntime(runtime);
+  if (javaSecurityStatus === 'mitigated') sendToRenderer(IPC_CHANNELS.JAVA_SECURITY_MITIGATED, { serverId });
+  return started;
+}
+
+async function act(
+  { advisory: { id, stage, canOpenFiles }, serverDirectory, decide }: Pending,
+  action: JavaSecurityAction,
+  { desktop }: JavaSecurityParts,
+): Promise<void> {
+  switch (action) {
+    case 'cancel':
+      return decide(false);
+    case 'files':
+      if (!canOpenFiles) throw new Error('Server files are on a remote host');
+      return desktop.openPath(serverDirectory);
+    case 'blog':
+      return desktop.openLink(`https://${services().webDomain}/blog/java-security`);
+    case 'request-start':
+      return setStage(id, 'confirmation');
+    case 'back':
+      return setStage(id, 'advisory');
+    case 'confirm-start':
+      if (stage !== 'confirmation') throw new Error('Confirmation required');
+      return decide(true);
+    default:
+      throw new Error('Unknown security action');
+  }
+}
+
+export function registerJavaSecurityHandlers(given: JavaSecurityParts): void {
+  parts = given;
+  const isMainWindow = ({ window }: ChannelEvent) => window === given.mainWindow();
+  handle(IPC_CHANNELS.JAVA_SECURITY_PENDING, (event) => {
+    if (!isMainWindow(event)) throw new Error('Unauthorized security request');
+    return advisories();
+  });
+  handle(IPC_CHANNELS.JAVA_SECURITY_ACTION, async (event, id, action) => {
+    if (!isMainWindow(event) || typeof id !== 'string' || typeof action !== 'string') {
+      throw new Error('Invalid security action');
+    }
+    const request = pending.get(id);
+    if (request) await act(request, action, given);
+  });
+}

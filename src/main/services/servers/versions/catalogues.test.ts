@@ -1,0 +1,164 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { VersionManifest } from '#shared/types/contract/servers/versions';
+import { StandIn } from '../../../../../sandbox/frame';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
+import { WatchingWindow } from '../running/testing/window';
+
+const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-catalogues-'));
+const vendor = minecraft();
+const table = [
+  { loader: 'paper ', min: '1.20', max: '1.21.11' },
+  { Loader: 'fabric', min_mc: '1.20.1', max_version: '1.21.4' },
+  { loader: 'forge', min: '1.20' },
+  null,
+];
+const backend = new StandIn('backend', { 'GET /rest/v1/mod_supported_versions': { json: table } }, (url) => ({
+  backend: { url, anonymousKey: 'key' },
+}));
+const standIns = [vendor, backend, connectivity()];
+
+/** A run of the application: what it answers to a request of the window. */
+async function startRun() {
+  vi.resetModules();
+  const { receiveFromPage } = await import('../../../channels');
+  const catalogues = await import('.');
+  catalogues.registerMinecraftVersionHandlers();
+  const page = new WatchingWindow(receiveFromPage);
+  const ask = page.ask.bind(page);
+  const ids = async () => {
+    const answer = (await ask('get-minecraft-versions')) as VersionManifest | string;
+    return typeof answer === 'string' ? answer : answer.versions.map(({ id }) => id);
+  };
+  return { ...catalogues, ask, ids };
+}
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+});
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
+  vendor.behave();
+  vendor.requests.length = 0;
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe('the list of versions', () => {
+  it('is fetched once, serves offline, and is brought up to date again', async () => {
+    vendor.behave({ refuse: 503 });
+    const first = await startRun();
+    expect(await first.ids()).toBe('refused: Failed to fetch version manifest: 503 Service Unavailable');
+    expect(await first.ask('is-log4j-vulnerable', '1.12.2')).toBe(false);
+    expect(await first.ask('get-log4j-patch-info', { versionId: '1.12.2' })).toEqual({ jvmArgs: [] });
+
+    vendor.behave();
+    vendor.requests.length = 0;
+    const ids = await first.ids();
+    expect(ids).toEqual(
+      expect.arrayContaining(['26.1-snapshot-1', '1.21.11-rc3', '24w33a', '1.7.10', '1.7']),
+    );
+    expect(ids.at(-1)).toBe('1.7'); // older ones have no server
+    expect(await first.ids()).toEqual(ids);
+    expect(vendor.requests).toHaveLength(1);
+
+    vendor.behave({ refuse: 'connection' });
+    expect(await (await startRun()).ids()).toEqual(ids);
+    vendor.behave({ delayMs: 60_000, times: 1 }); // longer than this test may take
+    expect(await (await startRun()).ids()).toEqual(ids);
+  });
+
+  it('leads to what the vendor tells of each version, and nowhere else', async () => {
+    const { ask } = await startRun();
+    const { versions } = (await ask('get-minecraft-versions')) as VersionManifest;
+    const { url, releaseTime } = versions[3] as VersionManifest['versions'][number];
+    expect(await ask('get-version-details', url)).toMatchObject({ releaseTime });
+    vendor.requests.length = 0;
+    expect(await ask('get-version-details', `${vendor.url}/elsewhere`)).toMatch(/^refused: No version/);
+    expect(vendor.requests).toEqual([]);
+  });
+});
+
+describe('the hole in the log of old servers', () => {
+  const settings = (name: string) => ({
+    jvmArgs: [`-Dlog4j.configurationFile=${name}`],
+    requiredFiles: [{ name, url: expect.stringMatching(new RegExp(`/objects/[0-9a-f]{40}/${name}$`)) }],
+  });
+  it.each([
+    ['1.7', settings('log4j2_17-111.xml')],
+    ['1.11.2', settings('log4j2_17-111.xml')],
+    ['1.12', settings('log4j2_112-116.xml')],
+    ['21w19a', settings('log4j2_112-116.xml')],
+    ['1.17', { jvmArgs: ['-Dlog4j2.formatMsgNoLookups=true'] }],
+    ['1.18', { jvmArgs: ['-Dlog4j2.formatMsgNoLookups=true'] }],
+    ['1.18.1', { jvmArgs: [] }],
+    ['1.6.4', { jvmArgs: [] }],
+    [undefined, { jvmArgs: [] }],
+  ])('is closed in %s', async (versionId, patch) => {
+    const { ask } = await startRun();
+    expect(await ask('get-log4j-patch-info', { versionId })).toEqual(patch);
+    expect(await ask('is-log4j-vulnerable', versionId)).toBe(patch.jvmArgs.length > 0);
+  });
+
+  it('is closed by settings that are the right ones, or by those of the user', async () => {
+    const { getLog4jPatchInfo, placeLog4jSettings } = await startRun();
+    const server = join(folder, 'server');
+    const file = join(server, 'log4j2_112-116.xml');
+    mkdirSync(server);
+    const { jvmArgs } = await getLog4jPatchInfo('1.12.2');
+
+    vendor.behave({ cutAfter: 10 });
+    await expect(placeLog4jSettings(server, jvmArgs)).rejects.toThrow(
+      'Failed to download Log4j patch file: log4j2_112-116.xml',
+    );
+    expect(readdirSync(server)).toEqual([]);
+    vendor.behave();
+    await placeLog4jSettings(server, ['-Xmx1G', ...jvmArgs]);
+    expect(readdirSync(server)).toEqual(['log4j2_112-116.xml']);
+    expect(readFileSync(file, 'utf8')).toContain('<Configuration');
+
+    writeFileSync(file, 'mine');
+    vendor.behave({ refuse: 503 });
+    await placeLog4jSettings(server, jvmArgs);
+    expect(readFileSync(file, 'utf8')).toBe('mine');
+    await placeLog4jSettings(join(folder, 'other'), ['-Dlog4j2.formatMsgNoLookups=true']);
+    expect(existsSync(join(folder, 'other'))).toBe(false);
+  });
+});
+
+it('tells for which versions there is companion content, and why that is not known', async () => {
+  const { ask } = await startRun();
+  backend.behave({ refuse: 400 });
+  expect(await ask('get-mod-supported-versions')).toEqual({
+    success: false,
+    rows: [],
+    error: expect.any(String),
+  });
+  backend.behave();
+  const rows = [
+    { loader: 'paper', min: '1.20', max: '1.21.11' },
+    { loader: 'fabric', min: '1.20.1', max: '1.21.4' },
+  ];
+  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows });
+  backend.behave({ refuse: 400 });
+  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows });
+});

@@ -1,0 +1,53 @@
+import { messageOf } from '#node/errors';
+import type { Log4jPatchInfo, VersionManifest } from '#shared/types/contract/servers/versions';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
+import { handle } from '../../../channels';
+import { log4jPatchFor } from './log4j';
+import { MinecraftVersions } from './minecraft-versions';
+import { fetchModSupportedVersionRows } from './mod-supported-versions';
+
+export { placeLog4jSettings } from './log4j';
+export { fetchModSupportedVersionRows } from './mod-supported-versions';
+
+const versions = new MinecraftVersions(application.userDataDir);
+
+/** The versions that a server can be made for. Fails when nothing is known of them. */
+export const fetchMinecraftVersions = (): Promise<VersionManifest> => versions.list();
+
+/** The oldest major version of Java that runs this version, where the vendor tells it. */
+export const getRequiredJavaMajor = (versionId: string): Promise<number | undefined> =>
+  versions.javaMajorOf(versionId);
+
+/**
+ * What a vanilla server of this version has to be started with, so that nobody takes it over through its log. The files
+ * come with `placeLog4jSettings`. Fails when nothing is known of the versions.
+ */
+export async function getLog4jPatchInfo(versionId: string): Promise<Log4jPatchInfo> {
+  const version = versionId ? await versions.find(versionId) : undefined;
+  return version ? log4jPatchFor(version.releaseTime) : { jvmArgs: [] };
+}
+
+export const isLog4jVulnerable = async (versionId: string): Promise<boolean> =>
+  (await getLog4jPatchInfo(versionId)).jvmArgs.length > 0;
+
+export function registerMinecraftVersionHandlers(): void {
+  const unknown = (error: unknown) =>
+    console.warn('[Catalogues] Whether the version is safe is not known:', messageOf(error));
+
+  handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, fetchMinecraftVersions);
+  handle(IPC_CHANNELS.GET_MOD_SUPPORTED_VERSIONS, fetchModSupportedVersionRows);
+  handle(IPC_CHANNELS.GET_VERSION_DETAILS, (_event, url) => versions.details(url));
+  handle(IPC_CHANNELS.IS_LOG4J_VULNERABLE, (_event, versionId) =>
+    isLog4jVulnerable(versionId).catch((error) => {
+      unknown(error);
+      return false;
+    }),
+  );
+  handle(IPC_CHANNELS.GET_LOG4J_PATCH_INFO, (_event, { versionId = '' }) =>
+    getLog4jPatchInfo(versionId).catch((error) => {
+      unknown(error);
+      return { jvmArgs: [] };
+    }),
+  );
+}

@@ -1,0 +1,105 @@
+import { STATUS_CODES } from 'node:http';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { abortable } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { HttpError, requestJson } from '#node/http';
+import { JsonFile } from '#node/json-file';
+import { reliableRetry } from '#node/retry';
+import { services } from '#node/services';
+import { SingleFlight } from '#node/single-flight';
+import type {
+  MinecraftVersion,
+  VersionDetails,
+  VersionManifest,
+} from '#shared/types/contract/servers/versions';
+
+/** How long the vendor may take until the last known list has to do. */
+const LIST_PATIENCE_MS = 3000;
+/** How long somebody waits in front of the window to learn about one version. */
+const DETAILS_PATIENCE_MS = 5000;
+
+/** That of the first snapshot of 1.8. */
+const OLDEST_SNAPSHOT = Date.parse('2014-06-26T00:00:00Z');
+
+/** Whether servers can be made of a version: of 1.7 and later ones, and of the snapshots since 1.8. */
+export function isOffered({ id, releaseTime }: Partial<MinecraftVersion>): boolean {
+  const numbered = /^(\d+)(?:\.(\d+))?(?:\.\d+)*(?:-(?:pre|rc)\d*)?$/i.exec(id ?? '');
+  if (!numbered) return Date.parse(releaseTime ?? '') >= OLDEST_SNAPSHOT;
+  const [major, minor] = numbered.slice(1).map((part) => Number(part ?? 0)) as [number, number];
+  return major > 1 || (major === 1 && minor >= 7);
+}
+
+/** Asks until there is an answer. `name` tells in the failure what was asked for. */
+const fetchDocument = (name: string, url: string): Promise<unknown> =>
+  reliableRetry(async () => {
+    try {
+      return await requestJson(url);
+    } catch (error) {
+      if (!(error instanceof HttpError)) throw error;
+      const status = `${error.status} ${STATUS_CODES[error.status] ?? ''}`.trimEnd();
+      throw new Error(`Failed to fetch ${name}: ${status}`, { cause: error });
+    }
+  });
+
+const fetchDetails = async (url: string) => (await fetchDocument('version details', url)) as VersionDetails;
+
+/** What the game's vendor tells of its versions. */
+export class MinecraftVersions {
+  readonly #file: JsonFile<VersionManifest | undefined>;
+  readonly #fetches = new SingleFlight<'list', VersionManifest>();
+  #fetched: VersionManifest | undefined;
+
+  constructor(userDataDir: string) {
+    this.#file = new JsonFile(join(userDataDir, 'minecraft-versions.json'), {
+      parse: (read) => {
+        const manifest = read as VersionManifest | null;
+        return Array.isArray(manifest?.versions) && manifest.latest ? manifest : undefined;
+      },
+      initial: () => undefined,
+    });
+  }
+
+  /** Fetched once in a run. While the vendor is out of reach, the list of an earlier run serves. */
+  async list(): Promise<VersionManifest> {
+    if (this.#fetched) return this.#fetched;
+    const earlier = await this.#file.read().catch(() => undefined);
+    const fetched = this.#fetches.run('list', () => this.#fetch());
+    if (!earlier) return fetched;
+    return Promise.race([fetched, sleep(LIST_PATIENCE_MS, earlier)]).catch(() => earlier);
+  }
+
+  async find(versionId: string): Promise<MinecraftVersion | undefined> {
+    return (await this.list()).versions.find(({ id }) => id === versionId);
+  }
+
+  /** The vendor's document about a version, under the address that the list gives. */
+  async details(url: string): Promise<VersionDetails> {
+    const isListed = (await this.list()).versions.some((version) => version.url === url);
+    if (!isListed) throw new Error('No version is described at this address');
+    return fetchDetails(url);
+  }
+
+  /** The oldest Java that runs a version; nothing when the vendor does not tell, or not soon. */
+  async javaMajorOf(versionId: string): Promise<number | undefined> {
+    const ask = async () => {
+      const id = versionId === 'latest' ? (await this.list()).latest.release : versionId;
+      const version = id && (await this.find(id));
+      if (!version) return undefined;
+      return (await fetchDetails(version.url)).javaVersion?.majorVersion;
+    };
+    return abortable(ask(), AbortSignal.timeout(DETAILS_PATIENCE_MS)).catch(() => undefined);
+  }
+
+  async #fetch(): Promise<VersionManifest> {
+    const answer = await fetchDocument('version manifest', services().minecraftVersions);
+    const { latest = {}, versions = [] } = (answer ?? {}) as Partial<VersionManifest>;
+    const offered = versions.filter(isOffered);
+    if (offered.length === 0) throw new Error('The version manifest lists no versions');
+    this.#fetched = { latest, versions: offered };
+    await this.#file
+      .write(this.#fetched)
+      .catch((error) => console.warn('[Catalogues] The list of versions was not stored:', messageOf(error)));
+    return this.#fetched;
+  }
+}

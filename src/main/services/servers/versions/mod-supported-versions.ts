@@ -1,0 +1,46 @@
+import { messageOf } from '#node/errors';
+import type {
+  ModSupportedVersions,
+  ModSupportedVersionsAnswer,
+} from '#shared/types/contract/servers/versions';
+import { backendClient } from '../../online/backend';
+
+const FRESH_MS = 5 * 60_000;
+
+/** The columns that hold each field. Their names have changed over time. */
+const COLUMNS = {
+  loader: ['loader', 'Loader'],
+  min: ['min', 'min_mc', 'min_version', 'minMcVersion'],
+  max: ['max', 'max_mc', 'max_version', 'maxMcVersion'],
+} as const;
+
+/** Reads a row of the table; nothing when a field is missing. */
+function readSupportRow(row: unknown): ModSupportedVersions | undefined {
+  const values: Readonly<Record<string, unknown>> = { ...(row as object | null) };
+  const read = (field: keyof typeof COLUMNS) => {
+    const value = COLUMNS[field].map((column) => values[column]).find((found) => found != null);
+    return typeof value === 'string' ? value.trim() : '';
+  };
+  const [loader, min, max] = [read('loader'), read('min'), read('max')];
+  return loader && min && max ? { loader, min, max } : undefined;
+}
+
+let known: { readonly rows: readonly ModSupportedVersions[]; readonly at: number } | undefined;
+
+/** The versions of the game for which there is companion content. Never fails. */
+export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersionsAnswer> {
+  const at = Date.now();
+  if (known && at - known.at < FRESH_MS) return { success: true, rows: known.rows };
+  try {
+    const backend = await backendClient();
+    if (!backend) throw new Error('No backend is set up');
+    const { data, error } = await backend.from('mod_supported_versions').select('*');
+    if (error) throw new Error(error.message);
+    const rows = data.flatMap((row) => readSupportRow(row) ?? []);
+    known = { rows, at };
+    return { success: true, rows };
+  } catch (error) {
+    console.warn('[modSupportedVersions]', messageOf(error));
+    return { success: false, rows: [], error: messageOf(error) };
+  }
+}

@@ -1,0 +1,61 @@
+import type { LiveStatus } from '#shared/types/contract/servers/live';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import { host } from '../lib/host';
+import { useServerListStore } from '../stores/useServerListStore';
+import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
+import { takePartInCreation } from '../stores/useServerStartupStore';
+import { useServerStatusStore } from '../stores/useServerStatusStore';
+import { useUserPreferencesGlobalStore } from '../stores/useUserPreferencesGlobalStore';
+import { onMainRequestShow } from './show-handshake';
+
+let isInitialized = false;
+
+function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
+  useServerListStore.getState().setServers(servers);
+  const listed = new Set(useServerListStore.getState().servers.map(({ id }) => id));
+  const { byServer, clear } = useServerPropertiesStore.getState();
+  for (const serverId of byServer.keys()) if (!listed.has(serverId)) clear(serverId);
+}
+
+/** What is not sent is not known any more. */
+const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability }: LiveStatus) =>
+  useServerStatusStore.getState().updateStatus(serverId, { status, onlinePlayers, reachability });
+
+/**
+ * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
+ * send its state. The returned function ends the subscriptions; a later call makes them anew, and the host sends
+ * everything again. A subscription that the page's end would end anyway needs no care of its own.
+ */
+export function initializeGlobalEventListeners(): () => void {
+  if (isInitialized) return () => {};
+  isInitialized = true;
+
+  const disposers: (() => void)[] = [];
+  const dispose = () => {
+    for (const end of disposers.splice(0)) end();
+    isInitialized = false;
+  };
+
+  try {
+    const { ipc } = host();
+    // One by one: what was begun before a refusal has to be ended, too.
+    const until = (end: () => void) => disposers.push(end);
+    until(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
+    until(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));
+    until(
+      ipc.on('SERVER_PROPERTIES_UPDATED', ({ serverId, properties }) =>
+        useServerPropertiesStore.getState().setProperties(serverId, properties),
+      ),
+    );
+    until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
+    until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
+    until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
+    ipc.send('GLOBAL_LISTENERS_READY');
+  } catch (error) {
+    console.error('[Window] The host cannot be heard:', error);
+    dispose();
+    return () => {};
+  }
+  return dispose;
+}

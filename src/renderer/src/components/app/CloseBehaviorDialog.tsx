@@ -1,0 +1,71 @@
+import { Minus, X } from 'lucide-react';
+import { useState } from 'react';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { CloseBehavior } from '#shared/types/preferences';
+import { host } from '../../lib/host';
+import { useTranslation } from '../../locales/useTranslation';
+import { Button } from '../ui/Button';
+import { CardRadioGroup } from '../ui/CardRadioGroup';
+import { Dialog } from '../ui/Dialog';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** Asks once what closing the window means; the host remembers the answer and acts on it at once. */
+export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
+  const { t } = useTranslation('common');
+  const [selectedBehavior, setSelectedBehavior] = useState<CloseBehavior>('tray');
+  const [isConfirming, setIsConfirming] = useState(false);
+
+  const confirm = async () => {
+    setIsConfirming(true);
+    try {
+      await host().ipc.invoke(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, selectedBehavior);
+    } catch {
+      // The window stays, and closing it the next time asks again.
+    }
+    onOpenChange(false);
+    setIsConfirming(false);
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('closeBehavior.title')}
+      description={t('closeBehavior.description')}
+      footer={
+        <>
+          <p className="mr-auto text-xs text-muted">{t('closeBehavior.remember')}</p>
+          <Button variant="main" className="min-w-28" disabled={isConfirming} onClick={() => void confirm()}>
+            {isConfirming ? t('common.saving') : t('closeBehavior.continue')}
+          </Button>
+        </>
+      }
+    >
+      <CardRadioGroup
+        label={t('closeBehavior.title')}
+        value={selectedBehavior}
+        onValueChange={setSelectedBehavior}
+        options={[
+          {
+            value: 'tray',
+            icon: <Minus />,
+            label: t('closeBehavior.trayTitle'),
+            description: t('closeBehavior.trayDescription'),
+            help: t('closeBehavior.trayTooltip'),
+          },
+          {
+            value: 'quit',
+            icon: <X />,
+            label: t('closeBehavior.quitTitle'),
+            description: t('closeBehavior.quitDescription'),
+            help: t('closeBehavior.quitTooltip'),
+          },
+        ]}
+      />
+    </Dialog>
+  );
+}

@@ -1,0 +1,52 @@
+import { ChevronLeft } from 'lucide-react';
+import { useNavigate } from 'react-router';
+import { IconButton } from '../../ui/IconButton';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { Select } from '../../ui/Select';
+import { useTheme } from '../theme/ThemeProvider';
+import { THEME_CLASSES, type Theme } from '../theme/themes';
+import { Buttons } from './Buttons';
+import { Choices } from './Choices';
+import { Colours } from './Colours';
+import { Feedback } from './Feedback';
+import { Layers } from './Layers';
+import { Lists } from './Lists';
+import { States } from './States';
+import { TextFields } from './TextFields';
+
+const THEMES: readonly Theme[] = [...THEME_CLASSES, 'system'];
+
+/** Every component in every state, to build screens from and to look at after a change. English only. */
+export function ComponentsPage() {
+  const { theme, setTheme } = useTheme();
+  const navigate = useNavigate();
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex items-center gap-2 border-b px-5 py-3">
+        <IconButton label="Back" onClick={() => navigate('/')} className="-ml-2">
+          <ChevronLeft />
+        </IconButton>
+        <h1 className="flex-1 text-xl font-semibold">Components</h1>
+        <Select
+          label="Theme"
+          className="max-w-48"
+          value={theme}
+          onValueChange={setTheme}
+          options={THEMES.map((value) => ({ value, label: value }))}
+        />
+      </header>
+      <ScrollArea className="min-h-0 flex-1">
+        <div className="mx-auto flex max-w-4xl flex-col gap-8 p-5">
+          <Colours />
+          <Buttons />
+          <TextFields />
+          <Choices />
+          <Layers />
+          <Lists />
+          <Feedback />
+          <States />
+        </div>
+      </ScrollArea>
+    </div>
+  );
+}

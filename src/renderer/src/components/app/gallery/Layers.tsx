@@ -1,0 +1,121 @@
+import { Copy, Ellipsis, FolderOpen, Pin, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { Button } from '../../ui/Button';
+import { ContextMenu } from '../../ui/ContextMenu';
+import { Dialog } from '../../ui/Dialog';
+import { IconButton } from '../../ui/IconButton';
+import { Menu } from '../../ui/Menu';
+import type { MenuEntry } from '../../ui/menu-entries';
+import { Tooltip } from '../../ui/Tooltip';
+import { CloseBehaviorDialog } from '../CloseBehaviorDialog';
+import { Line, Section } from './Section';
+
+export function Layers() {
+  const [isPinned, setIsPinned] = useState(true);
+  const [openDialog, setOpenDialog] = useState<'question' | 'long' | 'close'>();
+  const close = () => setOpenDialog(undefined);
+
+  const entries: readonly MenuEntry[] = [
+    { kind: 'heading', id: 'heading', label: 'Friday Survival' },
+    {
+      kind: 'action',
+      id: 'open',
+      icon: <FolderOpen />,
+      label: 'Open folder',
+      shortcut: 'Ctrl+O',
+      onSelect: () => toast('Opened'),
+    },
+    {
+      kind: 'submenu',
+      id: 'copy',
+      icon: <Copy />,
+      label: 'Copy address',
+      entries: [
+        { kind: 'action', id: 'java', label: 'Java', onSelect: () => toast('Copied') },
+        { kind: 'action', id: 'bedrock', label: 'Bedrock', disabled: true, onSelect: () => {} },
+      ],
+    },
+    { kind: 'check', id: 'pin', label: 'Pinned', checked: isPinned, onCheckedChange: setIsPinned },
+    { kind: 'separator', id: 'end' },
+    { kind: 'action', id: 'delete', icon: <Trash2 />, label: 'Delete', danger: true, onSelect: () => {} },
+  ];
+
+  return (
+    <Section title="Layers" note="Escape closes each of them and gives the focus back.">
+      <Line label="Menus">
+        <Menu entries={entries} align="start">
+          <IconButton label="More actions">
+            <Ellipsis />
+          </IconButton>
+        </Menu>
+        <ContextMenu entries={entries}>
+          <button
+            type="button"
+            className="h-8 rounded-lg border border-dashed border-line-strong px-3 text-muted"
+          >
+            Click here with the other button
+          </button>
+        </ContextMenu>
+        <Tooltip text="It says what an icon cannot.">
+          <Button>
+            <Pin /> Tooltip
+          </Button>
+        </Tooltip>
+      </Line>
+      <Line label="Dialogs">
+        <Button onClick={() => setOpenDialog('question')}>A question</Button>
+        <Button onClick={() => setOpenDialog('long')}>A long text</Button>
+        <Button onClick={() => setOpenDialog('close')}>Closing the app</Button>
+      </Line>
+      <Line label="Toasts">
+        <Button onClick={() => toast('Server pinned to top')}>Plain</Button>
+        <Button onClick={() => toast.success('Backup created', { description: '214 MB in 3 seconds' })}>
+          Success
+        </Button>
+        <Button onClick={() => toast.info('Your friend Mara is online')}>Info</Button>
+        <Button onClick={() => toast.warning('You can pin a maximum of 4 servers')}>Warning</Button>
+        <Button
+          onClick={() =>
+            toast.error('Failed to start server', {
+              description: 'Port 25565 is in use by another program.',
+              action: { label: 'Try again', onClick: () => {} },
+            })
+          }
+        >
+          Error
+        </Button>
+        <Button
+          onClick={() => toast.loading('Downloading Paper 1.21.8', { description: '62%', duration: 3000 })}
+        >
+          Loading
+        </Button>
+      </Line>
+
+      <Dialog
+        open={openDialog === 'question'}
+        onOpenChange={close}
+        width="small"
+        title="Delete Friday Survival?"
+        description="Its world and its 12 backups go with it. This cannot be undone."
+        footer={
+          <>
+            <Button onClick={close}>Cancel</Button>
+            <Button variant="danger" onClick={close}>
+              Delete server
+            </Button>
+          </>
+        }
+      />
+      <Dialog open={openDialog === 'long'} onOpenChange={close} title="A long text">
+        {Array.from(
+          { length: 40 },
+          (_, line) => `Line ${line + 1}: the dialog keeps its place and scrolls.`,
+        ).map((line) => (
+          <p key={line}>{line}</p>
+        ))}
+      </Dialog>
+      <CloseBehaviorDialog open={openDialog === 'close'} onOpenChange={close} />
+    </Section>
+  );
+}

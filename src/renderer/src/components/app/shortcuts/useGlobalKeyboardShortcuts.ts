@@ -1,0 +1,55 @@
+import { useEffect } from 'react';
+import { openDialog } from '../../../lib/dialog-events';
+import { isMacPlatform } from '../../../lib/platform';
+import { type ShortcutHandler, useShortcutsStore } from '../../../stores/useShortcutsStore';
+import { type Focus, type KeyPress, shortcutOf } from './key-rules';
+
+/** What a shortcut does where no screen has a handler of its own. */
+const BUILT_IN: Readonly<Record<string, ShortcutHandler>> = {
+  'modal.reference': () => useShortcutsStore.getState().toggleReferenceModal(),
+  'global.settings': () => openDialog('settings'),
+};
+
+const handlerOf = (actionId: string): ShortcutHandler | undefined =>
+  useShortcutsStore.getState().handlers.get(actionId)?.handler ?? BUILT_IN[actionId];
+
+const TAKES_ARROWS =
+  '[role="radio"], [role="slider"], [role="tab"], [role="combobox"], [role="option"], [role^="menuitem"], [aria-haspopup]';
+const OPEN_LAYER =
+  ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="open"]';
+
+function currentFocus(): Focus {
+  const element = document.activeElement;
+  if (!(element instanceof HTMLElement)) return 'none';
+  if (element.isContentEditable || element.matches('input, textarea, select')) return 'text';
+  if (element.matches(TAKES_ARROWS)) return 'choice';
+  return element.tabIndex >= 0 ? 'control' : 'none';
+}
+
+function keyPressOf(event: KeyboardEvent, isMac: boolean): KeyPress {
+  const { key, code, altKey: alt, shiftKey: shift, repeat } = event;
+  const primary = isMac ? event.metaKey : event.ctrlKey;
+  const isCovered = document.querySelector(OPEN_LAYER) !== null;
+  return { key, code, primary, alt, shift, repeat, focus: currentFocus(), isCovered };
+}
+
+/** Many keyboards write "@" and "#" with AltGr, and a Mac with Option: in a text these are characters. */
+const typesCharacter = (event: KeyboardEvent, isMac: boolean): boolean =>
+  event.getModifierState('AltGraph') ||
+  (isMac && event.altKey && !event.metaKey && currentFocus() === 'text');
+
+/** Hears every key before the focused control does and calls what it means on the screen that is shown. */
+export function useGlobalKeyboardShortcuts(): void {
+  useEffect(() => {
+    const isMac = isMacPlatform();
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (typesCharacter(event, isMac)) return;
+      const shortcut = shortcutOf(keyPressOf(event, isMac), (actionId) => handlerOf(actionId) !== undefined);
+      if (!shortcut) return;
+      event.preventDefault();
+      if (shortcut !== 'stifled') handlerOf(shortcut.actionId)?.(event);
+    };
+    addEventListener('keydown', onKeyDown, true);
+    return () => removeEventListener('keydown', onKeyDown, true);
+  }, []);
+}

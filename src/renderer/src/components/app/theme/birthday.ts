@@ -1,0 +1,24 @@
+import { toast } from 'sonner';
+import { APP_BRANDING } from '../../../lib/branding';
+import { readLocal, writeLocal } from '../../../lib/local-store';
+
+const FOUNDING_YEAR = 2025;
+const CELEBRATED_KEY = 'vezorivarive-birthday-celebrated-year';
+
+const isBirthday = (day: Date): boolean => day.getMonth() === 7 && day.getDate() === 20;
+
+export function formatOrdinal(number: number): string {
+  const isTeen = Math.floor(number / 10) % 10 === 1;
+  return number + ((!isTeen && ['', 'st', 'nd', 'rd'][number % 10]) || 'th');
+}
+
+/** Congratulates the application, once on each of its birthdays. */
+export function celebrateBirthday(now: Date): void {
+  const year = String(now.getFullYear());
+  if (!isBirthday(now) || readLocal(CELEBRATED_KEY) === year) return;
+  writeLocal(CELEBRATED_KEY, year);
+  const years = Math.max(1, now.getFullYear() - FOUNDING_YEAR);
+  toast.success(`Happy ${formatOrdinal(years)} Birthday ${APP_BRANDING.NAME}! 🎂`, {
+    description: `Celebrating ${APP_BRANDING.NAME} since August 20, ${FOUNDING_YEAR}!`,
+  });
+}

@@ -1,0 +1,32 @@
+import { Check, ClipboardCopy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+
+const COPIED_MS = 2000;
+
+/** Puts a report for support into the clipboard. */
+export function CopyReportButton({ report }: { readonly report: () => string }) {
+  const { t } = useTranslation('common');
+  const [isCopied, setIsCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const end = setTimeout(() => setIsCopied(false), COPIED_MS);
+    return () => clearTimeout(end);
+  }, [isCopied]);
+
+  const copy = async () => {
+    const { success } = await host().clipboard.writeText(report());
+    setIsCopied(success);
+    if (success) toast.success(t('errorPanel.diagnosticsCopied'));
+    else toast.error(t('errorPanel.failedToCopyDiagnostics'));
+  };
+  return (
+    <Button onClick={() => void copy()}>
+      {isCopied ? <Check aria-hidden /> : <ClipboardCopy aria-hidden />}
+      {t(isCopied ? 'errorPanel.copied' : 'errorPanel.copyDiagnostics')}
+    </Button>
+  );
+}

@@ -1,0 +1,85 @@
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { beforeAll, expect, it } from 'vitest';
+import { textsReady } from '../../../locales/i18n';
+import { ErrorState } from './ErrorState';
+import { errorReport } from './error-report';
+import { createInitialInstallState, failed } from './install-state';
+
+beforeAll(() => textsReady);
+
+const config = {
+  serverType: 'vanilla',
+  serverDirectory: '/servers/a',
+  ram: 4096,
+  javaPath: 'jdk-21',
+} as const;
+
+/** What the user reads of a failure with these causes at this step. */
+function textsOf(currentStep: number, categories: readonly string[]): readonly string[] {
+  const descriptions = categories.map((category) => ({
+    category,
+    title: `${category} title`,
+    description: `${category} description`,
+  }));
+  const errorInfo = {
+    ...{ categories, descriptions, matchedLines: [], title: '', description: '' },
+    primaryCategory: categories[0] ?? 'unknown',
+  };
+  const install = failed(
+    { ...createInitialInstallState('a', config), currentStep },
+    { message: 'The service is gone', errorInfo },
+  );
+  const markup = renderToStaticMarkup(createElement(ErrorState, { install }));
+  return markup
+    .replace(/<svg.*?<\/svg>/g, '')
+    .split(/<[^>]+>/)
+    .filter(Boolean);
+}
+
+const GENERAL =
+  'We encountered an issue while setting up your server. You can try again or check the console output.';
+const ACTIONS = ['Try Again', 'Copy Diagnostics'];
+
+it.each<[step: number, causes: readonly string[], shown: readonly string[]]>([
+  [0, ['strange_files'], ['Server setup failed', 'STRANGE_FILES', 'strange_files description']],
+  [1, ['strange_game'], ['Server launch failed', 'STRANGE_GAME', 'strange_game description']],
+  [
+    1,
+    ['unknown', 'server_already_running'],
+    ['Server setup failed', 'SERVER_ALREADY_RUNNING', 'server_already_running description'],
+  ],
+  [1, ['unknown'], ['Server launch failed', 'SERVER/STARTUP_FAILED', GENERAL, 'The service is gone']],
+  [
+    1,
+    ['one', 'two'],
+    [
+      'Server launch failed',
+      'ONE',
+      'one description',
+      'Other possible causes detected:',
+      'two title',
+      'two description',
+    ],
+  ],
+])('explains a failure at step %i with the causes %j', (step, causes, shown) => {
+  expect(textsOf(step, causes)).toEqual([...shown, ...ACTIONS]);
+});
+
+it('reports the failure with the end of the console', () => {
+  const shown = { title: 'Server setup failed', code: 'DISK_FULL', description: 'Free up some space.' };
+  const now = new Date('2026-03-04T05:06:07.089Z');
+  const head = [
+    '### Error Report',
+    '- **Title**: Server setup failed',
+    '- **Error Code**: `DISK_FULL`',
+    '- **Description**: Free up some space.',
+    '- **Timestamp**: 2026-03-04T05:06:07.089Z',
+  ].join('\n');
+  expect(errorReport(shown, [], now)).toBe(head);
+
+  const lines = Array.from({ length: 60 }, (_, id) => ({ id, text: `${id}`.padEnd(50, '.') }));
+  const [, log = ''] = errorReport(shown, lines, now).split(`${head}\n\n### Recent Log Context\n`);
+  expect(log).toMatch(/^```\n[\s\S]{2000}\n```$/);
+  expect(log).toContain(lines.at(-1)?.text);
+});

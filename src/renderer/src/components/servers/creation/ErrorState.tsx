@@ -1,0 +1,61 @@
+import { CircleAlert, RotateCw } from 'lucide-react';
+import { formatErrorCode, PREP_ONLY_CATEGORIES } from '../../../lib/creation-errors';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { CopyReportButton } from './CopyReportButton';
+import { errorReport } from './error-report';
+import { useCauseTexts } from './host-texts';
+import type { InstallState } from './install-state';
+
+/** Why a server could not be created, and the way on. */
+export function ErrorState({ install }: { readonly install: InstallState }) {
+  const { t } = useTranslation('setup');
+  const textsOf = useCauseTexts();
+  const { serverId, failure, currentStep, consoleMessages } = install;
+  const causes = failure?.errorInfo?.descriptions.filter(({ category }) => category !== 'unknown') ?? [];
+  const [cause, ...others] = causes;
+  const isPreparation =
+    currentStep === 0 || causes.some(({ category }) => PREP_ONLY_CATEGORIES.has(category));
+  const title = t(
+    isPreparation ? 'serverStartup.error.setupFailedTitle' : 'serverStartup.error.launchFailedTitle',
+  );
+  const description = cause ? textsOf(cause).description : t('serverStartup.error.generalDesc');
+  const code = cause ? formatErrorCode(cause.category) : 'SERVER/STARTUP_FAILED';
+  return (
+    <section role="alert" className="flex animate-appear flex-col gap-4 border-t bg-danger/5 p-5">
+      <div className="flex gap-3">
+        <CircleAlert className="mt-0.5 size-4 shrink-0 text-danger" aria-hidden />
+        <div className="selectable flex min-w-0 flex-1 flex-col gap-1">
+          <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
+            <h2 className="text-base font-semibold">{title}</h2>
+            <Badge className="font-mono">{code}</Badge>
+          </div>
+          <p className="break-words text-muted">{description}</p>
+          {!cause && failure && <p className="break-words text-xs text-muted">{failure.message}</p>}
+        </div>
+      </div>
+      {others.length > 0 && (
+        <div className="selectable flex flex-col gap-2 pl-7">
+          <h3 className="text-xs font-medium text-muted">{t('serverStartup.error.otherCausesDetected')}</h3>
+          <ul className="flex flex-col gap-2">
+            {others.map((other) => (
+              <li key={other.category} className="text-xs">
+                <strong className="font-medium">{textsOf(other).title}</strong>
+                <p className="text-muted">{textsOf(other).description}</p>
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+      <div className="flex flex-wrap gap-2 pl-7">
+        <Button variant="main" onClick={() => void useServerStartupStore.getState().handleRetry(serverId)}>
+          <RotateCw aria-hidden />
+          {t('serverStartup.error.tryAgain')}
+        </Button>
+        <CopyReportButton report={() => errorReport({ title, code, description }, consoleMessages)} />
+      </div>
+    </section>
+  );
+}

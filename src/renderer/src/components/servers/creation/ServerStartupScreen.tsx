@@ -1,0 +1,82 @@
+import { useServerInfo } from '../../../hooks/server-hooks';
+import { formatServerTypeLabel } from '../../../lib/server-types';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Card } from '../../ui/Card';
+import { BlockPicture } from '../../ui/pictures/BlockPicture';
+import { BOAT, WRECK } from '../../ui/pictures/scenes';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { ServerIcon } from '../shared/ServerIcon';
+import { CancelSetupButton } from './CancelSetupButton';
+import { ErrorState } from './ErrorState';
+import { useStageTexts } from './host-texts';
+import { type InstallState, statusOfStep } from './install-state';
+import { LANDFALL } from './landfall';
+import { ServerAddress } from './ServerAddress';
+import { ServerConsole } from './ServerConsole';
+import { StatusMessage } from './StatusMessage';
+
+const PICTURES = { running: BOAT, cancelling: BOAT, failed: WRECK, complete: LANDFALL } as const;
+
+interface Props {
+  readonly install: InstallState;
+  /** The user wants to go on to the new server. */
+  readonly onComplete: () => void;
+}
+
+/** How far a new server is, what went wrong with it, or how to reach it. */
+export function ServerStartupScreen({ install, onComplete }: Props) {
+  const { t } = useTranslation('setup');
+  const textOf = useStageTexts();
+  const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
+  const { serverName = '', serverType, selectedMinecraftVersion } = config;
+  const created = useServerInfo(phase === 'complete' ? serverId : null);
+  const version = created?.version ?? selectedMinecraftVersion;
+  return (
+    <ScrollArea className="h-full">
+      <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[7vh] pb-5">
+        <BlockPicture {...PICTURES[phase]} className="w-[min(15rem,28vh)] rounded-xl" />
+        <h1 className="mt-5 text-xl font-semibold">{t('serverStartup.title')}</h1>
+        <Card className="mt-5 w-full">
+          <header className="flex items-center gap-3 border-b px-5 py-4">
+            <ServerIcon
+              server={created ?? { id: serverId, name: serverName }}
+              className="size-11 rounded-lg"
+            />
+            <div className="min-w-0">
+              <h2 className="truncate text-base font-semibold">{serverName}</h2>
+              <p className="truncate text-xs text-muted">
+                {[formatServerTypeLabel(serverType), version].filter(Boolean).join(' · ')}
+              </p>
+            </div>
+          </header>
+          {/* Only the steps are told aloud, and not each percent of them. */}
+          <p role="status" className="sr-only">
+            {textOf(
+              phase === 'complete' ? 'Minecraft server is ready' : (startupSteps[install.currentStep] ?? ''),
+            )}
+          </p>
+          <ol className="flex flex-col gap-3 p-5">
+            {startupSteps.map((step, index) => (
+              <StatusMessage
+                key={step}
+                message={step}
+                status={statusOfStep(install, index)}
+                details={install.minecraftServerStatusDetails}
+                current={index + 1}
+                total={startupSteps.length}
+              />
+            ))}
+          </ol>
+          {phase === 'failed' && <ErrorState install={install} />}
+          {phase === 'complete' ? (
+            <ServerAddress port={install.assignedPort} onComplete={onComplete} />
+          ) : (
+            <ServerConsole install={install}>
+              <CancelSetupButton install={install} />
+            </ServerConsole>
+          )}
+        </Card>
+      </main>
+    </ScrollArea>
+  );
+}

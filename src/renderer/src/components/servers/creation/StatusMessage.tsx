@@ -1,0 +1,57 @@
+import { Circle, CircleCheck, CircleX } from 'lucide-react';
+import { memo } from 'react';
+import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Progress } from '../../ui/Progress';
+import { Spinner } from '../../ui/Spinner';
+import { useStageTexts } from './host-texts';
+import type { StatusDetails, StepStatus } from './install-state';
+
+interface Props {
+  readonly message: string;
+  readonly status: StepStatus;
+  /** Of the step that is under way. */
+  readonly details: StatusDetails | undefined;
+  readonly current: number;
+  readonly total: number;
+}
+
+const ICONS = {
+  waiting: <Circle className="size-4 text-faint" aria-hidden />,
+  pending: <Spinner className="text-accent" />,
+  success: <CircleCheck className="size-4 text-online" aria-hidden />,
+  error: <CircleX className="size-4 text-danger" aria-hidden />,
+} as const satisfies Readonly<Record<StepStatus, unknown>>;
+
+/** One step, and what it does at this moment. */
+export const StatusMessage = memo(function StatusMessage(props: Props) {
+  const { message, status, details, current, total } = props;
+  const { t } = useTranslation('setup');
+  const textOf = useStageTexts();
+  const text = textOf(details?.text ?? message);
+  return (
+    <li aria-current={status === 'pending' ? 'step' : undefined} className="flex gap-3">
+      <span className="mt-0.5">{ICONS[status]}</span>
+      <div className="min-w-0 flex-1">
+        <p className={cx('font-medium', status === 'waiting' && 'text-muted')}>{textOf(message)}</p>
+        {status === 'pending' && (
+          // As high as with the bar, which comes and goes.
+          <div className="h-7 text-xs text-muted">
+            <p className="flex gap-3">
+              <span className="min-w-0 flex-1 truncate" title={text}>
+                {text}
+                {t('serverStartup.stepProgress', { current, total })}
+              </span>
+              {details?.percent !== undefined && (
+                <span className="font-medium text-text">{details.percent}%</span>
+              )}
+            </p>
+            {details?.percent !== undefined && (
+              <Progress key={text} label={text} value={details.percent} className="mt-1.5" />
+            )}
+          </div>
+        )}
+      </div>
+    </li>
+  );
+});

@@ -1,0 +1,139 @@
+import type { CreationNews, WizardCreationPipelineResult } from '#shared/types/contract/servers/creation';
+import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import type { WizardConfig } from '#shared/types/wizard-config';
+
+/** What a step does at this moment, and how far it is when that can be told. */
+export interface StatusDetails {
+  readonly text: string;
+  readonly percent?: number;
+}
+
+export interface InstallFailure {
+  readonly message: string;
+  /** The likely causes, as far as the host could make them out. */
+  readonly errorInfo?: ServerErrorInfo;
+}
+
+export interface StartupConsoleMessage {
+  readonly id: number;
+  readonly text: string;
+}
+
+/** A server on its way into the list, as the window follows it. */
+export interface InstallState {
+  /** The new server keeps it. */
+  readonly serverId: string;
+  /** What was asked for. Another attempt asks for the same. */
+  readonly savedConfigSnapshot: WizardConfig;
+  /** A failed one waits until it is tried again or cancelled. */
+  readonly phase: 'running' | 'cancelling' | 'failed' | 'complete';
+  /** How the steps are called. */
+  readonly startupSteps: readonly string[];
+  /** Counts them from 0. */
+  readonly currentStep: number;
+  readonly minecraftServerStatusDetails?: StatusDetails;
+  readonly failure?: InstallFailure;
+  /** Where the finished server listens. */
+  readonly assignedPort?: number;
+  /** The last lines, the oldest first. */
+  readonly consoleMessages: readonly StartupConsoleMessage[];
+  readonly showConsole: boolean;
+}
+
+export const createInitialInstallState = (serverId: string, config: WizardConfig): InstallState => ({
+  serverId,
+  savedConfigSnapshot: config,
+  phase: 'running',
+  startupSteps: ['Preparing server files', 'Starting Minecraft server'],
+  currentStep: 0,
+  consoleMessages: [],
+  showConsole: false,
+});
+
+export type StepStatus = 'waiting' | 'pending' | 'success' | 'error';
+
+export function statusOfStep({ phase, currentStep }: InstallState, index: number): StepStatus {
+  if (phase === 'complete' || index < currentStep) return 'success';
+  if (index > currentStep) return 'waiting';
+  return phase === 'failed' ? 'error' : 'pending';
+}
+
+const PERCENT = /:?\s*\b(\d{1,3})%\s*/;
+
+/** Takes the percentage out of what a step says of itself. One that begins something anew is not further back. */
+function readDetails(message: string, before: StatusDetails | undefined): StatusDetails {
+  const text = message.replace(PERCENT, ' ').trim() || message;
+  const told = PERCENT.exec(message)?.[1];
+  const reached = before?.text === text ? before.percent : undefined;
+  if (told === undefined) return { text, percent: reached };
+  return { text, percent: Math.min(100, Math.max(Number(told), reached ?? 0)) };
+}
+
+export const withDetails = (install: InstallState, message: string): InstallState => ({
+  ...install,
+  minecraftServerStatusDetails: readDetails(message, install.minecraftServerStatusDetails),
+});
+
+/** What the host tells on the way. How a creation ends, its answer tells: then nothing more is to be tidied up. */
+export function withNews(install: InstallState, news: CreationNews): InstallState {
+  switch (news.kind) {
+    case 'layout':
+      return {
+        ...install,
+        startupSteps: news.stepLabels,
+        currentStep: 0,
+        minecraftServerStatusDetails: undefined,
+      };
+    case 'step_done': {
+      if (!news.success) return install;
+      const next = Math.min(news.stepIndex + 1, install.startupSteps.length - 1);
+      return { ...install, currentStep: next, minecraftServerStatusDetails: undefined };
+    }
+    case 'detail':
+      return withDetails(install, news.message);
+    case 'console':
+      return install;
+  }
+}
+
+const MOST_LINES = 500;
+
+export const withLines = (install: InstallState, lines: readonly StartupConsoleMessage[]): InstallState => ({
+  ...install,
+  consoleMessages: [...install.consoleMessages, ...lines].slice(-MOST_LINES),
+});
+
+export const finished = (
+  install: InstallState,
+  { alignedListenPort }: WizardCreationPipelineResult,
+): InstallState => ({
+  ...install,
+  phase: 'complete',
+  minecraftServerStatusDetails: undefined,
+  assignedPort: alignedListenPort,
+});
+
+export const failed = (install: InstallState, failure: InstallFailure): InstallState => ({
+  ...install,
+  phase: 'failed',
+  minecraftServerStatusDetails: undefined,
+  failure,
+});
+
+/** The name and the folder that come next after those of a server: "Survival", "Survival_1", "Survival_2". */
+const nextName = (name: string): string => {
+  const [, stem = name, number = '0'] = /^(.*)_(\d+)$/.exec(name) ?? [];
+  return `${stem}_${Number(number) + 1}`;
+};
+
+/** The same from its beginning. Where its folder could not be used, it gets the next one. */
+export function begunAgain(install: InstallState): InstallState {
+  const { serverId, savedConfigSnapshot: config, showConsole, failure } = install;
+  const { serverName, serverDirectory } = config;
+  const isFolderRefused = failure?.errorInfo?.primaryCategory === 'invalid_path';
+  const next = isFolderRefused && {
+    serverName: serverName && nextName(serverName),
+    serverDirectory: nextName(serverDirectory),
+  };
+  return { ...createInitialInstallState(serverId, { ...config, ...next }), showConsole };
+}

@@ -1,0 +1,41 @@
+import { useEffect } from 'react';
+import { useNavigate, useSearchParams } from 'react-router';
+import { useServerInfo } from '../../../hooks/server-hooks';
+import { ROUTES } from '../../../lib/routes';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { LoadingState } from '../../ui/LoadingState';
+import { ServerDashboard } from './ServerDashboard';
+
+/** The dashboard of the server that the address names. */
+export function DashboardContent() {
+  const { t } = useTranslation('dashboard');
+  const navigate = useNavigate();
+  const [route] = useSearchParams();
+  const serverId = route.get('serverId');
+  const server = useServerInfo(serverId);
+  const isListKnown = useServerListStore(
+    ({ servers, serverListMarker }) => servers.length > 0 || serverListMarker !== null,
+  );
+  useEffect(() => {
+    if (serverId) useUIStateStore.getState().setSelectedServerId(serverId);
+  }, [serverId]);
+
+  // Each server has a dashboard of its own: nothing that was begun for one goes on for another.
+  if (server) return <ServerDashboard key={server.id} server={server} askedTab={route.get('tab')} />;
+  if (serverId && !isListKnown) return <LoadingState className="h-full" />;
+  return (
+    <EmptyState
+      className="h-full"
+      title={t('tunnels.noServerSelected')}
+      action={
+        <Button variant="soft" onClick={() => navigate(ROUTES.home)}>
+          {t('aria.backToServerList')}
+        </Button>
+      }
+    />
+  );
+}

@@ -1,0 +1,40 @@
+import { Copy, Download, Maximize2, Minimize2, Search } from 'lucide-react';
+import { memo } from 'react';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { IconButton } from '../../../ui/IconButton';
+
+interface Props {
+  readonly isSearching: boolean;
+  readonly toggleSearch: () => void;
+  /** There is nothing to copy or to save. */
+  readonly isEmpty: boolean;
+  readonly copy: () => void;
+  readonly download: () => void;
+  readonly isFullScreen: boolean;
+  readonly setFullScreen: (isFullScreen: boolean) => void;
+}
+
+/** What can be done with the lines that are shown. */
+export const LogActions = memo(function LogActions(props: Props) {
+  const { t } = useTranslation('dashboard');
+  const { isSearching, toggleSearch, isEmpty, copy, download, isFullScreen, setFullScreen } = props;
+  return (
+    <div className="ml-auto flex gap-1">
+      <IconButton label={t('aria.search')} aria-pressed={isSearching} onClick={toggleSearch}>
+        <Search />
+      </IconButton>
+      <IconButton label={t('logs.copyLogsTitle')} disabled={isEmpty} onClick={copy}>
+        <Copy />
+      </IconButton>
+      <IconButton label={t('logs.downloadLogTitle')} disabled={isEmpty} onClick={download}>
+        <Download />
+      </IconButton>
+      <IconButton
+        label={t(isFullScreen ? 'logs.exitFullscreen' : 'logs.openFullscreen')}
+        onClick={() => setFullScreen(!isFullScreen)}
+      >
+        {isFullScreen ? <Minimize2 /> : <Maximize2 />}
+      </IconButton>
+    </div>
+  );
+});

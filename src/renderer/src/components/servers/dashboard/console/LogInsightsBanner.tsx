@@ -1,0 +1,133 @@
+import { ArrowRight, ChevronDown, CircleAlert, FileText, Info, TriangleAlert, Wrench } from 'lucide-react';
+import { memo, useId, useState } from 'react';
+import { cx } from '../../../../lib/cx';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Badge } from '../../../ui/Badge';
+import { Button } from '../../../ui/Button';
+import { ScrollArea } from '../../../ui/ScrollArea';
+import type { InsightAction, InsightSeverity } from './insight-rules';
+import type { LogInsight } from './log-insights';
+
+const SEVERITIES = {
+  error: { icon: CircleAlert, tone: 'danger', colour: 'text-danger', count: 'logs.insights.error' },
+  warning: { icon: TriangleAlert, tone: 'starting', colour: 'text-starting', count: 'logs.insights.warning' },
+  info: { icon: Info, tone: 'accent', colour: 'text-accent', count: 'logs.insights.notice' },
+} as const satisfies Readonly<Record<InsightSeverity, object>>;
+
+const SHOWN_LINES = 3;
+
+/** The actions whose places exist. */
+const LEADS_SOMEWHERE: ReadonlySet<InsightAction['type']> = new Set(['open-crash-report', 'open-folder']);
+
+interface Actions {
+  readonly onJumpToLine: (lineIndex: number) => void;
+  readonly onAction: (action: InsightAction) => void;
+}
+
+interface Props extends Actions {
+  readonly insights: readonly LogInsight[];
+  readonly defaultExpanded?: boolean;
+}
+
+/** What a log says is wrong, and the way out of it. */
+export const LogInsightsBanner = memo(function LogInsightsBanner({
+  insights,
+  defaultExpanded = true,
+  ...actions
+}: Props) {
+  const { t } = useTranslation('dashboard');
+  const [isExpanded, setIsExpanded] = useState(defaultExpanded);
+  const list = useId();
+  if (!insights.length) return null;
+  const [worst] = insights;
+  return (
+    <section
+      className={cx(
+        'mx-3 my-3 flex max-h-2/5 shrink-0 flex-col rounded-lg border',
+        worst?.severity === 'error' ? 'border-danger/30 bg-danger/5' : 'border-starting/30 bg-starting/5',
+      )}
+    >
+      <h3>
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          aria-controls={list}
+          onClick={() => setIsExpanded(!isExpanded)}
+          className="flex h-9 w-full items-center gap-2 rounded-lg px-3 font-semibold"
+        >
+          <Wrench className="size-4 text-muted" aria-hidden />
+          {t('logs.insights.bannerTitle')}
+          {Object.entries(SEVERITIES).map(([severity, { tone, count }]) => {
+            const found = insights.filter((insight) => insight.severity === severity).length;
+            return (
+              found > 0 && (
+                <Badge key={severity} tone={tone}>
+                  {t(count, { count: found })}
+                </Badge>
+              )
+            );
+          })}
+          <ChevronDown
+            className={cx('ml-auto size-4 text-muted transition-transform', isExpanded && 'rotate-180')}
+            aria-hidden
+          />
+        </button>
+      </h3>
+      {isExpanded && (
+        <ScrollArea className="min-h-0">
+          <ul id={list}>
+            {insights.map((insight) => (
+              <Insight key={insight.id} insight={insight} {...actions} />
+            ))}
+          </ul>
+        </ScrollArea>
+      )}
+    </section>
+  );
+});
+
+interface InsightProps extends Actions {
+  readonly insight: LogInsight;
+}
+
+function Insight({ insight, onJumpToLine, onAction }: InsightProps) {
+  const { t } = useTranslation('dashboard');
+  const { severity, title, description, solution, lineIndices, action } = insight;
+  const { icon: Icon, colour } = SEVERITIES[severity];
+  const hidden = lineIndices.length - SHOWN_LINES;
+  return (
+    <li className="flex gap-2.5 border-t px-3 py-2.5">
+      <Icon className={cx('mt-0.5 size-4 shrink-0', colour)} aria-hidden />
+      <div className="selectable min-w-0 flex-1">
+        <p className="flex flex-wrap items-baseline gap-x-3">
+          <strong className="font-semibold">{title}</strong>
+          <span className="flex items-baseline gap-1.5 text-xs text-muted">
+            {t('logs.insights.foundAt')}
+            {lineIndices.slice(0, SHOWN_LINES).map((lineIndex) => (
+              <button
+                key={lineIndex}
+                type="button"
+                title={t('logs.insights.jumpToLineTitle')}
+                onClick={() => onJumpToLine(lineIndex)}
+                className="rounded-sm font-mono text-accent hover:underline"
+              >
+                L{lineIndex + 1}
+              </button>
+            ))}
+            {hidden > 0 && t('logs.insights.moreLines', { count: hidden })}
+          </span>
+        </p>
+        <p className="text-xs text-muted">{description}</p>
+        <p className="mt-1 text-xs">
+          <span className="font-medium">{t('logs.insights.suggestedFix')}</span> {solution}
+        </p>
+      </div>
+      {action && LEADS_SOMEWHERE.has(action.type) && (
+        <Button size="small" onClick={() => onAction(action)} className="self-center">
+          {action.label}
+          {action.type === 'open-crash-report' ? <FileText aria-hidden /> : <ArrowRight aria-hidden />}
+        </Button>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest';
+import { AT_PROMPT, remember, walkHistory } from './command-history';
+
+it('walks back to the oldest command and forward to an empty prompt', () => {
+  let position = AT_PROMPT;
+  const shown = (
+    ['newer', 'older', 'older', 'older', 'older', 'newer', 'newer', 'newer', 'newer'] as const
+  ).map((direction) => {
+    const next = walkHistory(['list', 'save-all', 'say hi'], position, direction);
+    position = next?.position ?? position;
+    return next?.command;
+  });
+  expect(shown).toEqual([
+    undefined,
+    'say hi',
+    'save-all',
+    'list',
+    'list',
+    'save-all',
+    'say hi',
+    '',
+    undefined,
+  ]);
+  expect(walkHistory([], AT_PROMPT, 'older')).toBeUndefined();
+});
+
+it('remembers the last twenty commands, repeated ones too', () => {
+  const commands = Array.from({ length: 21 }, (_, place) => `say ${Math.floor(place / 2)}`);
+  expect(commands.reduce(remember, [] as readonly string[])).toEqual(commands.slice(1));
+});

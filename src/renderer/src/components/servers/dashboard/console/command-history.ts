@@ -1,0 +1,24 @@
+import { MAX_COMMAND_HISTORY } from '../../../../lib/console-limits';
+
+/** The commands that were sent, the oldest first. */
+export type CommandHistory = readonly string[];
+
+/** Not in the history, but at the command that comes next. */
+export const AT_PROMPT = -1;
+
+export const remember = (history: CommandHistory, command: string): CommandHistory =>
+  [...history, command].slice(-MAX_COMMAND_HISTORY);
+
+/** Goes one command back, or forward again and in the end to an empty prompt. Nothing where there is no way to go. */
+export function walkHistory(
+  history: CommandHistory,
+  position: number,
+  direction: 'older' | 'newer',
+): { readonly position: number; readonly command: string } | undefined {
+  const last = history.length - 1;
+  if (last < 0 || (position === AT_PROMPT && direction === 'newer')) return undefined;
+  let next = direction === 'older' ? Math.max(0, position - 1) : position + 1;
+  if (position === AT_PROMPT) next = last;
+  else if (next > last) next = AT_PROMPT;
+  return { position: next, command: history[next] ?? '' };
+}

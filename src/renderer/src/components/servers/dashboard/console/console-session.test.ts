@@ -1,0 +1,187 @@
+import { toast } from 'sonner';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ServerLogFile } from '#shared/types/contract/servers/logs';
+import { ConsoleSession } from './console-session';
+
+type Output = { readonly message: string } | { readonly cleared: true };
+
+/** The host of one server with its log files, whose console speaks through `say`. */
+class FakeHost {
+  readonly files = new Map<string, string>();
+  readonly asked: string[] = [];
+  /** Reads are answered when this resolves. */
+  reading: Promise<unknown> = Promise.resolve();
+  #listener: ((output: { readonly serverId: string } & Output) => void) | undefined;
+
+  readonly ipc = {
+    on: (_channel: string, listener: NonNullable<typeof this.listener>) => {
+      this.#listener = listener;
+      return () => {
+        this.#listener = undefined;
+      };
+    },
+    invoke: async (channel: string, _serverId: string, name: string) => {
+      this.asked.push(name ? `${channel} ${name}` : channel);
+      if (channel === 'list-server-log-files')
+        return { success: true, files: [...this.files.keys()].map(fileOf) };
+      if (channel === 'get-log-content') return { success: true, content: [] };
+      if (channel !== 'read-server-log-file') return { ok: true };
+      const content = this.files.get(name);
+      await this.reading;
+      if (content === undefined) return { success: false, error: 'File not found' };
+      return { success: true, truncated: false, lineCount: content.trimEnd().split('\n').length, content };
+    },
+  };
+
+  get listener() {
+    return this.#listener;
+  }
+
+  say(output: Output, serverId = 'a'): void {
+    this.#listener?.({ serverId, ...output });
+  }
+}
+
+const fileOf = (name: string): ServerLogFile => ({
+  name,
+  path: '',
+  sizeBytes: 0,
+  modifiedTime: 0,
+  isCurrent: name === 'latest.log',
+  isCompressed: false,
+  category: 'log',
+});
+const numbered = (count: number, from = 1) =>
+  Array.from({ length: count }, (_, place) => `Line ${from + place}`).join('\n');
+
+let host: FakeHost;
+let session: ConsoleSession;
+beforeEach(() => {
+  vi.useFakeTimers();
+  host = new FakeHost();
+  vi.stubGlobal('window', { hostBridge: host });
+  session = new ConsoleSession('a', 'vanilla');
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const shown = () => session.store.getState().lines.map(({ index, raw }) => `${index} ${raw}`);
+/** The first and the last line that are held, and how many there are. */
+const extent = () => {
+  const lines = shown();
+  return [lines[0], lines.at(-1), lines.length];
+};
+const in100ms = () => new Promise((resolve) => setTimeout(resolve, 100));
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+it('shows the log and then, gathered, what the server says, each of its lines by itself', async () => {
+  host.files.set('latest.log', 'one\ntwo\n');
+  const close = session.open();
+  await pass();
+  host.say({ message: 'three\r\nfour\n' });
+  host.say({ message: 'of another server' }, 'b');
+  host.say({ message: 'five' });
+  expect(shown()).toEqual(['0 one', '1 two']);
+  await pass(50);
+  expect(
+    shown()
+      .slice(2)
+      .map((line) => line.slice(2)),
+  ).toEqual(['three', 'four', 'five']);
+  close();
+  expect(host.listener).toBeUndefined();
+  expect(host.asked.at(-1)).toBe('unsubscribe-logs');
+});
+
+it('neither loses nor repeats what is said while the log is read', async () => {
+  host.files.set('latest.log', '[10:00:00] [Server thread/INFO]: Hi\n[10:00:01] [Server thread/INFO]: Ho');
+  host.reading = in100ms();
+  session.open();
+  await pass();
+  for (const message of ['[10:00:00 INFO]: Hi', '[10:00:01 INFO]: Ho', '[10:00:01 INFO]: Ho'])
+    host.say({ message });
+  await pass(100);
+  expect(session.store.getState().lines.map(({ content }) => content)).toEqual(['Hi', 'Ho', 'Ho']);
+});
+
+it('drops the old log when a new run begins while it is read', async () => {
+  host.files.set('latest.log', 'of the last run');
+  host.reading = in100ms();
+  session.open();
+  await pass();
+  host.say({ cleared: true });
+  host.say({ message: 'Starting' });
+  await pass(200);
+  expect(shown()).toEqual(['0 Starting']);
+});
+
+it('holds the last 5,000 lines under their own numbers', async () => {
+  host.files.set('latest.log', numbered(6000));
+  session.open();
+  await pass();
+  expect(extent()).toEqual(['1000 Line 1001', '5999 Line 6000', 5000]);
+  host.say({ message: numbered(7000, 6001) });
+  await pass(50);
+  expect(extent()).toEqual(['8000 Line 8001', '12999 Line 13000', 5000]);
+});
+
+it('takes nothing away from somebody who reads', async () => {
+  host.files.set('latest.log', numbered(5000));
+  session.open();
+  await pass();
+  session.setFollowing(false);
+  for (const [count, from] of [
+    [3000, 5001],
+    [3000, 8001],
+    [10, 11_001],
+  ] as const) {
+    host.say({ message: numbered(count, from) });
+    await pass(50);
+  }
+  expect(extent()).toEqual(['0 Line 1', '7999 Line 8000', 8000]);
+  session.setFollowing(true);
+  expect(extent()).toEqual(['6010 Line 6011', '11009 Line 11010', 5000]);
+});
+
+it('looks for troubles when 200 lines have come, or after two seconds', async () => {
+  session.open();
+  await pass();
+  const troubles = () => session.store.getState().insights.map(({ lineIndices }) => lineIndices);
+  host.say({ message: 'FAILED TO BIND TO PORT' });
+  await pass(1900);
+  expect(troubles()).toEqual([]);
+  await pass(200);
+  expect(troubles()).toEqual([[0]]);
+  host.say({ message: `${numbered(199)}\nFAILED TO BIND TO PORT` });
+  await pass(50);
+  expect(troubles()).toEqual([[0, 200]]);
+});
+
+it('shows the file that was chosen last, and stops following the console meanwhile', async () => {
+  host.files.set('latest.log', 'now').set('old.log', 'then');
+  session.open();
+  await pass();
+  host.reading = in100ms();
+  session.select('old.log');
+  expect(host.listener).toBeUndefined();
+  host.reading = Promise.resolve();
+  session.select('latest.log');
+  await pass(200);
+  expect(shown()).toEqual(['0 now']);
+  expect(host.listener).toBeDefined();
+});
+
+it('tells when a file cannot be read, but says nothing of a server without any', async () => {
+  const error = vi.spyOn(toast, 'error');
+  session.open();
+  await pass();
+  expect(host.asked).not.toContain('read-server-log-file latest.log');
+  expect(session.store.getState()).toMatchObject({ lines: [], isLoading: false });
+  expect(error).not.toHaveBeenCalled();
+
+  session.select('gone.log');
+  await pass();
+  expect(error).toHaveBeenCalledWith(expect.anything(), { description: 'File not found' });
+});

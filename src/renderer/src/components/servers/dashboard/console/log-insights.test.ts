@@ -1,0 +1,69 @@
+import { expect, it } from 'vitest';
+import { analyzeLogs } from './log-insights';
+import { parseLogLine } from './log-parser';
+
+const analyze = (lines: readonly string[], serverType?: string, file = 'latest.log') =>
+  analyzeLogs(
+    lines.map((raw, place) => parseLogLine(raw, 100 + place)),
+    serverType,
+    file,
+  );
+
+it.each<[line: string, insight: string | undefined, serverType?: string]>([
+  ['[12:00:00 WARN]: You are 3 version(s) behind. Download it from:', 'paper-outdated-build', 'paper'],
+  ['[12:00:00 WARN]: You are 3 version(s) behind', undefined, 'fabric'],
+  ['[12:00:00 WARN]: [Paper] You are 3 version(s) behind', 'paper-outdated-build', 'fabric'],
+  ['*** Your version of Paper is 1.21.1-40, which is 12 builds behind ***', 'paper-outdated-build'],
+  ['[12:00:00] [Server thread/WARN]: **** FAILED TO BIND TO PORT!', 'port-already-in-use'],
+  ['java.net.BindException: Address already in use: bind', 'port-already-in-use'],
+  ['Error: LinkageError: java.lang.UnsupportedClassVersionError: x', 'java-version-mismatch'],
+  [
+    '(class file version 65.0), this version of the Java Runtime only recognizes class file versions up to 61.0',
+    'java-version-mismatch',
+  ],
+  ['Exception in thread "main" java.lang.OutOfMemoryError: Java heap space', 'out-of-memory'],
+  ['You need to agree to the EULA in order to run the server. Go to eula.txt', 'eula-not-accepted'],
+  ['[main/ERROR]: Found duplicate mods:', 'duplicate-mods'],
+  ['Mod ‘Lithium’ (lithium) requires fabric-api 0.90 or later, which is missing!', 'missing-dependency'],
+  ['Mod lithium requires fabric-api which is missing', 'missing-dependency'],
+  ['org.bukkit.plugin.UnknownDependencyException: Vault', 'missing-dependency'],
+  ['MixinApplyError: Mixin [sodium.mixins.json] failed', 'mixin-error'],
+  ['[12:00:00] [Server thread/ERROR]: Failed to save level', 'chunk-or-entity-error'],
+  ['authserver.mojang.com: the request failed', 'mojang-auth-offline'],
+  ['# A fatal error has been detected by the Java Runtime Environment:', 'fatal-crash-report'],
+  ['[12:00:00] [Server thread/INFO]: <Mara> the server is behind', undefined],
+])('knows "%s"', (line, insight, serverType) => {
+  expect(analyze([line], serverType).map(({ id }) => id)).toEqual(insight ? [insight] : []);
+});
+
+it('names each trouble once, with all its lines, the gravest first', () => {
+  const found = analyze([
+    'Failed to save level',
+    'Hi',
+    'Address already in use',
+    'FAILED TO BIND TO PORT',
+    'MixinApplyError',
+  ]);
+  expect(found.map(({ id, lineIndices }) => [id, lineIndices])).toEqual([
+    ['port-already-in-use', [102, 103]],
+    ['mixin-error', [104]],
+    ['chunk-or-entity-error', [100]],
+  ]);
+});
+
+it('leads to the last crash report that a log names, unless that is the one shown', () => {
+  const report = (second: number) => `crash-2024-01-05_12.00.0${second}-server.txt`;
+  const lines = [`See ${report(1)}`, 'FAILED TO BIND TO PORT', `See ${report(2)}`, 'Crash report saved to:'];
+  const [, crash] = analyze(lines);
+  expect(crash).toMatchObject({ id: 'fatal-crash-report', lineIndices: [102, 103] });
+  expect(crash?.action).toMatchObject({ type: 'open-crash-report', payload: { fileName: report(2) } });
+  expect(analyze(lines, 'vanilla', report(2))[1]?.action).toBeUndefined();
+});
+
+it('is not held up by a line as long as a file', () => {
+  const begun = performance.now();
+  expect(
+    analyze(['mod requires ', 'plugin ', '/', 'crash-', 'saved to: '].map((part) => part.repeat(100_000))),
+  ).toEqual([]);
+  expect(performance.now() - begun).toBeLessThan(500);
+});

@@ -1,0 +1,77 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../../lib/host';
+import { AT_PROMPT, type CommandHistory, remember, walkHistory } from './command-history';
+import { useSteady } from './useSteady';
+
+const NOT_RUNNING = 'WARNING: Server is not running yet';
+
+/** Answers what there is to say about a command that did not reach the game. */
+async function send(serverId: string, command: string): Promise<string | undefined> {
+  try {
+    const { sent } = await host().ipc.invoke(IPC_CHANNELS.SERVER_SEND_COMMAND, { serverId, command });
+    return sent ? undefined : NOT_RUNNING;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    if (/server is not running/i.test(message)) return NOT_RUNNING;
+    return `ERROR: ${message || 'Failed to send command'}`;
+  }
+}
+
+/** What the user types for the game. `note` tells them when it was not heard. */
+export function useCommandLine(serverId: string, note: (text: string) => void) {
+  const [command, setCommand] = useState('');
+  const history = useRef<CommandHistory>([]);
+  const position = useRef(AT_PROMPT);
+
+  useEffect(() => {
+    let isShown = true;
+    host()
+      .ipc.invoke(IPC_CHANNELS.GET_COMMAND_HISTORY)
+      .then(
+        (remembered) => {
+          if (isShown) history.current = remembered;
+        },
+        () => {}, // then there is none
+      );
+    return () => {
+      isShown = false;
+    };
+  }, []);
+
+  const submit = async () => {
+    const sent = command.trim();
+    if (!sent) return;
+    setCommand('');
+    position.current = AT_PROMPT;
+    const trouble = await send(serverId, sent);
+    if (trouble) return note(trouble);
+    history.current = remember(history.current, sent);
+    host()
+      .ipc.invoke(IPC_CHANNELS.SET_COMMAND_HISTORY, history.current)
+      .catch(() => {});
+  };
+
+  const onKeyDown = useSteady((event: KeyboardEvent) => {
+    const { key } = event;
+    if (key !== 'Enter' && key !== 'ArrowUp' && key !== 'ArrowDown') return;
+    event.preventDefault();
+    if (key === 'Enter') return void submit();
+    const next = walkHistory(history.current, position.current, key === 'ArrowUp' ? 'older' : 'newer');
+    if (!next) return;
+    position.current = next.position;
+    setCommand(next.command);
+  });
+
+  return {
+    command,
+    onCommandChange: useSteady((text: string) => {
+      setCommand(text);
+      position.current = AT_PROMPT;
+    }),
+    onKeyDown,
+    onSend: useSteady(() => void submit()),
+  };
+}
+
+export type CommandLine = ReturnType<typeof useCommandLine>;

@@ -1,0 +1,114 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { useStore } from 'zustand';
+import { useLiveStatus, useServerInfo } from '../../../../hooks/server-hooks';
+import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { ConsoleSession, CURRENT_LOG } from './console-session';
+import { countLevels, filterEntries, type LevelFilter, linesOf } from './log-filter';
+import { groupStackTraces, type LogEntry } from './log-parser';
+import { useCommandLine } from './useCommandLine';
+import { useLogWindow } from './useLogWindow';
+import { useSteady } from './useSteady';
+
+function saveAs(fileName: string, text: string): void {
+  const url = URL.createObjectURL(new Blob([text], { type: 'text/plain;charset=utf-8' }));
+  const link = document.createElement('a');
+  link.href = url;
+  link.download = fileName;
+  link.click();
+  // The browser has taken hold of the text by then.
+  setTimeout(() => URL.revokeObjectURL(url), 10_000);
+}
+
+/** A whole log takes its time to the host and back. The page alone may only write while it has the focus. */
+const writeToClipboard = (text: string) =>
+  navigator.clipboard.writeText(text).then(
+    () => ({ success: true }) as const,
+    () => host().clipboard.writeText(text),
+  );
+
+/** The console of a server as all its views show it. */
+export function useConsole(serverId: string) {
+  const { t } = useTranslation('dashboard');
+  const serverType = useServerInfo(serverId, (server) => server.serverType);
+  const status = useLiveStatus(serverId, (live) => live.status);
+  const session = useMemo(() => new ConsoleSession(serverId, serverType), [serverId, serverType]);
+  useEffect(() => session.open(), [session]);
+  const { files, selectedFile, lines, insights, isLoading, isFollowing, isTooLarge } = useStore(
+    session.store,
+  );
+  const cutBy = isTooLarge ? 'size' : lines[0]?.index ? 'lines' : undefined;
+
+  const isLive = selectedFile === CURRENT_LOG;
+  const isCrashReport =
+    files.find(({ name }) => name === selectedFile)?.category === 'crash-report' ||
+    /^(?:crash-|hs_err_)/.test(selectedFile);
+  const canSend = isLive && (status === 'online' || status === 'starting');
+
+  const [filter, setFilter] = useState<LevelFilter>('all');
+  const [search, setSearch] = useState<string>();
+  const entries = useMemo<readonly LogEntry[]>(
+    () => (isCrashReport ? lines.map((line) => ({ line, stack: [] })) : groupStackTraces(lines)),
+    [lines, isCrashReport],
+  );
+  const counts = useMemo(() => countLevels(entries), [entries]);
+  const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
+  const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: found, cutBy });
+  const commandLine = useCommandLine(serverId, (text) => session.note(text));
+
+  /** Of the view in front; the one behind it has none meanwhile. */
+  const searchInput = useRef<HTMLInputElement>(null);
+  const commandInput = useRef<HTMLInputElement>(null);
+  const closeSearch = useSteady(() => setSearch(undefined));
+  const toggleSearch = useSteady(() => setSearch(search === undefined ? '' : undefined));
+  useRegisterShortcut('console.search', toggleSearch, 'console');
+  useRegisterShortcut('console.clear', () => session.clear(), 'console');
+  useRegisterShortcut('console.focus-input', () => commandInput.current?.select(), 'console');
+
+  const copy = useSteady(async () => {
+    const copied = linesOf(found);
+    const answer = await writeToClipboard(copied.join('\n'));
+    if (answer.success) {
+      toast.success(t('logs.copiedToClipboard'), {
+        description: t('logs.copiedLinesDesc', { count: copied.length }),
+      });
+    } else toast.error(t('logs.failedToCopy'), { description: answer.message });
+  });
+  const download = useSteady(() => {
+    saveAs(selectedFile.replace(/\.gz$/, ''), lines.map(({ raw }) => raw).join('\n'));
+    toast.success(t('logs.downloadedFile'));
+  });
+
+  return {
+    insights,
+    isLoading,
+    files,
+    selectedFile,
+    refreshFiles: useSteady(() => void session.refreshFiles()),
+    select: useSteady((file: string) => session.select(file)),
+    showCrashReport: useSteady(async (file: string) => {
+      if (file === selectedFile) return void toast.info(t('logs.alreadyViewing', { file }));
+      await session.refreshFiles();
+      session.select(file, 'crash-report');
+      toast.success(t('logs.openedCrashReport', { file }));
+    }),
+    isCrashReport,
+    counts,
+    filter,
+    setFilter,
+    search,
+    setSearch,
+    closeSearch,
+    searchInput,
+    commandInput,
+    foundCount: found.length,
+    log,
+    setFollowing: useSteady((following: boolean) => session.setFollowing(following)),
+    commandLine: canSend ? commandLine : undefined,
+    actions: { isSearching: search !== undefined, toggleSearch, isEmpty: lines.length === 0, copy, download },
+  };
+}
+
+export type Console = ReturnType<typeof useConsole>;

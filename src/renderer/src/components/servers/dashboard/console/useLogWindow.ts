@@ -1,0 +1,124 @@
+import { useEffect, useMemo, useState } from 'react';
+import { INITIAL_RENDER_LIMIT } from '../../../../lib/console-limits';
+import type { LogEntry, LogLine } from './log-parser';
+import { useSteady } from './useSteady';
+
+const LOAD_STEP = 2000;
+const JUMP_MARGIN = 500;
+const HIGHLIGHT_MS = 3000;
+
+/** What stands below each other in a log: lines, the folds of stack traces, and the way to lines not shown yet. */
+export type LogRow =
+  | { readonly kind: 'line'; readonly id: number; readonly line: LogLine; readonly isStack: boolean }
+  | { readonly kind: 'fold'; readonly id: string; readonly entry: LogEntry; readonly isOpen: boolean }
+  | { readonly kind: 'more'; readonly id: 'earlier' | 'next'; readonly hidden: number }
+  | { readonly kind: 'cut'; readonly id: 'cut'; readonly by: CutBy };
+
+/** Why lines are missing before the first one: there are too many of them, or the file is too large. */
+export type CutBy = 'lines' | 'size';
+
+/** A wish to see a line. Each wish is an object of its own, so that the same line can be wished for again. */
+interface Jump {
+  readonly lineIndex: number;
+}
+
+interface Extent {
+  /** How many entries are shown. */
+  readonly limit: number;
+  /** The stack traces that are unfolded, by the numbers of the lines that they explain. */
+  readonly open: ReadonlySet<number>;
+}
+
+interface Shown extends Extent {
+  readonly jump?: Jump;
+}
+
+const INITIAL: Shown = { limit: INITIAL_RENDER_LIMIT, open: new Set() };
+
+const holds = ({ line, stack }: LogEntry, lineIndex: number): boolean =>
+  line.index === lineIndex || stack.some(({ index }) => index === lineIndex);
+
+interface Log {
+  readonly file: string;
+  /** New lines come at the end. */
+  readonly isLive: boolean;
+  /** The user is at that end. Anywhere else, nothing is taken away at the beginning. */
+  readonly isFollowing: boolean;
+  /** Those that the filters let through. */
+  readonly entries: readonly LogEntry[];
+  readonly cutBy?: CutBy;
+}
+
+function rowsOf(
+  { entries, isLive, cutBy }: Omit<Log, 'file' | 'isFollowing'>,
+  { limit, open }: Extent,
+): readonly LogRow[] {
+  const rows: LogRow[] = [];
+  const hidden = entries.length - limit;
+  if (isLive && hidden > 0) rows.push({ kind: 'more', id: 'earlier', hidden });
+  else if (cutBy && entries.length) rows.push({ kind: 'cut', id: 'cut', by: cutBy });
+  for (const entry of isLive ? entries.slice(-limit) : entries.slice(0, limit)) {
+    const { line, stack } = entry;
+    rows.push({ kind: 'line', id: line.index, line, isStack: false });
+    if (!stack.length) continue;
+    const isOpen = open.has(line.index);
+    rows.push({ kind: 'fold', id: `fold ${line.index}`, entry, isOpen });
+    if (isOpen)
+      for (const each of stack) rows.push({ kind: 'line', id: each.index, line: each, isStack: true });
+  }
+  if (!isLive && hidden > 0) rows.push({ kind: 'more', id: 'next', hidden });
+  return rows;
+}
+
+/** Which part of a log is shown and how, the same in every view of it. Begins anew with each file. */
+export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log) {
+  const [of, setOf] = useState(file);
+  const [shown, setShown] = useState(INITIAL);
+  if (of !== file) {
+    setOf(file);
+    setShown(INITIAL);
+  }
+
+  const [countWhenLeft, setCountWhenLeft] = useState<number>();
+  if (isFollowing !== (countWhenLeft === undefined))
+    setCountWhenLeft(isFollowing ? undefined : entries.length);
+  const limit = shown.limit + Math.max(0, entries.length - (countWhenLeft ?? entries.length));
+
+  const { jump, open } = shown;
+  useEffect(() => {
+    if (!jump) return;
+    const fading = setTimeout(() => setShown((now) => ({ ...now, jump: undefined })), HIGHLIGHT_MS);
+    return () => clearTimeout(fading);
+  }, [jump]);
+
+  return {
+    rows: useMemo(
+      () => rowsOf({ isLive, entries, cutBy }, { limit, open }),
+      [isLive, entries, cutBy, limit, open],
+    ),
+    jump,
+    isLive,
+    isFollowing: isLive && isFollowing,
+    loadMore: () => setShown((now) => ({ ...now, limit: now.limit + LOAD_STEP })),
+    toggleStack: (lineIndex: number) =>
+      setShown((now) => {
+        const open = new Set(now.open);
+        if (!open.delete(lineIndex)) open.add(lineIndex);
+        return { ...now, open };
+      }),
+    jumpTo: useSteady((lineIndex: number) =>
+      setShown(({ limit, open }) => {
+        const place = entries.findIndex((entry) => holds(entry, lineIndex));
+        const entry = entries[place];
+        const distance = isLive ? entries.length - 1 - place : place;
+        return {
+          jump: { lineIndex },
+          limit: entry && distance >= limit ? distance + JUMP_MARGIN : limit,
+          open: entry && entry.line.index !== lineIndex ? new Set(open).add(entry.line.index) : open,
+        };
+      }),
+    ),
+  };
+}
+
+export type LogWindow = ReturnType<typeof useLogWindow>;

@@ -1,0 +1,87 @@
+import type { PerformancePoint } from '#shared/types/contract/servers/live';
+
+export interface PerformanceSample {
+  /** Milliseconds since the epoch. */
+  readonly timestamp: number;
+  /** Percent. */
+  readonly cpu: number;
+  /** Megabytes. */
+  readonly memory: number;
+  /** Seconds since the game was launched. */
+  readonly uptime: number;
+}
+
+/** The spans that can be shown: what the host keeps for each, how long it is, and how far apart its samples are. */
+export const TIME_SCALES = {
+  '1m': { history: '5m', seconds: 60, step: 1 },
+  '5m': { history: '5m', seconds: 300, step: 1 },
+  '30m': { history: '30m', seconds: 1800, step: 5 },
+  '1h': { history: '1h', seconds: 3600, step: 10 },
+  '4h': { history: '4h', seconds: 14_400, step: 30 },
+} as const;
+
+export type TimeScale = keyof typeof TIME_SCALES;
+
+export interface Performance {
+  /** The oldest first. */
+  readonly samples: readonly PerformanceSample[];
+  /** What was measured last, which need not be among the samples. */
+  readonly latest?: PerformanceSample;
+}
+
+export const NOTHING_MEASURED: Performance = { samples: [] };
+
+const sampleOf = ({ timestamp, cpuUsage, memoryUsage, uptime }: PerformancePoint): PerformanceSample => ({
+  timestamp,
+  cpu: cpuUsage,
+  memory: memoryUsage,
+  uptime,
+});
+
+const stepOf = ({ timestamp }: PerformanceSample, scale: TimeScale): number =>
+  Math.floor(timestamp / 1000 / TIME_SCALES[scale].step);
+
+/** Takes in a new measurement. One that comes late is left out: time runs one way. */
+export function withPoint(before: Performance, point: PerformancePoint, scale: TimeScale): Performance {
+  const latest = sampleOf(point);
+  const last = before.samples.at(-1);
+  if (last && stepOf(latest, scale) <= stepOf(last, scale)) {
+    return latest.timestamp < (before.latest ?? last).timestamp ? before : { ...before, latest };
+  }
+  const since = latest.timestamp - TIME_SCALES[scale].seconds * 1000;
+  return { samples: [...before.samples, latest].filter(({ timestamp }) => timestamp >= since), latest };
+}
+
+/** Puts what was measured earlier before what was heard since. */
+export function withHistory(
+  before: Performance,
+  history: readonly PerformancePoint[],
+  scale: TimeScale,
+): Performance {
+  const earlier = history.map(sampleOf);
+  const last = earlier.at(-1);
+  if (!last) return before;
+  const since = last.timestamp - TIME_SCALES[scale].seconds * 1000;
+  return {
+    samples: [
+      ...earlier.filter(({ timestamp }) => timestamp >= since),
+      ...before.samples.filter((sample) => stepOf(sample, scale) > stepOf(last, scale)),
+    ],
+    latest: before.latest ?? last,
+  };
+}
+
+/** The ends of an axis that has some room around its values. */
+export function axisRange(values: readonly number[], room: number): readonly [low: number, high: number] {
+  if (!values.length) return [0, 100];
+  const [lowest, highest] = [Math.min(...values), Math.max(...values)];
+  if (lowest === highest) return [Math.round(Math.max(0, lowest - 10)), Math.round(highest + 10)];
+  const margin = (highest - lowest) * room;
+  return [Math.max(0, Math.floor((lowest - margin) / 10) * 10), Math.ceil((highest + margin) / 10) * 10];
+}
+
+export function formatUptime(seconds: number): string {
+  const minutes = Math.floor(seconds / 60);
+  if (minutes === 0) return `${seconds}s`;
+  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+}

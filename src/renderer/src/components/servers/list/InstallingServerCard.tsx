@@ -1,0 +1,78 @@
+import { TriangleAlert } from 'lucide-react';
+import { useNavigate } from 'react-router';
+import { cx } from '../../../lib/cx';
+import { ROUTES } from '../../../lib/routes';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { Button } from '../../ui/Button';
+import { Progress } from '../../ui/Progress';
+import { Spinner } from '../../ui/Spinner';
+import { CancelSetupButton } from '../creation/CancelSetupButton';
+import { useCauseTexts, useStageTexts } from '../creation/host-texts';
+
+/** A server on its way, in the place where its card will stand. */
+export function InstallingServerCard({ serverId }: { readonly serverId: string }) {
+  const { t } = useTranslation('dashboard');
+  const navigate = useNavigate();
+  const textOf = useStageTexts();
+  const causeOf = useCauseTexts();
+  const install = useServerStartupStore(({ installations }) => installations.get(serverId));
+  if (!install) return null;
+
+  const { phase, savedConfigSnapshot: config, startupSteps, currentStep, failure } = install;
+  const details = install.minecraftServerStatusDetails;
+  const hasFailed = phase === 'failed';
+  const cause = failure?.errorInfo?.descriptions.find(({ category }) => category !== 'unknown');
+  const reason = cause ? causeOf(cause).description : failure?.message;
+  const step = t('localServers.step', {
+    step: currentStep + 1,
+    total: startupSteps.length,
+    message: textOf(details?.text ?? startupSteps[currentStep] ?? ''),
+  });
+  return (
+    <article
+      className={cx(
+        'flex h-full animate-appear flex-col rounded-xl border border-dashed bg-surface p-3.5',
+        hasFailed ? 'border-danger' : 'border-line-strong',
+      )}
+    >
+      <header className="flex items-center gap-3">
+        <span
+          className={cx(
+            'grid size-11 shrink-0 place-items-center rounded-lg bg-raised',
+            hasFailed ? 'text-danger' : 'text-accent',
+          )}
+        >
+          {hasFailed ? <TriangleAlert className="size-5" aria-hidden /> : <Spinner />}
+        </span>
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate text-base font-semibold" title={config.serverName}>
+            {config.serverName}
+          </h2>
+          <p className={cx('text-xs', hasFailed ? 'text-danger' : 'text-muted')}>
+            {t(hasFailed ? 'localServers.installationFailed' : 'localServers.installing')}
+          </p>
+        </div>
+        {details?.percent !== undefined && <span className="font-semibold">{details.percent}%</span>}
+      </header>
+      <div className="flex flex-1 flex-col justify-center gap-2 text-xs text-muted">
+        {hasFailed ? (
+          <p role="alert" className="line-clamp-2" title={reason}>
+            {reason}
+          </p>
+        ) : (
+          <>
+            <p className="truncate">{step}</p>
+            <Progress label={step} value={details?.percent} />
+          </>
+        )}
+      </div>
+      <footer className="flex gap-2">
+        <Button onClick={() => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`)}>
+          {t('localServers.view')}
+        </Button>
+        <CancelSetupButton install={install} />
+      </footer>
+    </article>
+  );
+}

@@ -1,0 +1,161 @@
+import { Box, Plus, RotateCcw } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
+import { host } from '../../../lib/host';
+import { extractUniqueServerVersions } from '../../../lib/versions';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useServerListUIStore } from '../../../stores/useServerListUIStore';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { FailedState } from '../../ui/FailedState';
+import { LoadingState } from '../../ui/LoadingState';
+import { Menu } from '../../ui/Menu';
+import { useServerView } from '../shared/useServerView';
+import { CardGrid, type GridHandle, type GridItem } from './CardGrid';
+import { EmptyServerState } from './EmptyServerState';
+import { InstallingServerCard } from './InstallingServerCard';
+import { SearchField } from './SearchField';
+import { ServerCard } from './ServerCard';
+import { ServerFiltersPopover } from './ServerFiltersPopover';
+import { type QuickCreate, useQuickCreate } from './useQuickCreate';
+
+/** The home screen: every server of this computer, and those on their way. */
+export function ServersList() {
+  const { servers, serverListMarker } = useServerListStore();
+  const installations = useServerStartupStore((state) => state.installations);
+  const creation = useQuickCreate();
+  useEffect(() => useUIStateStore.getState().setSelectedServerId(null), []);
+
+  const installing = useMemo(() => {
+    const listed = new Set(servers.map(({ id }) => id));
+    return [...installations.values()]
+      .filter(({ serverId, phase }) => phase !== 'complete' && !listed.has(serverId))
+      .map(({ serverId }) => serverId);
+  }, [installations, servers]);
+
+  if (servers.length > 0 || installing.length > 0) {
+    return <LocalServers servers={servers} installing={installing} creation={creation} />;
+  }
+  if (serverListMarker !== 'NONE') return <AwaitedList />;
+  return <EmptyServerState creation={creation} />;
+}
+
+/** The host sends the list by itself. One that takes this long has not been readable. */
+const PATIENCE_MS = 5000;
+
+function AwaitedList() {
+  const { t } = useTranslation('common');
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    if (isLate) return;
+    const patience = setTimeout(() => setIsLate(true), PATIENCE_MS);
+    return () => clearTimeout(patience);
+  }, [isLate]);
+  const askAgain = () => {
+    host().ipc.send('GLOBAL_LISTENERS_READY');
+    setIsLate(false);
+  };
+  if (!isLate) return <LoadingState className="h-full" />;
+  return (
+    <FailedState
+      className="h-full"
+      title={t('common.screenFailed.title')}
+      description={t('common.screenFailed.description')}
+      onRetry={askAgain}
+    />
+  );
+}
+
+/** Turns with the minutes. */
+function useNow(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), 60_000);
+    return () => clearInterval(clock);
+  }, []);
+  return now;
+}
+
+interface LocalServersProps {
+  readonly servers: readonly ServerRecord[];
+  /** Ids of those on their way. */
+  readonly installing: readonly string[];
+  readonly creation: QuickCreate;
+}
+
+function LocalServers({ servers, installing, creation }: LocalServersProps) {
+  const { t } = useTranslation('dashboard');
+  const now = useNow();
+  const versions = useMemo(() => extractUniqueServerVersions(servers), [servers]);
+  const { shown, hold, release } = useServerView(servers);
+  const grid = useRef<GridHandle>(null);
+
+  const items: readonly GridItem[] = [
+    ...installing.map((id) => ({ id, card: <InstallingServerCard serverId={id} /> })),
+    ...shown.map((server) => ({ id: server.id, card: <ServerCard server={server} now={now} /> })),
+  ];
+
+  const step = (by: 1 | -1) => {
+    const { length } = items;
+    const place = grid.current?.focusedIndex() ?? -1;
+    grid.current?.focus(place < 0 && by < 0 ? length - 1 : (place + by + length) % length);
+  };
+  useRegisterShortcut('server-list.navigate-down', () => step(1));
+  useRegisterShortcut('server-list.navigate-up', () => step(-1));
+
+  const resetEverything = () => {
+    const { setSearchQuery, resetFilters } = useServerListUIStore.getState();
+    setSearchQuery('');
+    resetFilters();
+  };
+
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex items-center gap-3 p-5 pb-3">
+        <h1 className="text-xl font-semibold">{t('common.sidebar.servers')}</h1>
+        <span className="flex-1 text-muted">{servers.length || null}</span>
+        {servers.length > 0 && (
+          <>
+            <SearchField onLeave={() => grid.current?.focus(0)} />
+            <ServerFiltersPopover versions={versions} />
+          </>
+        )}
+        <Menu
+          entries={[
+            {
+              kind: 'action',
+              id: 'vanilla',
+              label: t('localServers.latestVanillaRelease'),
+              icon: <Box aria-hidden />,
+              onSelect: () => creation.createVanilla(),
+            },
+          ]}
+        >
+          <Button variant="main" loading={creation.isPreparing}>
+            <Plus aria-hidden />
+            {t('common.sidebar.createServer')}
+          </Button>
+        </Menu>
+      </header>
+      {items.length > 0 ? (
+        <CardGrid ref={grid} items={items} onUse={hold} onLeave={release} />
+      ) : (
+        <EmptyState
+          className="flex-1"
+          title={t('localServers.noServersFound')}
+          description={t('localServers.noServersMatchFilters')}
+          action={
+            <Button onClick={resetEverything}>
+              <RotateCcw aria-hidden />
+              {t('localServers.resetFilters')}
+            </Button>
+          }
+        />
+      )}
+    </div>
+  );
+}

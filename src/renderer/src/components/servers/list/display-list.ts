@@ -1,0 +1,110 @@
+import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
+import { compareVersions, extractUniqueServerVersions } from '../../../lib/versions';
+import type { ServerListSort, StatusFilter } from '../../../stores/useServerListUIStore';
+
+/** What places a server among the others and changes by itself. */
+export interface Standing {
+  readonly status: ServerStatus;
+  readonly lastActive: number;
+}
+
+/** What the user wants to see, and in which order. */
+export interface ListView {
+  readonly searchQuery: string;
+  readonly statusFilters: readonly StatusFilter[];
+  readonly versionRange: VersionRange | null;
+  readonly sortBy: ServerListSort;
+  readonly pinnedServerIds: readonly string[];
+}
+
+/** Lowest and highest place in the list of all versions. */
+export type VersionRange = readonly [low: number, high: number];
+
+const CHIP_OF: Readonly<Record<ServerStatus, StatusFilter>> = {
+  online: 'online',
+  starting: 'starting',
+  stopping: 'starting',
+  offline: 'offline',
+};
+const RANK_OF: Readonly<Record<ServerStatus, number>> = { online: 0, starting: 1, stopping: 2, offline: 3 };
+
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+const versionOf = (server: ServerRecord): string => server.version?.trim() ?? '';
+
+/** The places that the user's range names now; servers may have come and gone since it was chosen. */
+export function shownRange(range: VersionRange | null, versions: readonly string[]): VersionRange {
+  const last = Math.max(0, versions.length - 1);
+  if (!range) return [0, last];
+  const low = Math.min(Math.max(0, range[0]), last);
+  return [low, Math.min(Math.max(low, range[1]), last)];
+}
+
+export function leavesVersionsOut(range: VersionRange | null, versions: readonly string[]): boolean {
+  const [low, high] = shownRange(range, versions);
+  return versions.length > 1 && (low > 0 || high < versions.length - 1);
+}
+
+/** All chips together leave out as little as none. */
+export const leavesStatusesOut = (statusFilters: readonly StatusFilter[]): boolean =>
+  statusFilters.length === 1 || statusFilters.length === 2;
+
+const createdAt = (server: ServerRecord): number => {
+  const time = Date.parse(server.createdAt ?? '');
+  return Number.isNaN(time) ? (server.lastActive ?? 0) : time;
+};
+
+type Compare = (a: ServerRecord, b: ServerRecord) => number;
+
+/** The servers to show, in their order. Those that compare equal stay in the order of the given list. */
+export function displayList(
+  servers: readonly ServerRecord[],
+  standings: ReadonlyMap<string, Standing>,
+  view: ListView,
+): readonly ServerRecord[] {
+  const standing = ({ id }: ServerRecord): Standing =>
+    standings.get(id) ?? { status: 'offline', lastActive: 0 };
+  const versions = extractUniqueServerVersions(servers);
+  const range = shownRange(view.versionRange, versions);
+  const [oldest, newest] = [versions[range[0]], versions[range[1]]];
+  const query = view.searchQuery.toLowerCase();
+
+  const tests: ((server: ServerRecord) => boolean)[] = [];
+  if (query) tests.push(({ name }) => name.toLowerCase().includes(query));
+  if (leavesStatusesOut(view.statusFilters)) {
+    tests.push((server) => view.statusFilters.includes(CHIP_OF[standing(server).status]));
+  }
+  if (leavesVersionsOut(view.versionRange, versions)) {
+    tests.push((server) => {
+      const version = versionOf(server);
+      return version !== '' && compareVersions(version, oldest) >= 0 && compareVersions(version, newest) <= 0;
+    });
+  }
+
+  const byActivity: Compare = (a, b) => standing(b).lastActive - standing(a).lastActive;
+  const byStatus: Compare = (a, b) =>
+    RANK_OF[standing(a).status] - RANK_OF[standing(b).status] || byActivity(a, b);
+  const orders: Readonly<Record<ServerListSort, Compare>> = {
+    default: () => 0,
+    status: byStatus,
+    'name-asc': (a, b) => names.compare(a.name, b.name),
+    'name-desc': (a, b) => names.compare(b.name, a.name),
+    'last-active': byActivity,
+    'least-active': (a, b) => byActivity(b, a),
+    'newest-first': (a, b) => createdAt(b) - createdAt(a),
+    'oldest-first': (a, b) => createdAt(a) - createdAt(b),
+  };
+  const pin = new Map(view.pinnedServerIds.map((id, place) => [id, place]));
+  const order = orders[view.sortBy];
+  const isByStatus = view.sortBy === 'status' || view.sortBy === 'default';
+
+  return servers
+    .filter((server) => tests.every((passes) => passes(server)))
+    .sort((a, b) => {
+      const [pinA, pinB] = [pin.get(a.id), pin.get(b.id)];
+      if (pinA === undefined && pinB === undefined) return order(a, b);
+      if (pinA === undefined) return 1;
+      if (pinB === undefined) return -1;
+      return isByStatus ? byStatus(a, b) || pinA - pinB : order(a, b);
+    });
+}

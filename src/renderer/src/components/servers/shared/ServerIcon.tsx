@@ -1,0 +1,64 @@
+import { useEffect, useState } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { cx } from '../../../lib/cx';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Landscape } from './Landscape';
+
+/** By folder. The host is asked once for each. */
+const folderIcons = new Map<string, Promise<string | null>>();
+
+function readFolderIcon(folder: string): Promise<string | null> {
+  const known = folderIcons.get(folder);
+  if (known) return known;
+  const icon = host()
+    .getServerIconAsDataURI(folder)
+    .catch(() => null);
+  folderIcons.set(folder, icon);
+  return icon;
+}
+
+/** The icon that the user chose, else the one in the server's folder; null when there is none. */
+function useIconSource(chosen: string | undefined, folder: string | undefined): string | null | undefined {
+  const [found, setFound] = useState<{ readonly folder: string; readonly icon: string | null }>();
+  useEffect(() => {
+    if (chosen || !folder) return;
+    let isShown = true;
+    void readFolderIcon(folder).then((icon) => isShown && setFound({ folder, icon }));
+    return () => {
+      isShown = false;
+    };
+  }, [chosen, folder]);
+  if (chosen) return chosen;
+  if (!folder) return null;
+  return found?.folder === folder ? found.icon : undefined;
+}
+
+interface Props {
+  readonly server: Pick<ServerRecord, 'id' | 'name' | 'icon' | 'serverPath'>;
+  /** Gives the icon its size and its corners. */
+  readonly className?: string;
+}
+
+export function ServerIcon({ server, className }: Props) {
+  const { t } = useTranslation('common');
+  const source = useIconSource(server.icon, server.serverPath);
+  const [broken, setBroken] = useState<string>();
+  const label = t('serverIcon.alt', { serverName: server.name });
+  const shape = cx('shrink-0 overflow-hidden', className);
+
+  // A place of the same size until the host has answered, which takes a moment only.
+  if (source === undefined) return <span className={cx('block bg-raised', shape)} />;
+  if (source === null || source === broken) {
+    return <Landscape seed={server.id} label={label} className={shape} />;
+  }
+  return (
+    <img
+      src={source}
+      alt={label}
+      draggable={false}
+      onError={() => setBroken(source)}
+      className={cx('object-cover [image-rendering:pixelated]', shape)}
+    />
+  );
+}

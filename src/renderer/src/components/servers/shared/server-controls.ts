@@ -1,0 +1,123 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import type { ServerStatus } from '#shared/types/server-record';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { useUIStateStore } from '../../../stores/useUIStateStore';
+
+export type ServerControl = 'start' | 'cancel' | 'stop' | 'restart' | 'kill';
+
+const CONTROLS = {
+  start: {
+    ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId }),
+    failed: 'serverControl.startFailed',
+  },
+  cancel: {
+    ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, { serverId }),
+    failed: 'serverControl.cancelFailed',
+  },
+  stop: {
+    ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, { serverId }),
+    failed: 'serverControl.stopFailed',
+  },
+  restart: {
+    ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.RESTART_EXISTING_SERVER, { serverId }),
+    failed: 'serverControl.restartFailed',
+  },
+  kill: {
+    ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, { serverId, force: true }),
+    failed: 'serverControl.killFailed',
+  },
+} as const satisfies Readonly<
+  Record<ServerControl, { readonly ask: (serverId: string) => Promise<PlainResult>; readonly failed: string }>
+>;
+
+/** What was asked of each server, until its status shows that the host has taken it up. */
+const usePendingControls = create<ReadonlyMap<string, ServerControl>>()(() => new Map());
+
+export const usePendingControl = (serverId: string): ServerControl | undefined =>
+  usePendingControls((pending) => pending.get(serverId));
+
+/** What was asked of each server last, and when. */
+const latest = new Map<string, { readonly wish: symbol; readonly at: number }>();
+
+/**
+ * "Start" turns into "Cancel" under the pointer, and so on. The second half of a double click, or a key that is held
+ * down, means the first one still.
+ */
+const ONE_PRESS_MS = 500;
+
+/** Why a server does not start may stand nowhere else, and takes its time to read. */
+const READING_MS = 10_000;
+
+const statusOf = (serverId: string): ServerStatus =>
+  useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline';
+
+/** Shows at once that the control was taken. The returned function ends that, unless another one came meanwhile. */
+function showPending(serverId: string, control: ServerControl): () => void {
+  usePendingControls.setState(new Map(usePendingControls.getState()).set(serverId, control), true);
+  const before = statusOf(serverId);
+  const end = () => {
+    unsubscribe();
+    const pending = new Map(usePendingControls.getState());
+    if (pending.get(serverId) === control && pending.delete(serverId))
+      usePendingControls.setState(pending, true);
+  };
+  const unsubscribe = useServerStatusStore.subscribe(() => {
+    if (statusOf(serverId) !== before) end();
+  });
+  return end;
+}
+
+/**
+ * Asks the host to start, stop or otherwise move a server. Whoever called sees how it goes by the server's status;
+ * a failure is told in a toast, with the way to the server's console unless that is in sight.
+ */
+export async function controlServer(
+  serverId: string,
+  control: ServerControl,
+  openConsole?: () => void,
+): Promise<void> {
+  const at = performance.now();
+  const before = latest.get(serverId);
+  if (before && at - before.at < ONE_PRESS_MS) {
+    latest.set(serverId, { ...before, at });
+    return;
+  }
+  if (usePendingControls.getState().get(serverId) === control) return;
+  const wish = Symbol();
+  latest.set(serverId, { wish, at });
+  if (control === 'restart') {
+    toast(t('serverControl.restarting'), { description: t('serverControl.restartingDesc') });
+  }
+  if (control === 'kill') {
+    toast.error(t('serverControl.killing'), { description: t('serverControl.killingDesc') });
+  }
+
+  const failureId = `control-failed ${serverId}`;
+  toast.dismiss(failureId);
+  const endPending = showPending(serverId, control);
+  const { ask, failed } = CONTROLS[control];
+  const answer = await ask(serverId).catch(
+    (error): PlainResult => ({
+      success: false,
+      error: error instanceof Error ? error.message : String(error),
+    }),
+  );
+  endPending();
+  // A start that the user has cancelled has not failed.
+  if (answer.success || latest.get(serverId)?.wish !== wish) return;
+  const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
+  toast.error(t(failed), {
+    id: failureId,
+    action:
+      openConsole && !isConsoleShown
+        ? { label: t('dashboard:sidebar.console'), onClick: openConsole }
+        : undefined,
+    description: answer.error || t('serverControl.unknownError'),
+    duration: READING_MS,
+  });
+}

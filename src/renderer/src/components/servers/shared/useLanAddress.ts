@@ -1,0 +1,34 @@
+import { toast } from 'sonner';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useServerProperties } from '../../../hooks/server-hooks';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
+
+export interface LanAddress {
+  readonly text: string;
+  /** Without a network, it leads here from this computer alone. */
+  readonly isOnlyHere: boolean;
+}
+
+/** Where players in the same network find what listens on a port; nothing while either is not known. */
+export function useLanAddressOf(port: number | undefined): LanAddress | undefined {
+  const ip = useLanIPv4Store(({ address }) => address);
+  if (ip === undefined || !(Number(port) > 0)) return undefined;
+  return { text: `${ip ?? 'localhost'}:${port}`, isOnlyHere: ip === null };
+}
+
+/** Where players in the same network find a server; nothing while its settings are not known. */
+export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
+  const usualPort = serverType === 'bedrock' ? 19132 : 25565;
+  return useLanAddressOf(useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort)));
+}
+
+export async function copyLanAddress(address: string): Promise<void> {
+  const answer = await host().clipboard.writeText(address);
+  if (answer.success) {
+    toast.success(t('dashboard:serverHeader.lanAddressCopied'), {
+      description: t('dashboard:serverHeader.lanAddressCopiedDesc'),
+    });
+  } else toast.error(t('common.error'), { description: answer.message });
+}

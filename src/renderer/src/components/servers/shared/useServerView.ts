@@ -1,0 +1,42 @@
+import { useMemo, useState } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
+import { useServerListUIStore } from '../../../stores/useServerListUIStore';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { displayList, type Standing } from '../list/display-list';
+
+type Standings = ReadonlyMap<string, Standing>;
+
+/**
+ * The servers that the user wants to see, in their order. Between `hold` and `release` no card moves because a
+ * server starts or stops: somebody is just about to press something on it.
+ */
+export function useServerView(servers: readonly ServerRecord[]) {
+  const statuses = useServerStatusStore((state) => state.statuses);
+  const pinnedServerIds = usePinnedServersStore((state) => state.pinnedServerIds);
+  const { searchQuery, statusFilters, versionRange, sortBy } = useServerListUIStore();
+  const [held, setHeld] = useState<Standings>();
+
+  const standings = useMemo<Standings>(
+    () =>
+      new Map(
+        servers.map(({ id, lastActive = 0 }) => [
+          id,
+          { status: statuses.get(id)?.status ?? 'offline', lastActive },
+        ]),
+      ),
+    [servers, statuses],
+  );
+  const shown = useMemo(
+    () =>
+      displayList(servers, held ? new Map([...standings, ...held]) : standings, {
+        searchQuery,
+        statusFilters,
+        versionRange,
+        sortBy,
+        pinnedServerIds,
+      }),
+    [servers, standings, held, searchQuery, statusFilters, versionRange, sortBy, pinnedServerIds],
+  );
+  return { shown, hold: () => setHeld((before) => before ?? standings), release: () => setHeld(undefined) };
+}

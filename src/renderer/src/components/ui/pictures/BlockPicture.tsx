@@ -1,0 +1,57 @@
+import { cx } from '../../../lib/cx';
+
+const FILLS = {
+  sky: 'fill-art-sky',
+  glow: 'fill-art-glow',
+  leaf: 'fill-art-leaf',
+  grass: 'fill-art-grass',
+  wood: 'fill-art-wood',
+  earth: 'fill-art-earth',
+  cloth: 'fill-art-cloth',
+  foam: 'fill-art-foam',
+  water: 'fill-art-water',
+  deep: 'fill-art-deep',
+} as const;
+
+/** A rectangle of square pixels, measured in those pixels. Later ones lie over earlier ones. */
+export type Block = readonly [
+  colour: keyof typeof FILLS,
+  x: number,
+  y: number,
+  width: number,
+  height: number,
+];
+
+interface Props {
+  readonly width: number;
+  readonly height: number;
+  readonly blocks: readonly Block[];
+  /** What the picture says to those who cannot see it; left out when the text beside it says the same. */
+  readonly label?: string;
+  readonly className?: string;
+}
+
+/** The one kind of decoration here: square pixels in the muted colours of the theme. */
+export function BlockPicture({ width, height, blocks, label, className }: Props) {
+  return (
+    <svg
+      viewBox={`0 0 ${width} ${height}`}
+      shapeRendering="crispEdges"
+      role={label ? 'img' : undefined}
+      aria-label={label}
+      aria-hidden={label ? undefined : true}
+      className={cx('block shrink-0 bg-art-sky', className)}
+    >
+      {blocks.map(([colour, x, y, blockWidth, blockHeight]) => (
+        <rect
+          key={`${colour} ${x} ${y}`}
+          x={x}
+          y={y}
+          width={blockWidth}
+          height={blockHeight}
+          className={FILLS[colour]}
+        />
+      ))}
+    </svg>
+  );
+}

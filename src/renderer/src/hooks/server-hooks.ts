@@ -1,0 +1,61 @@
+import type { StoreApi, UseBoundStore } from 'zustand';
+import type { PropertyValue } from '#shared/rules/server-properties';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useServerListStore } from '../stores/useServerListStore';
+import { type ServerProperties, useServerPropertiesStore } from '../stores/useServerPropertiesStore';
+import { type ServerStatusEntry, useServerStatusStore } from '../stores/useServerStatusStore';
+import { useUIStateStore } from '../stores/useUIStateStore';
+
+/*
+ * What is known of one server. Without an id the hooks follow the selected server; null is no server. The screen
+ * is drawn anew when the selected value changes, so a selector picks a member and makes no new object.
+ */
+
+function useDataOfServer<State, Data, Value>(
+  useStore: UseBoundStore<StoreApi<State>>,
+  find: (state: State, serverId: string) => Data | undefined,
+  serverId: string | null | undefined,
+  selector: ((data: Data) => Value) | undefined,
+): Value | undefined {
+  const id = useUIStateStore((state) => (serverId === undefined ? state.selectedServerId : serverId));
+  return useStore((state) => {
+    const data = id ? find(state, id) : undefined;
+    if (data === undefined) return undefined;
+    // Without a selector, the data itself is the value.
+    return selector ? selector(data) : (data as unknown as Value);
+  });
+}
+
+export const useServerInfo = <Value = ServerRecord>(
+  serverId?: string | null,
+  selector?: (server: ServerRecord) => Value,
+): Value | undefined =>
+  useDataOfServer(
+    useServerListStore,
+    ({ servers }, id) => servers.find((server) => server.id === id),
+    serverId,
+    selector,
+  );
+
+/** Nothing while nothing was heard of the server, which then counts as offline. */
+export const useLiveStatus = <Value = ServerStatusEntry>(
+  serverId?: string | null,
+  selector?: (entry: ServerStatusEntry) => Value,
+): Value | undefined =>
+  useDataOfServer(useServerStatusStore, ({ statuses }, id) => statuses.get(id), serverId, selector);
+
+export const useServerProperties = <Value = ServerProperties>(
+  serverId?: string | null,
+  selector?: (properties: ServerProperties) => Value,
+): Value | undefined =>
+  useDataOfServer(useServerPropertiesStore, ({ byServer }, id) => byServer.get(id), serverId, selector);
+
+/** One value of `server.properties`. The transform also gets to answer for one that is missing. */
+export function useServerProperty<Value = PropertyValue | undefined>(
+  key: string,
+  serverId?: string | null,
+  transform?: (value: PropertyValue | undefined) => Value,
+): Value {
+  const value = useServerProperties(serverId, (properties) => properties[key]);
+  return transform ? transform(value) : (value as Value);
+}

@@ -1,0 +1,19 @@
+import { useUIStateStore } from '../stores/useUIStateStore';
+import type { ServerDashboardTab } from './dashboard-tabs';
+import { ROUTES } from './routes';
+
+export function buildServerDashboardPath(serverId: string, tab?: ServerDashboardTab): string {
+  return `${ROUTES.dashboard}?${new URLSearchParams({ serverId, ...(tab && { tab }) })}`;
+}
+
+interface Target {
+  readonly serverId: string;
+  readonly tab?: ServerDashboardTab;
+  readonly navigate: (path: string) => void;
+}
+
+/** The one way to a server's dashboard. */
+export function openServerDashboard({ serverId, tab, navigate }: Target): void {
+  useUIStateStore.getState().setSelectedServerId(serverId);
+  navigate(buildServerDashboardPath(serverId, tab));
+}

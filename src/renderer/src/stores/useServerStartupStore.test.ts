@@ -1,0 +1,258 @@
+import { toast } from 'sonner';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CreationNews } from '#shared/types/contract/servers/creation';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { statusOfStep } from '../components/servers/creation/install-state';
+
+type Listener = (payload: object) => void;
+interface Request {
+  readonly channel: string;
+  readonly sent: unknown;
+  readonly answer: (value: unknown) => void;
+  readonly reject: (error: Error) => void;
+}
+
+const CREATE = 'wizard-run-creation-pipeline';
+const CANCEL = 'cancel-server-startup';
+
+const config: WizardConfig = {
+  serverType: 'vanilla',
+  serverName: 'Survival',
+  serverDirectory: '/servers/Survival',
+  ram: 4096,
+  javaPath: 'jdk-21',
+  javaMajorVersion: 21,
+};
+const READY = {
+  success: true,
+  value: { alignedListenPort: 25570, resolvedJavaPath: '/java', javaDownloaded: false },
+};
+const refusal = (category: string) => ({
+  success: false,
+  error: {
+    type: 'SERVER/SERVER_PREPARATION_FAILED',
+    message: 'Server preparation failed: no',
+    userMessage: 'Failed to prepare server files: no',
+    context: { error_info: { primaryCategory: category, descriptions: [] } },
+    retryable: true,
+  },
+});
+
+let store: typeof import('./useServerStartupStore').useServerStartupStore;
+let takePartInCreation: typeof import('./useServerStartupStore').takePartInCreation;
+let requests: Request[];
+let emit: (channel: string, payload: object) => void;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.restoreAllMocks();
+  vi.resetModules();
+  const listeners = new Map<string, Listener>();
+  requests = [];
+  emit = (channel, payload) => listeners.get(channel)?.(payload);
+  const invoke = (channel: string, sent: unknown) =>
+    new Promise((answer, reject) => requests.push({ channel, sent, answer, reject }));
+  const on = (channel: string, listener: Listener) => void listeners.set(channel, listener);
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke, on } } });
+  ({ useServerStartupStore: store, takePartInCreation } = await import('./useServerStartupStore'));
+  await (await import('../locales/i18n')).textsReady;
+});
+
+const sentOn = (wanted: string) => requests.filter(({ channel }) => channel === wanted);
+const last = (wanted: string): Request =>
+  sentOn(wanted).at(-1) ?? expect.fail(`Nothing was sent on ${wanted}`);
+const tell = (serverId: string, news: CreationNews) =>
+  emit('wizard-creation-ui-update', { serverId, ...news });
+const installation = (serverId: string) =>
+  store.getState().installations.get(serverId) ?? expect.fail(`${serverId} is not there`);
+const stepsOf = (serverId: string) =>
+  installation(serverId).startupSteps.map((_, index) => statusOfStep(installation(serverId), index));
+
+/** Its id is known at once, as the screens need it. */
+function begin(): { readonly serverId: string; readonly end: Promise<string | null> } {
+  const end = store.getState().startServerSetup(config);
+  const { serverId } = last(CREATE).sent as { serverId: string };
+  return { serverId, end };
+}
+
+it('follows each creation apart from the others, from its first step to its port', async () => {
+  const { serverId, end } = begin();
+  const other = begin().serverId;
+  expect(last(CREATE).sent).toEqual({ serverId: other, config });
+  expect(stepsOf(serverId)).toEqual(['pending', 'waiting']);
+
+  tell(serverId, { kind: 'layout', stepLabels: ['Files', 'Start', 'Tunnel'] });
+  tell(serverId, { kind: 'step_done', stepIndex: 0, success: true });
+  emit('server-status-update', { serverId, status: 'Starting server' });
+  emit('server-status-update', { serverId, status: 'starting' });
+  expect(stepsOf(serverId)).toEqual(['success', 'pending', 'waiting']);
+  expect(installation(serverId).minecraftServerStatusDetails).toEqual({ text: 'Starting server' });
+  expect(stepsOf(other)).toEqual(['pending', 'waiting']);
+
+  sentOn(CREATE)[0]?.answer(READY);
+  expect(await end).toBe(serverId);
+  tell(serverId, { kind: 'detail', message: 'late' });
+  expect(stepsOf(serverId)).toEqual(['success', 'success', 'success']);
+  expect(installation(serverId)).toMatchObject({ phase: 'complete', assignedPort: 25570 });
+  expect(installation(serverId).minecraftServerStatusDetails).toBeUndefined();
+  expect(
+    store
+      .getState()
+      .getInstallingServers()
+      .map((install) => install.serverId),
+  ).toEqual([other]);
+});
+
+it.each<[told: string, text: string, percent: number | undefined]>([
+  ['Downloading server 45%', 'Downloading server', 45],
+  ['100% done', 'done', 100],
+  ['Unpacking 250% of it', 'Unpacking of it', 100],
+  ['Room 1234%', 'Room 1234%', undefined],
+  ['7%', '7%', 7],
+  ['Downloading server (3.4 MB)', 'Downloading server (3.4 MB)', undefined],
+])('reads "%s"', (message, text, percent) => {
+  const { serverId } = begin();
+  tell(serverId, { kind: 'detail', message });
+  expect(installation(serverId).minecraftServerStatusDetails).toEqual({ text, percent });
+});
+
+it('never shows less of a download than before, also when it begins anew', () => {
+  const { serverId } = begin();
+  const shown = [
+    'Downloading server 60%',
+    'Downloading server',
+    'Downloading server 5%',
+    'Downloading Geyser 5%',
+  ].map((message) => {
+    tell(serverId, { kind: 'detail', message });
+    return installation(serverId).minecraftServerStatusDetails?.percent;
+  });
+  expect(shown).toEqual([60, 60, 60, 5]);
+});
+
+it('tells how far a new world is, which only its console knows', () => {
+  const { serverId } = begin();
+  emit('server-console-output', {
+    serverId,
+    message: '[12:00:01] [Worker-Main-1/INFO]: Preparing spawn area: 38%',
+  });
+  expect(installation(serverId).minecraftServerStatusDetails).toEqual({
+    text: 'Preparing spawn area',
+    percent: 38,
+  });
+});
+
+it('gathers the lines of a console and keeps the last 500', () => {
+  const { serverId } = begin();
+  const textsOf = () => installation(serverId).consoleMessages.map(({ text }) => text);
+  tell(serverId, { kind: 'console', message: 'Downloading server' });
+  emit('server-console-output', { serverId, message: 'java.lang.Error: no\r\n\tat Main.main()\n\n' });
+  emit('server-console-output', { serverId, cleared: true });
+  emit('server-console-output', { serverId: 'another', message: 'is not ours' });
+  expect(textsOf()).toEqual([]);
+  vi.advanceTimersByTime(100);
+  expect(textsOf()).toEqual(['Downloading server', 'java.lang.Error: no', '\tat Main.main()']);
+
+  for (let line = 0; line < 500; line++) tell(serverId, { kind: 'console', message: `${line}` });
+  vi.advanceTimersByTime(100);
+  expect([textsOf().length, textsOf()[0], textsOf().at(-1)]).toEqual([500, '0', '499']);
+});
+
+it('keeps the last words of a creation that fails, and leaves later ones to others', async () => {
+  const { serverId, end } = begin();
+  emit('server-console-output', { serverId, message: 'Out of memory' });
+  last(CREATE).answer(refusal('out_of_memory'));
+  await end;
+  vi.advanceTimersByTime(100);
+  expect(installation(serverId).consoleMessages).toMatchObject([{ text: 'Out of memory' }]);
+
+  const before = store.getState();
+  emit('server-console-output', { serverId, message: 'late' });
+  emit('server-console-output', { serverId: 'another', message: 'Mara joined the game' });
+  vi.advanceTimersByTime(100);
+  expect(store.getState()).toBe(before);
+});
+
+it('refuses a fourth creation, failed ones counted and finished ones not', async () => {
+  const warning = vi.spyOn(toast, 'warning');
+  const creations = [begin(), begin(), begin()];
+  sentOn(CREATE)[0]?.answer(refusal('disk_full'));
+  await creations[0]?.end;
+  expect(await store.getState().startServerSetup(config)).toBeNull();
+  expect(warning).toHaveBeenCalledWith('Installation Limit Reached', {
+    description:
+      'You can only install up to 3 servers concurrently. Please wait for an existing installation to finish.',
+  });
+  expect(sentOn(CREATE)).toHaveLength(3);
+
+  sentOn(CREATE)[1]?.answer(READY);
+  await creations[1]?.end;
+  begin();
+  expect(sentOn(CREATE)).toHaveLength(4);
+});
+
+describe('a failed creation', () => {
+  it.each<[why: string, end: (request: Request) => void, message: string, category?: string]>([
+    [
+      'the host says why',
+      ({ answer }) => answer(refusal('disk_full')),
+      'Failed to prepare server files: no',
+      'disk_full',
+    ],
+    ['the host cannot be asked', ({ reject }) => reject(new Error('The host is gone')), 'The host is gone'],
+  ])('waits with its cause when %s', async (_why, endRequest, message, category) => {
+    const { serverId, end } = begin();
+    endRequest(last(CREATE));
+    await end;
+    expect(stepsOf(serverId)).toEqual(['error', 'waiting']);
+    expect(installation(serverId).failure?.message).toBe(message);
+    expect(installation(serverId).failure?.errorInfo?.primaryCategory).toBe(category);
+  });
+
+  it.each([
+    ['the same', 'disk_full', 'Survival', '/servers/Survival'],
+    ['the next folder, when it could not have this one', 'invalid_path', 'Survival_1', '/servers/Survival_1'],
+  ])('asks for %s when it is tried again', async (_what, category, serverName, serverDirectory) => {
+    const { serverId, end } = begin();
+    last(CREATE).answer(refusal(category));
+    await end;
+    void store.getState().handleRetry(serverId);
+    void store.getState().handleRetry(serverId);
+    expect(sentOn(CREATE)).toHaveLength(2);
+    expect(last(CREATE).sent).toEqual({ serverId, config: { ...config, serverName, serverDirectory } });
+    expect(installation(serverId)).toMatchObject({ phase: 'running', currentStep: 0 });
+    expect(installation(serverId).failure).toBeUndefined();
+  });
+});
+
+it('forgets a cancelled creation when the host has removed it, whatever comes late', async () => {
+  const { serverId, end } = begin();
+  const cancelled = store.getState().cancelSetup(serverId);
+  expect(last(CANCEL).sent).toEqual({ serverId });
+  last(CREATE).answer(refusal('process_terminated'));
+  await end;
+  expect(installation(serverId)).toMatchObject({ phase: 'cancelling' });
+
+  last(CANCEL).answer({ success: true });
+  await cancelled;
+  tell(serverId, { kind: 'detail', message: 'late' });
+  tell(serverId, { kind: 'console', message: 'late' });
+  vi.advanceTimersByTime(100);
+  expect(store.getState().installations.size).toBe(0);
+});
+
+it('takes part in a creation that was begun before the page was loaded', () => {
+  takePartInCreation({ serverId: 'a', kind: 'running', config });
+  takePartInCreation({ serverId: 'a', kind: 'running', config }); // the page has asked for everything once more
+  expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([{ serverId: 'a', config }]);
+  tell('a', { kind: 'step_done', stepIndex: 0, success: true });
+  expect(stepsOf('a')).toEqual(['success', 'pending']);
+});
+
+it('says so when the host could not remove it', async () => {
+  const error = vi.spyOn(toast, 'error');
+  const cancelled = store.getState().cancelSetup(begin().serverId);
+  last(CANCEL).reject(new Error('The folder is in use'));
+  await cancelled;
+  expect(error).toHaveBeenCalledWith(expect.any(String), { description: 'The folder is in use' });
+});

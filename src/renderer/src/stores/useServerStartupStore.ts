@@ -1,0 +1,197 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import { physicalLines } from '#shared/rules/console-line';
+import { createServerId } from '#shared/rules/server-names';
+import type { WizardCreationUiUpdate } from '#shared/types/contract/servers/creation';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { AppError } from '#shared/types/result';
+import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import {
+  begunAgain,
+  createInitialInstallState,
+  failed,
+  finished,
+  type InstallFailure,
+  type InstallState,
+  type StartupConsoleMessage,
+  withDetails,
+  withLines,
+  withNews,
+} from '../components/servers/creation/install-state';
+import { host } from '../lib/host';
+import { t } from '../locales/i18n';
+
+export const MAX_INSTALLATIONS = 3;
+
+interface ServerStartupState {
+  /** By server id, in the order they were begun. Finished ones stay, cancelled ones go. */
+  readonly installations: ReadonlyMap<string, InstallState>;
+  /** Those that are not finished. A failed one is among them until it is cancelled. */
+  readonly getInstallingServers: () => readonly InstallState[];
+  readonly canStartInstallation: () => boolean;
+  /**
+   * Creates a server. It stands among the installations as soon as this is called; the answer is its id, once it is
+   * finished or has failed, or null when there is no room for another one, which the user is told.
+   */
+  readonly startServerSetup: (config: WizardConfig) => Promise<string | null>;
+  /** Tries a failed one again. */
+  readonly handleRetry: (serverId: string) => Promise<void>;
+  /** Nothing is left of it when this resolves. */
+  readonly cancelSetup: (serverId: string) => Promise<void>;
+  readonly setShowConsole: (serverId: string, showConsole: boolean) => void;
+}
+
+/** The servers that were created since the window was loaded, and those on their way. */
+export const useServerStartupStore = create<ServerStartupState>()((set, get) => {
+  const put = (install: InstallState) =>
+    set(({ installations }) => ({ installations: new Map(installations).set(install.serverId, install) }));
+
+  return {
+    installations: new Map(),
+    getInstallingServers: () => [...get().installations.values()].filter(({ phase }) => phase !== 'complete'),
+    canStartInstallation: () => get().getInstallingServers().length < MAX_INSTALLATIONS,
+
+    startServerSetup: async (config) => {
+      if (!get().canStartInstallation()) {
+        toast.warning(t('sidebar.installationLimitReached'), {
+          description: t('sidebar.installationLimitDesc'),
+        });
+        return null;
+      }
+      const install = createInitialInstallState(createServerId(), config);
+      put(install);
+      await run(install);
+      return install.serverId;
+    },
+
+    handleRetry: async (serverId) => {
+      const install = get().installations.get(serverId);
+      if (install?.phase !== 'failed') return;
+      const next = begunAgain(install);
+      put(next);
+      await run(next);
+    },
+
+    cancelSetup: async (serverId) => {
+      const install = get().installations.get(serverId);
+      if (install?.phase !== 'running' && install?.phase !== 'failed') return;
+      put({ ...install, phase: 'cancelling' });
+      try {
+        await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_STARTUP, { serverId });
+      } catch (error) {
+        toast.error(t('serverControl.cancelFailed'), { description: messageOf(error) });
+      }
+      set(({ installations }) => ({
+        installations: new Map([...installations].filter(([id]) => id !== serverId)),
+      }));
+    },
+
+    setShowConsole: (serverId, showConsole) => {
+      const install = get().installations.get(serverId);
+      if (install) put({ ...install, showConsole });
+    },
+  };
+});
+
+/** Has the host create a server, or takes part in it when that has begun already. */
+async function run({ serverId, savedConfigSnapshot: config }: InstallState): Promise<void> {
+  listen();
+  const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
+    host()
+      .ipc.invoke(channel, serverId)
+      .catch(() => {}); // it has a console less
+  void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
+  try {
+    const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, { serverId, config });
+    changeRunning(serverId, (install) =>
+      answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),
+    );
+  } catch (error) {
+    changeRunning(serverId, (install) => failed(install, { message: messageOf(error) }));
+  } finally {
+    void follow(IPC_CHANNELS.UNSUBSCRIBE_LOGS);
+  }
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+function failureOf({ userMessage, message, context }: AppError): InstallFailure {
+  const info = context.error_info as ServerErrorInfo | undefined;
+  return { message: userMessage ?? message, errorInfo: info?.primaryCategory ? info : undefined };
+}
+
+/** What comes late, of a creation that has ended or was cancelled, changes nothing. */
+function changeRunning(serverId: string, change: (install: InstallState) => InstallState): void {
+  useServerStartupStore.setState((state) => {
+    const install = state.installations.get(serverId);
+    if (install?.phase !== 'running') return state;
+    return { installations: new Map(state.installations).set(serverId, change(install)) };
+  });
+}
+
+/** A server that starts writes many lines at once. They are shown together. */
+const BATCH_MS = 100;
+const batches = new Map<string, StartupConsoleMessage[]>();
+let lineCount = 0;
+
+/** The consoles of finished servers are heard here as well while a screen follows them. */
+function addConsoleMessages(serverId: string, texts: readonly string[]): void {
+  if (useServerStartupStore.getState().installations.get(serverId)?.phase !== 'running') return;
+  const batch = batches.get(serverId) ?? [];
+  for (const text of texts) batch.push({ id: lineCount++, text });
+  if (batches.size === 0) setTimeout(flushBatches, BATCH_MS);
+  batches.set(serverId, batch);
+}
+
+function flushBatches(): void {
+  useServerStartupStore.setState(({ installations }) => {
+    const next = new Map(installations);
+    for (const [serverId, lines] of batches) {
+      const install = next.get(serverId);
+      if (install) next.set(serverId, withLines(install, lines));
+    }
+    batches.clear();
+    return { installations: next };
+  });
+}
+
+/** Bare states are no news: a creation says by its steps where it is. */
+const BARE_STATES: ReadonlySet<string> = new Set(['online', 'offline', 'starting', 'stopping', 'error']);
+
+/** While a game makes its world, nobody but its console tells how far it is. */
+const WORLD_PROGRESS = /Preparing spawn area: \d{1,3}%/;
+
+/** Follows a creation that goes on and was begun before the page was loaded. */
+export function takePartInCreation(update: WizardCreationUiUpdate): void {
+  const { installations } = useServerStartupStore.getState();
+  if (update.kind !== 'running' || installations.has(update.serverId)) return;
+  const install = createInitialInstallState(update.serverId, update.config);
+  useServerStartupStore.setState({ installations: new Map(installations).set(install.serverId, install) });
+  void run(install);
+}
+
+let isListening = false;
+
+/** Hears for all creations, as long as the window lives. */
+function listen(): void {
+  if (isListening) return;
+  isListening = true;
+  const { ipc } = host();
+  ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, ({ serverId, ...news }) => {
+    if (news.kind === 'console') addConsoleMessages(serverId, [news.message]);
+    else if (news.kind !== 'running') changeRunning(serverId, (install) => withNews(install, news));
+  });
+  ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
+    if (!('message' in output)) return;
+    addConsoleMessages(output.serverId, physicalLines(output.message));
+    const [progress] = WORLD_PROGRESS.exec(output.message) ?? [];
+    if (progress) changeRunning(output.serverId, (install) => withDetails(install, progress));
+  });
+  ipc.on(IPC_CHANNELS.SERVER_STATUS_UPDATE, ({ serverId, status }) => {
+    if (!BARE_STATES.has(status)) changeRunning(serverId, (install) => withDetails(install, status));
+  });
+  ipc.on(IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, ({ serverId, stage }) => {
+    if (serverId) changeRunning(serverId, (install) => withDetails(install, stage));
+  });
+}

@@ -1,0 +1,33 @@
+import { create } from 'zustand';
+import type { LiveStatus } from '#shared/types/contract/servers/live';
+import type { ServerStatus } from '#shared/types/server-record';
+import { isSameData } from '../lib/same-data';
+
+export interface ServerStatusEntry {
+  readonly status: ServerStatus;
+  /** Each name once, in the order first seen. */
+  readonly onlinePlayers: readonly string[];
+  readonly reachability?: LiveStatus['reachability'];
+}
+
+export const createDefaultLiveStatus = (): ServerStatusEntry => ({ status: 'offline', onlinePlayers: [] });
+
+interface ServerStatusState {
+  /** By server id. A server of which nothing was heard yet has no entry and counts as offline. */
+  readonly statuses: ReadonlyMap<string, ServerStatusEntry>;
+  /** A member that is named takes its new value, also when that is undefined; the others stay. */
+  readonly updateStatus: (serverId: string, updates: Partial<ServerStatusEntry>) => void;
+}
+
+/** The live state of each server as the host last told it. */
+export const useServerStatusStore = create<ServerStatusState>()((set) => ({
+  statuses: new Map(),
+  updateStatus: (serverId, updates) =>
+    set((state) => {
+      const before = state.statuses.get(serverId);
+      const merged = { ...(before ?? createDefaultLiveStatus()), ...updates };
+      const next = { ...merged, onlinePlayers: [...new Set(merged.onlinePlayers)] };
+      if (before && isSameData(before, next)) return state;
+      return { statuses: new Map(state.statuses).set(serverId, next) };
+    }),
+}));

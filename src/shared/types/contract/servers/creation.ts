@@ -1,0 +1,74 @@
+import type { Result } from '../../result';
+import type { WizardConfig } from '../../wizard-config';
+import type { Request } from '../request';
+
+/** What happens while a server is created. */
+export type CreationNews =
+  | {
+      readonly kind: 'layout';
+      /** The steps of this run, in their order. Comes first, and once. */
+      readonly stepLabels: readonly string[];
+    }
+  /** `stepIndex` counts the steps of the layout from 0. Nothing follows a step that failed. */
+  | { readonly kind: 'step_done'; readonly stepIndex: number; readonly success: true }
+  | {
+      readonly kind: 'step_done';
+      readonly stepIndex: number;
+      readonly success: false;
+      readonly errorMessage: string;
+    }
+  /** What the running step does at this moment. */
+  | { readonly kind: 'detail'; readonly message: string }
+  /** A line that stays. */
+  | { readonly kind: 'console'; readonly message: string };
+
+export type WizardCreationUiUpdate = { readonly serverId: string } & (
+  | CreationNews
+  /** For a window that may not know of it: it asks for the server once more, and is told everything again. */
+  | { readonly kind: 'running'; readonly config: WizardConfig }
+);
+
+export interface CompactWizardRequest {
+  /** Made by the window, which follows the creation under it. The server keeps it. */
+  readonly serverId: string;
+  readonly config: WizardConfig;
+}
+
+/** A new server that runs and stands in the list. */
+export interface WizardCreationPipelineResult {
+  /** Where the game listens. */
+  readonly alignedListenPort: number;
+  readonly resolvedJavaPath: string;
+  /** Whether that Java had to be fetched first. */
+  readonly javaDownloaded: boolean;
+  readonly startedPid?: number;
+}
+
+export interface CreationRequests {
+  /** Answered when the server is ready for players, or when nothing is left of the attempt. */
+  WIZARD_RUN_CREATION_PIPELINE: Request<
+    [request: CompactWizardRequest],
+    Result<WizardCreationPipelineResult>
+  >;
+  /**
+   * The first port from the preferred one on where nobody listens. The kind of the tunnel that will lead there says
+   * whether that is over TCP or UDP; without one, the port is free for both.
+   */
+  GET_AVAILABLE_PORT: Request<
+    [
+      {
+        readonly preferredPort: number;
+        readonly tunnelType?: string;
+        /** The preferred port may belong to a server that does not listen there yet. */
+        readonly skipInitialTunnelCheck?: boolean;
+      },
+    ],
+    number
+  >;
+  /** Answered when nothing is left of the creation. */
+  CANCEL_SERVER_STARTUP: Request<[{ readonly serverId: string }], { readonly success: true }>;
+}
+
+export interface CreationEvents {
+  WIZARD_CREATION_UI_UPDATE: [update: WizardCreationUiUpdate];
+}

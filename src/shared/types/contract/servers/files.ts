@@ -1,0 +1,36 @@
+import type { PropertyValue } from '../../../rules/server-properties';
+import type { PlainResult, Result } from '../../result';
+import type { Request } from '../request';
+
+/** Folders are those of servers on the list, as their records name them. */
+export interface ServerFilesRequests {
+  /** The text of `server.properties`, empty while there is none. */
+  READ_SERVER_PROPERTIES: Request<
+    [{ readonly serverId: string; readonly serverPath: string }],
+    Result<{ readonly content: string }>
+  >;
+  WRITE_SERVER_PROPERTIES: Request<
+    [{ readonly serverDirectory: string; readonly content: string; readonly serverId?: string }],
+    Result<{ readonly success: true }>
+  >;
+
+  /** Null when the folder holds no icon. */
+  GET_SERVER_ICON_AS_DATA_URI: Request<[folder: string], string | null>;
+  /** Without a picture, the server gets the icon of the season. */
+  SAVE_DEFAULT_SERVER_ICON: Request<[folder: string, base64?: string], PlainResult>;
+  /** Makes an icon of any PNG picture. */
+  SAVE_SERVER_ICON: Request<
+    [{ readonly inputImagePath: string; readonly serverDirectory: string }],
+    PlainResult<{ readonly iconDataUri: string }>
+  >;
+}
+
+export interface ServerFilesPlainEvents {
+  /** Everything that the properties of a server say now. */
+  SERVER_PROPERTIES_UPDATED: [
+    update: {
+      readonly serverId: string;
+      readonly properties: Readonly<Record<string, PropertyValue>>;
+    },
+  ];
+}

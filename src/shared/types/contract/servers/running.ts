@@ -1,0 +1,65 @@
+import type { PlainResult } from '../../result';
+import type { Request } from '../request';
+
+/** The id of a server, alone or with what else is wanted of it. */
+export type ServerTarget<Options extends object = object> =
+  string | ({ readonly serverId: string } & Readonly<Options>);
+
+export type StartResult =
+  | { readonly success: true }
+  | {
+      readonly success: false;
+      readonly error: string;
+      /** Under which the failure log holds more. */
+      readonly correlationId?: string;
+    };
+
+/** A start that waits for the user's decision, because the protection of its Java cannot be verified. */
+export interface JavaSecurityAdvisory {
+  readonly id: string;
+  readonly serverId: string;
+  readonly serverName: string;
+  /** A start script of the user's decides which Java runs, or that Java does not tell enough of itself. */
+  readonly reason: 'custom-script' | 'verification-failed';
+  /** "confirmation": the user wants to start anyway, and is asked once more. */
+  readonly stage: 'advisory' | 'confirmation';
+  /** Whether the server's files are on this machine. */
+  readonly canOpenFiles: boolean;
+}
+
+export type JavaSecurityAction = 'cancel' | 'files' | 'blog' | 'request-start' | 'back' | 'confirm-start';
+
+export interface ServerRunRequests {
+  /** Answered when the server is ready for players, or will not be. */
+  START_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
+  /** `force` ends the game at once, without a chance to save. */
+  STOP_EXISTING_SERVER: Request<
+    [server: ServerTarget<{ waitForFullState?: boolean; force?: boolean }>],
+    PlainResult
+  >;
+  RESTART_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
+  CANCEL_SERVER_START: Request<[server: ServerTarget<{ waitForFullState?: boolean }>], PlainResult>;
+  SERVER_STOP: Request<[{ readonly serverId: string }], void>;
+  /** `sent` is false when no game runs that could hear it. */
+  SERVER_SEND_COMMAND: Request<
+    [{ readonly serverId: string; readonly command: string }],
+    { readonly success: true; readonly sent: boolean }
+  >;
+  JAVA_SECURITY_PENDING: Request<[], readonly JavaSecurityAdvisory[]>;
+  JAVA_SECURITY_ACTION: Request<[advisoryId: string, action: JavaSecurityAction], void>;
+}
+
+export interface ServerRunEvents {
+  /** A status, or a sentence about what a start does at this moment. */
+  SERVER_STATUS_UPDATE: [update: { readonly serverId: string; readonly status: string }];
+  JAVA_SECURITY_UPDATED: [pending: readonly JavaSecurityAdvisory[]];
+  JAVA_SECURITY_MITIGATED: [{ readonly serverId: string }];
+  JAVA_RUNTIME_UPDATE: [
+    update: {
+      readonly serverId: string;
+      readonly status: 'updated' | 'failed';
+      readonly major: number;
+      readonly version?: string;
+    },
+  ];
+}

@@ -1,0 +1,53 @@
+import type { Request } from '../request';
+
+/** A version of the game, as its vendor lists it. */
+export interface MinecraftVersion {
+  readonly id: string;
+  /** "release", "snapshot" and others. */
+  readonly type: string;
+  /** Where the vendor tells more about it. */
+  readonly url: string;
+  /** ISO 8601. */
+  readonly releaseTime: string;
+}
+
+/** What the vendor's document about a version tells, as far as it is used. */
+export interface VersionDetails {
+  readonly id: string;
+  readonly releaseTime: string;
+  /** Absent for some old versions. */
+  readonly javaVersion?: { readonly majorVersion: number };
+}
+
+/** The versions that a server can be made for, newest first. */
+export interface VersionManifest {
+  readonly latest: { readonly release?: string; readonly snapshot?: string };
+  readonly versions: readonly MinecraftVersion[];
+}
+
+/** What closes the log4j hole in a version; without arguments, the version has none. */
+export interface Log4jPatchInfo {
+  readonly jvmArgs: readonly string[];
+  /** Files that the arguments name and that have to lie in the server's folder. */
+  readonly requiredFiles?: readonly { readonly name: string; readonly url: string }[];
+}
+
+/** From which to which version of the game the companion content is made for a type of server. */
+export interface ModSupportedVersions {
+  readonly loader: string;
+  readonly min: string;
+  readonly max: string;
+}
+
+export type ModSupportedVersionsAnswer =
+  | { readonly success: true; readonly rows: readonly ModSupportedVersions[] }
+  | { readonly success: false; readonly rows: readonly []; readonly error: string };
+
+export interface CatalogueRequests {
+  GET_MINECRAFT_VERSIONS: Request<[], VersionManifest>;
+  /** Under an address of the list. */
+  GET_VERSION_DETAILS: Request<[url: string], VersionDetails>;
+  IS_LOG4J_VULNERABLE: Request<[versionId: string], boolean>;
+  GET_LOG4J_PATCH_INFO: Request<[{ readonly versionId?: string }], Log4jPatchInfo>;
+  GET_MOD_SUPPORTED_VERSIONS: Request<[], ModSupportedVersionsAnswer>;
+}
