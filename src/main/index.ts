@@ -122,36 +122,40 @@ async function start(): Promise<void> {
     { name: 'this computer', run: () => registerSystemInfoHandler() },
   ];
 
-  await walk('Start', [
-    { name: 'failure log', run: () => errorRingBufferService.initialize(), inBackground: true },
-    { name: 'preferences', run: () => userPreferencesService.initialize() },
-    { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir) },
-    // What an earlier run has left goes before the window can begin anything new in its place.
-    { name: 'unfinished servers', run: runUnfinishedServerCleanupOnStartup, inBackground: true },
-    {
-      name: 'left-over downloads',
-      run: () =>
-        rm(join(application.userDataDir, 'curseforge-server-creation-cache'), {
-          recursive: true,
-          force: true,
-        }),
-      inBackground: true,
-    },
-    // The page finds every handler in place, and one family that fails takes no other with it.
-    ...handlerFamilies,
-    { name: 'messages of the page', run: () => listenToPage(deepLinks) },
-    { name: 'window', run: () => createWindow(host), onFailure: 'ends' },
-    { name: 'window before the user', run: whenWindowSettled },
-    {
-      name: 'tray',
-      run: () => openTray({ desktop, mainWindow: currentMainWindow, quit, servers: serversForTray }, host),
-      // A desktop may take its time to answer, or have no tray at all.
-      inBackground: true,
-    },
-    { name: 'links', run: () => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher) },
-    { name: 'left-over temporary files', run: cleanupTempFiles, inBackground: true },
-    { name: 'analytics', run: () => analyticsService.initialize(), inBackground: true },
-  ]);
+  await walk(
+    'Start',
+    [
+      { name: 'failure log', run: () => errorRingBufferService.initialize(), waited: 'no' },
+      { name: 'preferences', run: () => userPreferencesService.initialize() },
+      { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir) },
+      // What an earlier run has left goes before the window can begin anything new in its place.
+      { name: 'unfinished servers', run: runUnfinishedServerCleanupOnStartup, waited: 'no' },
+      {
+        name: 'left-over downloads',
+        run: () =>
+          rm(join(application.userDataDir, 'curseforge-server-creation-cache'), {
+            recursive: true,
+            force: true,
+          }),
+        waited: 'no',
+      },
+      // The page finds every handler in place, and one family that fails takes no other with it.
+      ...handlerFamilies,
+      { name: 'messages of the page', run: () => listenToPage(deepLinks) },
+      { name: 'window', run: () => createWindow(host), onFailure: 'ends' },
+      { name: 'window before the user', run: whenWindowSettled },
+      {
+        name: 'tray',
+        run: () => openTray({ desktop, mainWindow: currentMainWindow, quit, servers: serversForTray }, host),
+        // A desktop may take its time to answer, or have no tray at all.
+        waited: 'no',
+      },
+      { name: 'links', run: () => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher) },
+      { name: 'left-over temporary files', run: cleanupTempFiles, waited: 'no' },
+      { name: 'analytics', run: () => analyticsService.initialize(), waited: 'no' },
+    ],
+    { on: undefined },
+  );
 }
 
 start().catch((error: unknown) => {

@@ -7,10 +7,12 @@ import {
   serializeServerPropertiesRobust,
   updateServerPropertiesRobust,
 } from '#shared/rules/server-properties';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { writeJsonListFile } from '../files';
 import { isBedrockServer } from '../game';
-import { type Preparation, type PrepareRequest, resetWorldFolder, safeWorldFolderName } from '../new-server';
+import type { Preparation } from '../new-server';
+import { resetWorldFolder, safeWorldFolderName } from '../worlds';
 import { fetchBedrockDownloadLink } from './links';
 import { downloadBedrockServer, endBrokenUpdate } from './release';
 import { installBedrockWorld, worldsOf } from './world';

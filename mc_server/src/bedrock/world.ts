@@ -3,8 +3,9 @@ import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { isWithin, placeOf } from '#node/places';
 import { copyDirRecursive, extractZip } from '../files';
-import { isWithin, placeOf, replaceFolder, safeWorldFolderName } from '../new-server';
+import { replaceFolder, safeWorldFolderName } from '../worlds';
 
 export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
 

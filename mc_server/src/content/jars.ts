@@ -2,10 +2,10 @@ import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
+import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import { downloadToFolder, type OnStage } from '../jars';
-import type { PluginRow } from '../new-server';
 import { fetchCurseForgeFile } from './curseforge';
 import { curseForgeFileId, isFileName, type JarRow } from './rows';
 

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify';
-import type { PluginRow } from '../new-server';
+import type { PluginRow } from '#shared/types/prepare-request';
 import { Refusal } from '../refusal';
 import { deleteModFile, deletePackMods } from './deletion';
 import {

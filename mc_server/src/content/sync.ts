@@ -1,9 +1,9 @@
 import { readdir, rm, stat, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { readFileChangeHistory, sameMtimeMs } from '../files';
 import type { OnStage } from '../jars';
-import type { PluginRow } from '../new-server';
 import { removeOtherBuilds } from './builds';
 import { isWebAddress } from './curseforge';
 import { folderOf, type InstallOptions, installJars, type JarKind, MODS, PLUGINS, pluginJar } from './jars';

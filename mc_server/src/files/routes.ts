@@ -1,12 +1,25 @@
 import { readFile, unlink } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { FastifyInstance } from 'fastify';
+import { isWithin } from '#node/places';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
-import { isWithin, playerDataFiles } from '../new-server';
 import { Refusal } from '../refusal';
 import { writeJsonListFile } from './operations';
 import { readServerProperties, writeServerProperties } from './properties';
+
+/** Where a world keeps a player, in its older layout and in the one of game version 26. */
+export function playerDataFiles(playerId: string): string[] {
+  if (playerId.trim() === '') return [];
+  return [
+    `playerdata/${playerId}.dat`,
+    `players/data/${playerId}.dat`,
+    `advancements/${playerId}.json`,
+    `players/advancements/${playerId}.json`,
+    `stats/${playerId}.json`,
+    `players/stats/${playerId}.json`,
+  ];
+}
 
 const done = { success: true };
 const iconFile = () => join(config().serverDir, 'server-icon.png');

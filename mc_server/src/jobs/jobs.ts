@@ -1,10 +1,10 @@
 import { EventEmitter, once } from 'node:events';
 import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { beginJob } from '../activity';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { logDebug, logError } from '../log';
-import type { PrepareRequest } from '../new-server';
 import { prepareServer } from './prepare-server';
 
 /** A stage that was reached, or how the job ended. */

@@ -1,9 +1,10 @@
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { prepareBedrock } from '../bedrock';
 import type { OnStage } from '../jars';
 import { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from '../loaders';
 import { logDebug, logError } from '../log';
 import { prepareMrpack } from '../modpacks';
-import { type Preparation, type PrepareRequest, preparePaper, prepareVanilla } from '../new-server';
+import { type Preparation, preparePaper, prepareVanilla } from '../new-server';
 
 /** How a folder is filled, by server type. "modpack" also serves loaders with a pack. */
 const PREPARATIONS: ReadonlyMap<string, Preparation> = new Map([

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
-import type { PrepareRequest } from '../new-server';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { Refusal } from '../refusal';
 import { type PrepareJob, PrepareJobs } from './jobs';
 

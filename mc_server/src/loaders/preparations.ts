@@ -1,5 +1,6 @@
 import { config } from '../configuration';
-import { beginServerFolder, type Preparation, writeBasicFiles } from '../new-server';
+import { type Preparation, writeBasicFiles } from '../new-server';
+import { beginServerFolder } from '../worlds';
 import { installRequestedLoader } from './install-loader';
 import { syncPrepareRequiredMods } from './required-mods';
 

@@ -1,6 +1,6 @@
+import type { CurseForgeMod, ModrinthMod, PrepareRequest } from '#shared/types/prepare-request';
 import { type RequiredModRow, syncRequiredMods } from '../content';
 import type { OnStage } from '../jars';
-import type { CurseForgeMod, ModrinthMod, PrepareRequest } from '../new-server';
 
 const text = (value: string | number | null | undefined): string => String(value ?? '');
 const filled = (value: string | undefined): string | undefined => value?.trim() || undefined;

@@ -1,6 +1,6 @@
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { fetchCurseForgeFile, fetchModrinthVersion } from '../content';
 import { downloadToFolder, type OnStage } from '../jars';
-import type { PrepareRequest } from '../new-server';
 
 /** The archive of the pack that a request names: on this computer, or fetched into a folder. */
 export async function resolveModpackArchivePath(

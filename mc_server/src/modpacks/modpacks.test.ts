@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { fabric, forge } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
@@ -9,7 +10,6 @@ import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { create, createAndStart } from '../loaders/testing/creation';
-import type { PrepareRequest } from '../new-server';
 import { TestService } from '../testing/service';
 import { prepareMrpack } from '.';
 

@@ -1,17 +1,13 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import type { OnStage } from '../jars';
 import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
 import { logDebug } from '../log';
-import {
-  beginServerFolder,
-  type Preparation,
-  type PrepareRequest,
-  safeWorldFolderName,
-  writeBasicFiles,
-} from '../new-server';
+import { type Preparation, writeBasicFiles } from '../new-server';
+import { beginServerFolder, safeWorldFolderName } from '../worlds';
 import { resolveModpackArchivePath } from './archive';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { isServerPackCreatorManifest } from './curseforge-manifest';

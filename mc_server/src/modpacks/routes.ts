@@ -1,10 +1,10 @@
 import type { FastifyInstance } from 'fastify';
 import { throwIfAborted } from '#node/cancellation';
+import { isWithin, placeOf } from '#node/places';
 import { config } from '../configuration';
 import { addLine } from '../console';
 import { isServerRunning, serializeLifecycle } from '../game';
 import type { OnStage } from '../jars';
-import { isWithin, placeOf } from '../new-server';
 import { Refusal } from '../refusal';
 import { onShutdown } from '../shutdown';
 import { normalizeResolvedUrls } from './curseforge-files';

@@ -4,7 +4,7 @@ import { services } from '#node/services';
 import { serializeServerProperties } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
-import { safeWorldFolderName } from './worlds';
+import { safeWorldFolderName } from '../worlds';
 
 /** What a new Java server starts with. The game adds the rest at its first start. */
 export function defaultServerProperties(

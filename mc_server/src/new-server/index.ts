@@ -1,4 +1,3 @@
-export type { CurseForgeMod, ModrinthMod, PluginRow, PrepareRequest } from '#shared/types/prepare-request';
 export { writeBasicFiles } from './basic-files';
 export {
   buildPreparePluginRows,
@@ -8,12 +7,3 @@ export {
 } from './plugins';
 export type { Preparation } from './preparation';
 export { preparePaper, prepareVanilla } from './servers';
-export {
-  beginServerFolder,
-  isWithin,
-  placeOf,
-  playerDataFiles,
-  replaceFolder,
-  resetWorldFolder,
-  safeWorldFolderName,
-} from './worlds';

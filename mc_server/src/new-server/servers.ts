@@ -2,10 +2,10 @@ import { config } from '../configuration';
 import { syncSelectedPlugins } from '../content';
 import { installPaperGeyserAndFloodgate } from '../geyser';
 import { downloadServerJar, ensurePaperclipCache, resolvePaperBuild, resolveVanillaServerUrl } from '../jars';
+import { beginServerFolder } from '../worlds';
 import { writeBasicFiles } from './basic-files';
 import { buildPreparePluginRows, isGeyserPlugin } from './plugins';
 import type { Preparation } from './preparation';
-import { beginServerFolder } from './worlds';
 
 export const prepareVanilla: Preparation = async (request, onStage, signal) => {
   const { serverDir } = config();

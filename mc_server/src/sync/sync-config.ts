@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
+import type { PluginRow } from '#shared/types/prepare-request';
 import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../companion';
 import { config } from '../configuration';
 import { setContentComplete } from '../console';
@@ -17,7 +18,7 @@ import {
 } from '../geyser';
 import { updateServerJar } from '../jars';
 import { logError } from '../log';
-import { isGeyserPlugin, normalizeGeyserPluginSelection, type PluginRow } from '../new-server';
+import { isGeyserPlugin, normalizeGeyserPluginSelection } from '../new-server';
 import { applyPropertyFields, type PropertyFields } from './properties';
 
 /** The record of a server as the host keeps it. Every part of it may be missing, and is then left as it is. */

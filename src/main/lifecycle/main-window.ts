@@ -51,7 +51,7 @@ export function listenToPage(deepLinks: DeepLinks): void {
     filling = filling.then(async () => {
       const first = !hydratedBefore;
       hydratedBefore = true;
-      await walk('Hydration', hydration(first));
+      await walk('Hydration', hydration(first), { on: undefined });
       handshake?.filled();
       if (startsHidden) settled();
     });

@@ -33,6 +33,6 @@ const shutDownSteps = ({ desktop, lock }: Parts): readonly Step[] => [
 export async function onBeforeQuit(parts: Parts): Promise<void> {
   if (application.isQuiting) return;
   application.isQuiting = true;
-  await walk('Shut-down', shutDownSteps(parts));
+  await walk('Shut-down', shutDownSteps(parts), { on: undefined });
   process.exit(0);
 }

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { messageOf } from '#node/errors';
-import { encodePng } from '../png';
+import { encodePng } from '#node/png';
 import type { Desktop, FileDialogOptions, MenuEntry, PixelImage, Tray, TrayOptions } from '../types';
 import type { Companion, Details } from './companion';
 

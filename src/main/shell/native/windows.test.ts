@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { decodePng } from '#node/png';
 import { application } from '../../application';
 import { createWindowsDesktop } from '../desktop/windows';
-import { decodePng } from '../png';
 import type { Desktop } from '../types';
 import { createWindowSystem } from '../window-system/windows';
 import { type Exchange, Stage } from './testing/stage';

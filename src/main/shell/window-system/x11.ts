@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import x11, { type XEvent } from 'x11';
 import { abortableSleep } from '#node/cancellation';
+import { decodePng } from '#node/png';
 import { SerialQueue } from '#node/serial-queue';
-import { decodePng } from '../png';
 import type { NativeWindow, WindowSystem } from '../types';
 import { XConnection } from './x11-connection';
 

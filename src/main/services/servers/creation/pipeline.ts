@@ -72,7 +72,7 @@ export async function runWizardCreationPipeline(
   progress.tell({ kind: 'layout', stepLabels: stages.map(({ label }) => label) });
   for (const [stepIndex, { steps, explain }] of stages.entries()) {
     try {
-      await walk(`Creation of ${name}`, steps, signal);
+      await walk(`Creation of ${name}`, steps, { on: creation, signal });
     } catch (thrown) {
       const cause = signal.aborted ? signal.reason : thrown; // what a cancellation breaks is no failure
       const error = await explain(creation, cause);

@@ -1,4 +1,4 @@
-import { decodePng, encodePng, type Picture } from '../../../shell/png';
+import { decodePng, encodePng, type Picture } from '#node/png';
 
 /** The game shows pictures of this size and no other. */
 const SIDE = 64;

@@ -3,9 +3,9 @@ import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { decodePng, encodePng, type Picture } from '#node/png';
 import type { StoredServer } from '#shared/types/server-record';
 import type { Desktop } from '../../../shell';
-import { decodePng, encodePng, type Picture } from '../../../shell/png';
 import { WatchingWindow } from '../running/testing/window';
 import { toIconSize } from './icon-picture';
 

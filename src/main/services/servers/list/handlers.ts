@@ -1,9 +1,9 @@
 import { messageOf } from '#node/errors';
+import { exists } from '#node/places';
 import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server-names';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange } from '#shared/types/server-record';
 import { handle } from '../../../channels';
-import { exists } from './folders';
 import type { ServerListBackups } from './list-backups';
 import type { ServerRelocation } from './relocation';
 import type { ServerRemoval } from './removal';

@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
+import { exists } from '#node/places';
 import type { ServerListBackup, ServerListBackupAnswer } from '#shared/types/contract/servers/list';
-import { exists } from './folders';
 import { BACKUP_NAMES } from './list-file';
 import { serverFromRow } from './rows';
 import { followFiles, type ServerRuntime } from './runtime';

@@ -1,9 +1,9 @@
 import { copyFile, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
+import { exists } from '#node/places';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
 import type { StoredServer } from '#shared/types/server-record';
-import { exists } from './folders';
 import { serverFromRow } from './rows';
 
 type Servers = readonly StoredServer[];

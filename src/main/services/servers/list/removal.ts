@@ -2,9 +2,10 @@ import { rm } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { exists } from '#node/places';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
-import { checkFolderIsOwn, exists, isSameFolder } from './folders';
+import { checkFolderIsOwn, isSameFolder } from './folders';
 import { holdingFolder, type ServerRuntime } from './runtime';
 import type { ServerList } from './server-list';
 

@@ -56,7 +56,8 @@ it('reads and writes the properties of a server for the window, and no other fil
   expect(await read(serverPath)).toEqual({ success: true, value: { content } });
   expect(heard(id)).toEqual({ motd: 'One\nTwo', 'max-players': 7 });
   expect(service.getCachedServerProperties(id)).toEqual(heard(id));
-  expect(runtime.serversForTray()).toContainEqual(expect.objectContaining({ id, maxPlayersProperty: 7 }));
+  const { serversForTray } = await import('../running');
+  expect(serversForTray()).toContainEqual(expect.objectContaining({ id, maxPlayersProperty: 7 }));
 
   const userMessage = expect.stringContaining('is not the folder of a server');
   expect(await write(folder, 'motd=Elsewhere')).toMatchObject({ success: false, error: { userMessage } });

@@ -136,7 +136,7 @@ export class ServerRunner {
       const server = run.server ?? (await findServer(serverId));
       run.server = server;
       this.#tell();
-      await walk(`Start, ${run.name}`, startSteps(run, server), run.signal);
+      await walk(`Start, ${run.name}`, startSteps(run, server), { on: run, signal: run.signal });
     } catch (error) {
       run.failure = error;
       this.#enter('ended', run);
@@ -160,7 +160,7 @@ export class ServerRunner {
     if (!this.#enter('ready', run)) return;
     run.wasOnline = true;
     run.answer({ success: true });
-    void walk(`Start, ${run.name}`, onlineSteps(run), run.signal).catch(() => {});
+    void walk(`Start, ${run.name}`, onlineSteps(run), { on: run, signal: run.signal }).catch(() => {});
   }
 
   #finish(run: Run): void {
@@ -168,7 +168,7 @@ export class ServerRunner {
     run.gameEnd = run.launch.then(() => endGame(run));
     run.end = run.gameEnd
       .catch((error) => console.error(`[End, ${run.name}] The game does not end:`, error))
-      .then(() => walk(`End, ${run.name}`, endSteps(run)))
+      .then(() => walk(`End, ${run.name}`, endSteps(run), { on: run }))
       .then(() => this.#comesBack(run))
       .then((comesBack) => {
         this.#enter(comesBack ? 'crashed' : 'tidied', run);

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { decodePng, encodePng, type Picture } from '../../png';
+import { decodePng, encodePng, type Picture } from '#node/png';
 import type { PixelImage } from '../../types';
 
 /** One size of an icon as panels take it: width, height, and 4 bytes a pixel in the order alpha, red, green, blue. */

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { decodePng, encodePng } from '../../png';
+import { decodePng, encodePng } from '#node/png';
 import type { Tray } from '../../types';
 import { createLinuxDesktop } from '../linux';
 import { TestBus } from './stand-ins';

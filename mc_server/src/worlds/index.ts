@@ -1,7 +1,8 @@
-import { access, mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { access, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
+import { isWithin, placeOf } from '#node/places';
 import { renameWhenFree } from '#node/safe-file';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { copyDirRecursive } from '../files';
@@ -14,19 +15,6 @@ export function safeWorldFolderName(
 ): string {
   const forbidden = platform === 'win32' ? /[<>"/\\|?*:\x00-\x1f]/g : /[<>"/\\|?*\x00-\x1f]/g;
   return (worldName ?? '').replace(forbidden, '').replace(/^[.\s]+|[.\s]+$/g, '') || 'world';
-}
-
-/** Where a world keeps a player, in its older layout and in the one of game version 26. */
-export function playerDataFiles(playerId: string): string[] {
-  if (playerId.trim() === '') return [];
-  return [
-    `playerdata/${playerId}.dat`,
-    `players/data/${playerId}.dat`,
-    `advancements/${playerId}.json`,
-    `players/advancements/${playerId}.json`,
-    `stats/${playerId}.json`,
-    `players/stats/${playerId}.json`,
-  ];
 }
 
 /** Removes a world, so that the game makes a new one. Without a name there is none to remove. */
@@ -56,18 +44,6 @@ async function isFolder(path: string): Promise<boolean> {
   const found = await stat(path).catch(() => undefined);
   return found?.isDirectory() === true;
 }
-
-/** One text for every way to name a folder, also one that is not there yet. */
-export async function placeOf(path: string): Promise<string> {
-  const whole = resolve(path);
-  const place = await realpath(whole).catch(async () => {
-    const parent = dirname(whole);
-    return join(await realpath(parent).catch(() => parent), basename(whole));
-  });
-  return process.platform === 'linux' ? place : place.toLowerCase();
-}
-
-export const isWithin = (path: string, folder: string) => path === folder || path.startsWith(folder + sep);
 
 /**
  * Copies a world of the user into the server folder, with its nether and end where the server looks for them. The

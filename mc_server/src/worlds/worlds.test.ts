@@ -1,0 +1,119 @@
+import { readdirSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { PrepareRequest } from '#shared/types/prepare-request';
+import { put, setStage, tree } from '../jars/testing/stage';
+import { beginServerFolder, safeWorldFolderName } from '.';
+
+const stage = setStage();
+
+describe('a world', () => {
+  const stages: string[] = [];
+  let saves: string;
+
+  const begin = (serverType: string, request: PrepareRequest, signal?: AbortSignal) =>
+    beginServerFolder(
+      stage.serverDir,
+      serverType,
+      { isImportedWorld: true, ...request },
+      (text) => stages.push(text),
+      signal,
+    );
+
+  beforeEach(() => {
+    stages.length = 0;
+    saves = put(join(stage.folder, 'saves'), {
+      'Alpha/level.dat': 'level',
+      'Alpha/region/r.0.0.mca': 'overworld',
+      'Alpha/session.lock': '☃',
+      'Alpha_nether/DIM-1/region/r.0.0.mca': 'nether',
+      'Alpha_nether/session.lock': '☃',
+    });
+  });
+
+  test.each([
+    [' my:world? ', 'linux', 'my:world'],
+    [' my:world? ', 'win32', 'myworld'],
+    ['...', 'linux', 'world'],
+    [undefined, 'linux', 'world'],
+    ['../a\\b\n', 'linux', 'ab'],
+  ] as const)('called %j has on %s the folder "%s"', (name, platform, folder) => {
+    expect(safeWorldFolderName(name, platform)).toBe(folder);
+  });
+
+  test.each([
+    ['paper', '1.21.4', 'Alpha_nether/DIM-1/region/r.0.0.mca'],
+    ['fabric', '1.21.4', 'Alpha/DIM-1/region/r.0.0.mca'],
+    ['paper', '26.1', 'Alpha/dimensions/minecraft/the_nether/DIM-1/region/r.0.0.mca'],
+  ])(
+    'of the user is copied to a %s server of %s with its nether, as often as asked',
+    async (type, version, nether) => {
+      const before = tree(saves);
+      utimesSync(join(saves, 'Alpha/level.dat'), 1e9, 1e9);
+      const request = { worldPath: join(saves, 'Alpha'), worldName: 'Alpha', minecraftVersion: version };
+      await begin(type, request);
+      put(stage.serverDir, {
+        'Alpha/session.lock': 'of the server',
+        'Alpha/region/r.9.9.mca': 'played since',
+      });
+      await begin(type, request);
+      expect(tree(stage.serverDir)).toEqual({
+        'Alpha/level.dat': 'level',
+        'Alpha/region/r.0.0.mca': 'overworld',
+        [nether]: 'nether',
+      });
+      expect(statSync(join(stage.serverDir, 'Alpha/level.dat')).mtimeMs).toBe(1e12);
+      expect(tree(saves)).toEqual(before);
+      expect(stages.slice(0, 2)).toEqual(['Creating directories', 'Importing world']);
+    },
+  );
+
+  test('in a server folder is found by its name', async () => {
+    put(saves, { 'server.properties': '', 'Beta/level.dat': 'another' });
+    await begin('vanilla', { worldPath: saves, worldName: 'Alpha' });
+    expect(Object.keys(tree(stage.serverDir))).toContain('Alpha/level.dat');
+    await expect(begin('vanilla', { worldPath: saves, worldName: 'Gamma' })).rejects.toThrow(
+      "Failed to import world: World directory 'Gamma' not found in selected server directory",
+    );
+    const gone = join(saves, 'Delta');
+    await expect(begin('vanilla', { worldPath: gone, worldName: 'Delta' })).rejects.toThrow(
+      `World directory not found at: ${gone}`,
+    );
+  });
+
+  test('that lies in its place already, or around it, stays as it is', async () => {
+    const files = { 'world/level.dat': 'mine', 'world/old/level.dat': 'older' };
+    put(stage.serverDir, files);
+    symlinkSync(stage.serverDir, join(stage.folder, 'link'));
+    for (const worldPath of [
+      join(stage.serverDir, 'world/'),
+      join(stage.folder, 'link/world'),
+      stage.serverDir,
+    ]) {
+      await begin('vanilla', { worldPath, worldName: 'world' });
+    }
+    await expect(
+      begin('vanilla', { worldPath: join(stage.serverDir, 'world/old'), worldName: 'world' }),
+    ).rejects.toThrow('Failed to import world: The chosen world lies inside the one it would replace');
+    expect(tree(stage.serverDir)).toEqual(files);
+  });
+
+  test('that cannot be copied whole leaves the older one', async () => {
+    put(stage.serverDir, { 'world/level.dat': 'older' });
+    const request = { worldPath: join(saves, 'Alpha'), worldName: 'world' };
+    await expect(begin('vanilla', request, AbortSignal.abort())).rejects.toThrow(/^Aborted$/);
+    symlinkSync('nowhere', join(saves, 'Alpha/region/broken'));
+    await expect(begin('vanilla', request)).rejects.toThrow('Failed to import world: ENOENT');
+    expect(tree(stage.serverDir)).toEqual({ 'world/level.dat': 'older' });
+    expect(readdirSync(stage.serverDir)).toEqual(['world']);
+  });
+
+  test('that is new replaces the one of its name only', async () => {
+    put(stage.serverDir, { 'world/level.dat': 'old', 'other/level.dat': 'kept' });
+    await begin('vanilla', { isImportedWorld: false });
+    expect(readdirSync(stage.serverDir)).toEqual(['other', 'world']);
+    await begin('vanilla', { isImportedWorld: false, worldName: 'world' });
+    expect(readdirSync(stage.serverDir)).toEqual(['other']);
+    expect(stages).toEqual(['Creating directories', 'Creating directories']);
+  });
+});

@@ -1,0 +1,100 @@
+// Holds the structure: imports point downwards, a family is entered through its door, and no files import each other
+// in a circle. Tests and their helpers may look everywhere.
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, posix, relative, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** From the ground up: a place may import those below it and its own, `beside` only its own and what is below. */
+const FLOORS = [
+  ['src/shared'],
+  ['src/node'],
+  ['src/main/application.ts', 'src/main/texts'],
+  ['src/main/shell'],
+  ['src/main/channels'],
+  ['src/main/services'],
+  ['src/main/roads', 'src/main/lifecycle'],
+  ['src/main/index.ts'],
+];
+/** Programs of their own: beside `shared` (and `node`, for the service) they see nothing of the others. */
+const APART = {
+  'mc_server/src': ['src/shared', 'src/node'],
+  'src/bridge': ['src/shared'],
+  'src/renderer': ['src/shared'],
+};
+/** The folders whose sub-folders are families, each with an `index.ts` as its door. */
+const FAMILIES = [
+  /^src\/main\/services\/[^/]+\/[^/]+/,
+  /^src\/main\/shell(?=\/)/,
+  /^mc_server\/src\/[^/]+(?=\/)/,
+];
+
+const isWithin = (file, place) => file === place || file.startsWith(`${place}/`);
+const files = new Set(
+  ['src', 'mc_server']
+    .flatMap((top) =>
+      readdirSync(join(root, top), { recursive: true, withFileTypes: true }).map((entry) =>
+        relative(root, join(entry.parentPath ?? entry.path, entry.name))
+          .split(sep)
+          .join('/'),
+      ),
+    )
+    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|\.d\.ts$|\/testing\//.test(file)),
+);
+
+/** The file of ours that an import names, if it names one. */
+function target(from, name) {
+  const path = name.startsWith('#')
+    ? name.replace(/^#/, 'src/')
+    : name.startsWith('.') && posix.join(posix.dirname(from), name);
+  return path && ['', '.ts', '.tsx', '/index.ts'].map((end) => path + end).find((file) => files.has(file));
+}
+
+const imports = new Map();
+for (const file of files) {
+  const text = readFileSync(join(root, file), 'utf8');
+  const names = text.matchAll(
+    /^(?:import|export)\s[^'"=;(]*?\bfrom\s*['"]([^'"\n]+)['"]|^import\s*['"]([^'"\n]+)['"]|\bimport\(\s*['"]([^'"\n]+)['"]\s*\)/gm,
+  );
+  const found = Array.from(names, ([, ...name]) => target(file, name.find(Boolean)));
+  imports.set(file, [...new Set(found.filter(Boolean))]);
+}
+
+const faults = [];
+const floorOf = (file) => FLOORS.findIndex((places) => places.some((place) => isWithin(file, place)));
+const familyOf = (file) => FAMILIES.map((family) => family.exec(file)?.[0]).find(Boolean);
+for (const [file, targets] of imports) {
+  const apart = Object.keys(APART).find((place) => isWithin(file, place));
+  for (const other of targets) {
+    const mayImport = apart
+      ? [apart, ...APART[apart]].some((place) => isWithin(other, place))
+      : floorOf(other) >= 0 && floorOf(other) <= floorOf(file);
+    if (!mayImport) faults.push(`${file} imports ${other}, which does not stand below it`);
+    const family = familyOf(other);
+    if (family && family !== familyOf(file) && other !== `${family}/index.ts` && other !== `${family}.ts`) {
+      faults.push(`${file} imports ${other} past the door of its family`);
+    }
+  }
+}
+
+/** Tarjan's strongly connected components: files that reach each other. */
+const order = new Map();
+const low = new Map();
+const stack = [];
+function visit(file) {
+  order.set(file, order.size);
+  low.set(file, order.get(file));
+  stack.push(file);
+  for (const other of imports.get(file)) {
+    if (!order.has(other)) visit(other);
+    if (stack.includes(other)) low.set(file, Math.min(low.get(file), low.get(other)));
+  }
+  if (low.get(file) !== order.get(file)) return;
+  const circle = stack.splice(stack.indexOf(file));
+  if (circle.length > 1) faults.push(`These import each other in a circle: ${circle.join(', ')}`);
+}
+for (const file of files) if (!order.has(file)) visit(file);
+
+for (const fault of faults) console.error(fault);
+process.exit(faults.length > 0 ? 1 : 0);

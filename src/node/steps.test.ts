@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { abortableSleep } from './cancellation';
+import { FailureError } from './failure';
+import { type Step, walk } from './steps';
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+/** Steps that note on the way that they were taken and undone. */
+const noting = (name: string, more: Partial<Step<string[]>> = {}): Step<string[]> => ({
+  name,
+  run: (notes) => notes.push(name),
+  undo: (notes) => notes.push(`-${name}`),
+  ...more,
+});
+const fails = (): never => {
+  throw new FailureError('serverNotFound', { serverId: 'lost' });
+};
+
+describe('a road', () => {
+  it('goes on after a failure, tells what it must, and leaves out what its reason excludes', async () => {
+    const notes: string[] = [];
+    const told = await walk(
+      'Test',
+      [
+        noting('one', { run: fails }),
+        noting('two', { run: fails, onFailure: 'tells' }),
+        noting('three', { notFor: ['restart'] }),
+        noting('four'),
+      ],
+      { on: notes, reason: 'restart' },
+    );
+    expect(told).toEqual([{ code: 'serverNotFound', values: { serverId: 'lost' } }]);
+    expect(notes).toEqual(['four']);
+  });
+
+  it('ends with a step that ends it, the last step undone first', async () => {
+    const notes: string[] = [];
+    const steps = [
+      noting('one'),
+      noting('two'),
+      noting('three', { run: fails, onFailure: 'ends' }),
+      noting('four'),
+    ];
+    await expect(walk('Test', steps, { on: notes })).rejects.toThrow('Server lost not found');
+    expect(notes).toEqual(['one', 'two', '-three', '-two', '-one']);
+  });
+
+  it('waits for everything outside no longer than its budget, and for a step no longer than its limit', async () => {
+    const notes: string[] = [];
+    const silent = (ms: number): Partial<Step<string[]>> => ({
+      run: () => abortableSleep(ms),
+      waited: 'in time',
+    });
+    const startedAt = performance.now();
+    await walk(
+      'Test',
+      [
+        noting('one', silent(60)),
+        noting('two', silent(60_000)),
+        noting('three', silent(60_000)),
+        noting('four', { run: () => abortableSleep(60_000), limitMs: 50 }),
+        noting('five', { run: () => abortableSleep(50), waited: 'no' }),
+        noting('six'),
+      ],
+      { on: notes, budgetMs: 150 },
+    );
+    expect(performance.now() - startedAt).toBeLessThan(1000);
+    expect(notes).toEqual(['six']);
+  });
+
+  it('hears a cancellation, which some steps outlast', async () => {
+    const notes: string[] = [];
+    const cancellation = new AbortController();
+    const { signal } = cancellation;
+    const steps = [
+      noting('one', {
+        run: async (on) => {
+          cancellation.abort();
+          await abortableSleep(20);
+          on.push('one');
+        },
+        cancel: 'after',
+      }),
+      noting('two', { cancel: 'no' }),
+      noting('three'),
+    ];
+    await expect(walk('Test', steps, { on: notes, signal })).rejects.toMatchObject({ name: 'AbortError' });
+    expect(notes).toEqual(['one', 'two', '-two', '-one']);
+  });
+});
