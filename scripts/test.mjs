@@ -13,7 +13,7 @@ const { buildStale } = await import('./build.mjs');
 function run(name, program, args) {
   return new Promise((resolve) => {
     let output = '';
-    const child = spawn(process.execPath, [join(root, 'node_modules', program), ...args], {
+    const child = spawn(process.execPath, [join(root, program), ...args], {
       cwd: root,
       env: process.env,
     });
@@ -33,8 +33,11 @@ function run(name, program, args) {
 if (only.length === 0) {
   const projects = ['tsconfig.json', 'tsconfig.shared.json', 'tsconfig.web.json', 'tsconfig.tests.json'];
   const checks = await Promise.all([
-    ...projects.map((project) => run(`Types (${project})`, 'typescript/bin/tsc', ['-p', project])),
-    run('Lint', '@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
+    ...projects.map((project) =>
+      run(`Types (${project})`, 'node_modules/typescript/bin/tsc', ['-p', project]),
+    ),
+    run('Lint', 'node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', '.']),
+    run('Imports', 'scripts/check-imports.mjs', []),
   ]);
   if (checks.includes(false)) process.exit(1);
 }

@@ -1,4 +1,4 @@
-// Plays the companion of Windows or macOS: `playCompanion.mjs EXCHANGE.json LOG [arguments]`.
+// Plays the companion of Windows or macOS: `play-companion.mjs EXCHANGE.json LOG [arguments]`.
 // The exchange holds, for each start of the companion (the last one for all later ones), what it says to each kind
 // of request: an answer, an event, a line as it stands, a pause or its end.
 import { appendFileSync, readFileSync } from 'node:fs';

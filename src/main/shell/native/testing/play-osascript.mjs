@@ -1,4 +1,4 @@
-// Plays `osascript -l JavaScript SCRIPT`: `playOsascript.mjs LOG SCRIPT`. The script is the real one. Behind its bridge
+// Plays `osascript -l JavaScript SCRIPT`: `play-osascript.mjs LOG SCRIPT`. The script is the real one. Behind its bridge
 // stands, in place of macOS, one object that has every member, notes how it is called and knows a few answers.
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createContext, runInContext } from 'node:vm';

@@ -1,4 +1,4 @@
-// Plays one of the system's tools: `playTool.mjs LOG NAME [arguments]` notes how it was called. `reg.exe` keeps its
+// Plays one of the system's tools: `play-tool.mjs LOG NAME [arguments]` notes how it was called. `reg.exe` keeps its
 // texts in LOG.registry and fails as the real one does; the tool that builds a bundle leaves its folder.
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 

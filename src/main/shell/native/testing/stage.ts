@@ -7,7 +7,7 @@ import type { CompanionProgram, Details } from '../companion';
 
 const here = dirname(fileURLToPath(import.meta.url));
 
-/** What the companion says to each kind of request; see playCompanion.mjs. */
+/** What the companion says to each kind of request; see play-companion.mjs. */
 export type Exchange = Readonly<Record<string, readonly (Details | string)[]>>;
 
 /** A folder with stand-ins for programs of another system, and the log of what was asked of them. */
@@ -25,18 +25,18 @@ export class Stage {
   async companion(...exchanges: readonly Exchange[]): Promise<CompanionProgram> {
     const file = join(this.dir, 'exchange.json');
     await writeFile(file, JSON.stringify(exchanges));
-    return { command: process.execPath, args: [join(here, 'playCompanion.mjs'), file, this.#log] };
+    return { command: process.execPath, args: [join(here, 'play-companion.mjs'), file, this.#log] };
   }
 
   /** The companion of macOS itself, with a stand-in for macOS. */
   macCompanion(): CompanionProgram {
     const script = join(application.resourcesDir, 'native', 'macos.js');
-    return { command: process.execPath, args: [join(here, 'playOsascript.mjs'), this.#log, script] };
+    return { command: process.execPath, args: [join(here, 'play-osascript.mjs'), this.#log, script] };
   }
 
   /** One of the system's tools, which notes how it is called. */
   tool(path: string): Promise<void> {
-    const args = [join(here, 'playTool.mjs'), this.#log, basename(path)];
+    const args = [join(here, 'play-tool.mjs'), this.#log, basename(path)];
     return this.program(path, { command: process.execPath, args });
   }
 
