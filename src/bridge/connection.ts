@@ -1,4 +1,4 @@
-import type { HostTransport } from '#shared/types/core/bridge-protocol';
+import type { HostTransport, ToPage } from '#shared/types/core/bridge-protocol';
 
 /*
  * The page's scripts share these built-in functions and may replace any of them later. What decides and what
@@ -29,6 +29,13 @@ function sendable(args: readonly unknown[]): readonly unknown[] {
   let length = args.length;
   while (length > 0 && args[length - 1] === undefined) length -= 1;
   return args.slice(0, length);
+}
+
+/** What a request that the host has turned down fails with. */
+function refusalOf({ message, failure }: Extract<ToPage, { kind: 'refusal' }>): Error {
+  const error: Error & { failure?: typeof failure } = new Error(message);
+  if (failure) error.failure = failure;
+  return error;
 }
 
 export type Connection = ReturnType<typeof connect>;
@@ -73,7 +80,7 @@ export function connect(transport: HostTransport) {
     const asker = waiting[message.id];
     delete waiting[message.id];
     if (message.kind === 'answer') asker?.resolve(message.value);
-    else asker?.reject(new Error(message.message));
+    else asker?.reject(refusalOf(message));
   });
 
   return {

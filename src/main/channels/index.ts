@@ -1,3 +1,5 @@
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
 import type {
   EventChannel,
@@ -51,8 +53,6 @@ export function sendToWindow<Channel extends EventChannel>(
   if (window && !window.destroyed) window.post({ kind: 'event', channel, args });
 }
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 /** Takes everything that the page of a window says; the shell calls it. */
 export async function receiveFromPage(window: ShellWindow, said: FromPage): Promise<void> {
   const event: ChannelEvent = { window };
@@ -72,6 +72,7 @@ export async function receiveFromPage(window: ShellWindow, said: FromPage): Prom
     const value = await handler(event, ...said.args);
     window.post({ kind: 'answer', id: said.id, value });
   } catch (error) {
-    window.post({ kind: 'refusal', id: said.id, message: messageOf(error) });
+    const failure = error instanceof FailureError ? error.failure : undefined;
+    window.post({ kind: 'refusal', id: said.id, message: messageOf(error), failure });
   }
 }

@@ -44,7 +44,7 @@ async function load(code: string): Promise<void> {
 /** A text is looked for in the namespaces that the screen names, in their order, then in `common`. */
 const OPTIONS: InitOptions = {
   fallbackLng: 'en',
-  ns: ['common', 'settings', 'setup', 'dashboard'] satisfies Namespace[],
+  ns: ['common', 'settings', 'setup', 'dashboard', 'failures', 'stages'] satisfies Namespace[],
   defaultNS: 'common',
   fallbackNS: 'common',
   interpolation: { escapeValue: false, defaultVariables: { site: DEFAULT_SERVICES.webDomain } },

@@ -1,3 +1,5 @@
+import type { Failure } from '../../texts/failures';
+
 /**
  * What travels between the page's bridge and the host, as JSON. `args` are in the order of the call; a value
  * that JSON does not know arrives as null or not at all.
@@ -13,7 +15,13 @@ export type FromPage =
 
 export type ToPage =
   | { readonly kind: 'answer'; readonly id: number; readonly value?: unknown }
-  | { readonly kind: 'refusal'; readonly id: number; readonly message: string }
+  | {
+      readonly kind: 'refusal';
+      readonly id: number;
+      readonly message: string;
+      /** What the player is told, where the host knows. */
+      readonly failure?: Failure;
+    }
   | { readonly kind: 'event'; readonly channel: string; readonly args: readonly unknown[] };
 
 /** A file object of the page: what a drop or a file field gives. */

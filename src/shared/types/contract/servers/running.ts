@@ -1,3 +1,4 @@
+import type { Failure } from '../../../texts/failures';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
@@ -10,6 +11,7 @@ export type StartResult =
   | {
       readonly success: false;
       readonly error: string;
+      readonly failure?: Failure;
       /** Under which the failure log holds more. */
       readonly correlationId?: string;
     };
