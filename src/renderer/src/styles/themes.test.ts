@@ -89,12 +89,19 @@ describe('themes', () => {
         colour('accent'),
         over(colour('accent-soft'), colour(ground)),
       );
-      check(`text on accent-soft on ${ground}`, colour('text'), over(colour('accent-soft'), colour(ground)));
+      for (const text of ['text', 'muted'])
+        check(
+          `${text} on accent-soft on ${ground}`,
+          colour(text),
+          over(colour('accent-soft'), colour(ground)),
+        );
     }
     for (const text of ['text', 'muted']) check(`${text} on raised`, colour(text), colour('raised'));
     for (const state of states.slice(1)) {
       const [red, green, blue] = colour(state);
-      check(`${state} on its own tint`, colour(state), over([red, green, blue, 0.1], colour('card')));
+      const tint = over([red, green, blue, 0.1], colour('card'));
+      for (const text of [state, 'text', 'muted'])
+        check(`${text} on the tint of ${state}`, colour(text), tint);
     }
     check('on-accent on accent', colour('on-accent'), colour('accent'));
     expect(tooFaint).toEqual([]);

@@ -26,7 +26,7 @@ const SIZES = {
 export interface ButtonProps extends ComponentProps<'button'> {
   readonly variant?: keyof typeof VARIANTS;
   readonly size?: keyof typeof SIZES;
-  /** The action runs: the button keeps its width and its focus and takes no further click. */
+  /** The action runs: the button keeps its words, its width and its focus and takes no further click. */
   readonly loading?: boolean;
   /** Holds an icon and nothing else; IconButton gives it its name. */
   readonly square?: boolean;
@@ -63,14 +63,17 @@ export function Button({
         className,
       )}
     >
-      <span className={cx('inline-flex items-center gap-2 [&>svg]:size-4', loading && 'opacity-0')}>
+      <span
+        className={cx(
+          'inline-flex min-w-0 items-center gap-2 [&>svg]:size-4',
+          loading && '[&>svg]:hidden',
+          // Without an icon to replace, the ring takes its room from the padding.
+          loading && !square && 'not-has-[>svg]:-mx-2 not-has-[>svg]:gap-1 not-has-[>svg]:*:first:size-3',
+        )}
+      >
+        {loading && <Spinner />}
         {children}
       </span>
-      {loading && (
-        <span className="absolute inset-0 grid place-items-center">
-          <Spinner />
-        </span>
-      )}
     </button>
   );
 }

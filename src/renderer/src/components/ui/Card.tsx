@@ -1,6 +1,10 @@
 import type { ComponentProps } from 'react';
 import { cx } from '../../lib/cx';
 
+/** A Notice as its last part colours the whole edge. */
+const EDGE =
+  'has-[>[data-notice=warning]]:border-starting/40 has-[>[data-notice=error]]:border-danger/40 has-[>[data-notice=success]]:border-online/40';
+
 export function Card({ className, ...rest }: ComponentProps<'div'>) {
-  return <div {...rest} className={cx('rounded-xl border bg-card shadow-card', className)} />;
+  return <div {...rest} className={cx('rounded-xl border bg-card shadow-card', EDGE, className)} />;
 }

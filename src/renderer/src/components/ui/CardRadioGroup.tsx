@@ -1,19 +1,19 @@
-import { CircleQuestionMark } from 'lucide-react';
 import { RadioGroup } from 'radix-ui';
 import { type ReactNode, useId } from 'react';
 import { cx } from '../../lib/cx';
-import { useTranslation } from '../../locales/useTranslation';
+import { Explanation } from './Explanation';
 import { useField } from './field-context';
-import { Tooltip } from './Tooltip';
 
 export interface CardRadioOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
   readonly description?: ReactNode;
   readonly icon?: ReactNode;
+  /** Badges or figures before the circle. */
+  readonly end?: ReactNode;
   readonly disabled?: boolean;
-  /** Says why the option is disabled; shown only then. */
-  readonly tooltip?: string;
+  /** Says why the option is disabled; shown only then, in place of the description. */
+  readonly reason?: ReactNode;
   /** More to read, behind a question mark beside the label. */
   readonly help?: string;
 }
@@ -23,6 +23,8 @@ interface Props<Value extends string> {
   readonly value: Value | undefined;
   readonly onValueChange: (value: Value) => void;
   readonly disabled?: boolean;
+  /** Lines of 32 pixels in place of cards, for many choices that need no explanation. */
+  readonly rows?: boolean;
   /** The accessible name, where no Field gives one. */
   readonly label?: string;
   readonly className?: string;
@@ -30,7 +32,7 @@ interface Props<Value extends string> {
 
 /** Few choices that need a word of explanation: one card for each, all of it clickable. */
 export function CardRadioGroup<Value extends string>(props: Props<Value>) {
-  const { options, value, onValueChange, disabled, label, className } = props;
+  const { options, value, onValueChange, disabled, rows, label, className } = props;
   return (
     <RadioGroup.Root
       {...useField()}
@@ -41,28 +43,40 @@ export function CardRadioGroup<Value extends string>(props: Props<Value>) {
         if (option) onValueChange(option.value);
       }}
       disabled={disabled}
-      className={cx('flex flex-col gap-2', className)}
+      className={cx('flex flex-col', !rows && 'gap-2', className)}
     >
-      {options.map((option) => (
-        <RadioCard key={option.value} option={option} disabled={disabled || option.disabled} />
-      ))}
+      {options.map((option) => {
+        const Choice = rows ? RadioRow : RadioCard;
+        return <Choice key={option.value} option={option} disabled={disabled || option.disabled} />;
+      })}
     </RadioGroup.Root>
   );
 }
 
-interface CardProps {
+interface ChoiceProps {
   readonly option: CardRadioOption<string>;
   readonly disabled?: boolean;
 }
 
-function RadioCard({ option, disabled }: CardProps) {
-  const { t } = useTranslation('common');
+function Circle() {
+  return (
+    <span
+      aria-hidden
+      className="pointer-events-none relative grid size-4 shrink-0 place-items-center rounded-full border border-line-strong transition-colors group-has-data-[state=checked]:border-accent group-has-data-[state=checked]:bg-accent"
+    >
+      <span className="size-1.5 rounded-full bg-on-accent opacity-0 group-has-data-[state=checked]:opacity-100" />
+    </span>
+  );
+}
+
+function RadioCard({ option, disabled }: ChoiceProps) {
   const id = useId();
-  const card = (
+  const note = (option.disabled && option.reason) || option.description;
+  return (
     <div
       className={cx(
         'group relative flex items-start gap-3 rounded-xl border border-line-strong p-3.5 transition-colors has-data-[state=checked]:border-accent has-data-[state=checked]:bg-accent-soft',
-        disabled ? 'opacity-45' : 'hover:bg-raised/50',
+        !disabled && 'hover:bg-raised/50',
       )}
     >
       {/* The control lies under the texts and fills the card. */}
@@ -70,44 +84,72 @@ function RadioCard({ option, disabled }: CardProps) {
         value={option.value}
         disabled={disabled}
         aria-labelledby={`${id}-label`}
-        aria-describedby={option.description ? `${id}-description` : undefined}
+        aria-describedby={note ? `${id}-description` : undefined}
         className="absolute inset-0 rounded-[inherit]"
       />
       {option.icon && (
-        <span className="pointer-events-none relative mt-0.5 text-muted transition-colors group-has-data-[state=checked]:text-accent [&>svg]:size-4">
+        <span
+          className={cx(
+            'pointer-events-none relative mt-0.5 text-muted transition-colors group-has-data-[state=checked]:text-accent [&>svg]:size-4',
+            disabled && 'opacity-45',
+          )}
+        >
           {option.icon}
         </span>
       )}
       <div className="pointer-events-none relative min-w-0 flex-1">
         <div className="flex items-center gap-1.5">
-          <span id={`${id}-label`} className="font-medium">
+          {/* What cannot be chosen stays readable, and so does the reason. */}
+          <span id={`${id}-label`} className={cx('font-medium', disabled && 'text-muted')}>
             {option.label}
           </span>
           {option.help && (
-            <Tooltip text={option.help}>
-              <button
-                type="button"
-                aria-label={t('common.moreAbout', { name: option.label })}
-                className="pointer-events-auto rounded-full text-faint transition-colors hover:text-text"
-              >
-                <CircleQuestionMark className="size-3.5" aria-hidden />
-              </button>
-            </Tooltip>
+            <Explanation about={option.label} className="pointer-events-auto">
+              {option.help}
+            </Explanation>
           )}
         </div>
-        {option.description && (
+        {note && (
           <p id={`${id}-description`} className="text-xs text-muted">
-            {option.description}
+            {note}
           </p>
         )}
       </div>
-      <span
-        aria-hidden
-        className="pointer-events-none relative mt-0.5 grid size-4 shrink-0 place-items-center rounded-full border border-line-strong transition-colors group-has-data-[state=checked]:border-accent group-has-data-[state=checked]:bg-accent"
-      >
-        <span className="size-1.5 rounded-full bg-on-accent opacity-0 group-has-data-[state=checked]:opacity-100" />
+      {option.end && <span className="pointer-events-none relative flex gap-1">{option.end}</span>}
+      <span className={cx('mt-0.5', disabled && 'opacity-45')}>
+        <Circle />
       </span>
     </div>
   );
-  return option.disabled && option.tooltip ? <Tooltip text={option.tooltip}>{card}</Tooltip> : card;
+}
+
+function RadioRow({ option, disabled }: ChoiceProps) {
+  const id = useId();
+  const isOff = option.disabled && option.reason;
+  return (
+    <div
+      className={cx(
+        'group relative flex h-8 items-center gap-2.5 rounded-lg px-2.5 transition-colors has-data-[state=checked]:bg-accent-soft',
+        disabled ? 'text-muted' : 'hover:bg-raised/50',
+      )}
+    >
+      <RadioGroup.Item
+        value={option.value}
+        disabled={disabled}
+        aria-labelledby={`${id}-label`}
+        aria-describedby={option.end || isOff ? `${id}-end` : undefined}
+        className="absolute inset-0 rounded-[inherit]"
+      />
+      <Circle />
+      <span id={`${id}-label`} className="pointer-events-none relative min-w-0 flex-1 truncate">
+        {option.label}
+      </span>
+      <span
+        id={`${id}-end`}
+        className="pointer-events-none relative flex shrink-0 items-center gap-3 text-xs text-muted tabular-nums"
+      >
+        {isOff ? option.reason : option.end}
+      </span>
+    </div>
+  );
 }

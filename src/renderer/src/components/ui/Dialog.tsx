@@ -1,12 +1,22 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
 import { useTranslation } from '../../locales/useTranslation';
-import { IconButton } from './IconButton';
+import { Button } from './Button';
+import { LayerContext } from './layer-context';
 import { ScrollArea } from './ScrollArea';
 
-const WIDTHS = { small: 'max-w-sm', normal: 'max-w-lg', large: 'max-w-3xl' } as const;
+/** 384, 512, 580, 768, 920, 1040 and 1160 pixels. */
+const WIDTHS = {
+  small: 'max-w-96',
+  normal: 'max-w-lg',
+  medium: 'max-w-145',
+  large: 'max-w-3xl',
+  wide: 'max-w-230',
+  wider: 'max-w-260',
+  widest: 'max-w-290',
+} as const;
 
 interface Props {
   readonly open: boolean;
@@ -14,21 +24,39 @@ interface Props {
   readonly title: string;
   readonly description?: ReactNode;
   readonly width?: keyof typeof WIDTHS;
-  /** Buttons, the main one last. A note may stand before them. */
+  /** In pixels, for a content that changes: the dialog keeps this height, and in a low window that of the window. */
+  readonly height?: number;
+  /** Stands on top, over the whole width. In a very low window it goes. */
+  readonly picture?: ReactNode;
+  /** A column on the left, for an index of the content. In a narrow window it goes. */
+  readonly side?: ReactNode;
+  /** Takes the place of title and description, which are then only read out. */
+  readonly header?: ReactNode;
+  /** Buttons, the main one last. */
   readonly footer?: ReactNode;
+  /** Stands at the other end of the footer. */
+  readonly footerNote?: ReactNode;
   readonly children?: ReactNode;
 }
 
 /** A question or a task in front of everything else. Escape, the cross and a click beside it close it. */
 export function Dialog(props: Props) {
-  const { open, onOpenChange, title, description, width = 'normal', footer, children } = props;
+  const { open, onOpenChange, title, description, width = 'normal', height, children } = props;
+  const { picture, side, header, footer, footerNote } = props;
   const { t } = useTranslation('common');
   const focusedBefore = useRef<Element>(null);
+  const [element, setElement] = useState<HTMLElement | null>(null);
+  const isDivided = Boolean(side || header);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
-        <Radix.Overlay className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)] p-5 data-[state=closed]:animate-vanish">
+        <Radix.Overlay
+          data-dialog
+          // Only the topmost of several dialogs darkens what is behind it.
+          className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)] p-5 transition-colors has-[~[data-dialog][data-state=open]]:bg-transparent data-[state=closed]:animate-vanish"
+        >
           <Radix.Content
+            ref={setElement}
             {...(description ? {} : { 'aria-describedby': undefined })}
             // The library gives the focus back to a trigger of its own, and these dialogs have none.
             onOpenAutoFocus={() => {
@@ -43,31 +71,66 @@ export function Dialog(props: Props) {
               if (event.target instanceof Element && event.target.closest('[data-sonner-toast]'))
                 event.preventDefault();
             }}
+            style={{ height }}
             className={cx(
               'relative flex max-h-[calc(100vh-2.5rem)] w-full flex-col rounded-xl border border-line-strong bg-card shadow-card outline-none data-[state=closed]:animate-vanish',
               WIDTHS[width],
             )}
           >
-            <header className="flex flex-col gap-1 py-4 pr-14 pl-5">
-              <Radix.Title className="text-base font-semibold">{title}</Radix.Title>
-              {description && <Radix.Description className="text-muted">{description}</Radix.Description>}
-            </header>
-            {children && (
-              <ScrollArea className="min-h-0">
-                <div className="px-5 pt-1 pb-5">{children}</div>
-              </ScrollArea>
-            )}
-            {footer && (
-              <footer className="flex items-center justify-end gap-2 border-t px-5 py-3">{footer}</footer>
-            )}
-            {/* Last, so that the focus first goes to what the dialog asks. */}
-            <div className="absolute top-3 right-3">
-              <Radix.Close asChild>
-                <IconButton label={t('common.close')}>
-                  <X />
-                </IconButton>
-              </Radix.Close>
-            </div>
+            <LayerContext value={{ close: () => onOpenChange(false), element }}>
+              {picture && (
+                <div className="shrink-0 overflow-hidden rounded-t-[inherit] [@media(height<30rem)]:hidden">
+                  {picture}
+                </div>
+              )}
+              <header
+                className={cx(
+                  'flex shrink-0 flex-col pr-14',
+                  picture ? 'gap-1 pt-5 pb-2 pl-6' : 'gap-1 py-4 pl-5',
+                  isDivided && 'border-b',
+                )}
+              >
+                <Radix.Title
+                  className={header ? 'sr-only' : cx('font-semibold', picture ? 'text-xl' : 'text-base')}
+                >
+                  {title}
+                </Radix.Title>
+                {description && (
+                  <Radix.Description className={header ? 'sr-only' : 'text-muted'}>
+                    {description}
+                  </Radix.Description>
+                )}
+                {header}
+              </header>
+              <div className="flex min-h-0 flex-1">
+                {side && (
+                  <ScrollArea className="w-52 shrink-0 border-r max-[52rem]:hidden">
+                    <div className="p-3">{side}</div>
+                  </ScrollArea>
+                )}
+                {children && (
+                  <ScrollArea fade className="min-h-0 flex-1">
+                    <div className={cx('pb-5', picture ? 'px-6' : 'px-5', isDivided ? 'pt-5' : 'pt-1')}>
+                      {children}
+                    </div>
+                  </ScrollArea>
+                )}
+              </div>
+              {(footer || footerNote) && (
+                <footer className="flex shrink-0 items-center justify-end gap-2 border-t px-5 py-3">
+                  {footerNote && <div className="mr-auto min-w-0">{footerNote}</div>}
+                  {footer}
+                </footer>
+              )}
+              {/* Last, so that the focus first goes to what the dialog asks. */}
+              <div className={cx('absolute top-3 right-3 rounded-lg', Boolean(picture) && 'bg-card/60')}>
+                <Radix.Close asChild>
+                  <Button square variant="quiet" aria-label={t('common.close')}>
+                    <X aria-hidden />
+                  </Button>
+                </Radix.Close>
+              </div>
+            </LayerContext>
           </Radix.Content>
         </Radix.Overlay>
       </Radix.Portal>

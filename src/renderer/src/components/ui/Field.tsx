@@ -4,6 +4,8 @@ import { FieldContext } from './field-context';
 
 interface Props {
   readonly label: string;
+  /** Only read out, where the screen says it already. */
+  readonly hideLabel?: boolean;
   readonly hint?: ReactNode;
   /** Takes the place of the hint and marks the control. */
   readonly error?: string;
@@ -13,7 +15,7 @@ interface Props {
 }
 
 /** A control with its label above and what there is to say about it below. */
-export function Field({ label, hint, error, className, children }: Props) {
+export function Field({ label, hideLabel, hint, error, className, children }: Props) {
   const id = useId();
   const note = error ?? hint;
   const wiring = {
@@ -24,7 +26,7 @@ export function Field({ label, hint, error, className, children }: Props) {
   };
   return (
     <div className={cx('flex flex-col gap-1.5', className)}>
-      <label id={`${id}-label`} htmlFor={id} className="self-start font-medium">
+      <label id={`${id}-label`} htmlFor={id} className={hideLabel ? 'sr-only' : 'self-start font-medium'}>
         {label}
       </label>
       <FieldContext value={wiring}>{children}</FieldContext>

@@ -5,15 +5,20 @@ import { cx } from '../../lib/cx';
 interface Props {
   /** Gives the area its size: it scrolls what does not fit. */
   readonly className?: string;
+  /** The last rows fade while there are more below them. */
+  readonly fade?: boolean;
   readonly viewportRef?: Ref<HTMLDivElement>;
   readonly children: ReactNode;
 }
 
 /** Scrolls with bars that lie over the content, so that nothing moves when they appear. */
-export function ScrollArea({ className, viewportRef, children }: Props) {
+export function ScrollArea({ className, fade, viewportRef, children }: Props) {
   return (
     <Radix.Root scrollHideDelay={400} className={cx('flex flex-col overflow-hidden', className)}>
-      <Radix.Viewport ref={viewportRef} className="min-h-0 w-full flex-1 rounded-[inherit]">
+      <Radix.Viewport
+        ref={viewportRef}
+        className={cx('min-h-0 w-full flex-1 rounded-[inherit]', fade && 'fade-below')}
+      >
         {children}
       </Radix.Viewport>
       <ScrollBar orientation="vertical" />

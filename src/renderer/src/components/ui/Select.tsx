@@ -10,6 +10,8 @@ export interface SelectOption<Value extends string> {
   readonly label: string;
   readonly icon?: ReactNode;
   readonly disabled?: boolean;
+  /** Why it is disabled, in the list beside it. */
+  readonly reason?: string;
 }
 
 interface Props<Value extends string> {
@@ -58,10 +60,13 @@ export function Select<Value extends string>(props: Props<Value>) {
                 key={option.value}
                 value={option.value}
                 disabled={option.disabled}
-                className="flex h-8 cursor-pointer items-center gap-2 rounded-md pr-2 pl-2 outline-none data-disabled:pointer-events-none data-disabled:opacity-45 data-highlighted:bg-raised [&_svg]:size-4"
+                className="flex h-8 cursor-pointer items-center gap-2 rounded-md pr-2 pl-2 outline-none data-disabled:pointer-events-none data-disabled:text-faint data-highlighted:bg-raised [&_svg]:size-4"
               >
                 {option.icon}
                 <Radix.ItemText>{option.label}</Radix.ItemText>
+                {option.disabled && option.reason && (
+                  <span className="ml-auto pl-4 text-xs text-muted">{option.reason}</span>
+                )}
                 <Radix.ItemIndicator className="ml-auto pl-4 text-accent">
                   <Check aria-hidden />
                 </Radix.ItemIndicator>

@@ -1,15 +1,27 @@
 import { type ReactNode, useId } from 'react';
+import { cx } from '../../lib/cx';
+import { ChangedDot } from './ChangedDot';
+import { Explanation } from './Explanation';
 import { FieldContext } from './field-context';
 
 interface Props {
   readonly label: string;
-  readonly description?: string;
+  readonly description?: ReactNode;
+  /** More to read, behind a question mark that appears with the pointer or the focus. */
+  readonly explanation?: ReactNode;
+  /** Changed and not saved yet. */
+  readonly changed?: boolean;
+  /** 40 pixels and no lines between them: for the many settings of a card with 16 pixels of room at its sides. */
+  readonly low?: boolean;
+  /** The control has a line of its own below the label. */
+  readonly stacked?: boolean;
   /** One control. */
   readonly children: ReactNode;
 }
 
 /** One setting of a list: what it is on the left, its control on the right. */
-export function SettingRow({ label, description, children }: Props) {
+export function SettingRow(props: Props) {
+  const { label, description, explanation, changed, low, stacked, children } = props;
   const id = useId();
   const wiring = {
     id,
@@ -17,11 +29,31 @@ export function SettingRow({ label, description, children }: Props) {
     'aria-describedby': description ? `${id}-description` : undefined,
   };
   return (
-    <div className="flex min-h-14 items-center justify-between gap-6 border-b px-4 py-2.5 last:border-b-0">
+    <div
+      className={cx(
+        'group/row relative flex px-4',
+        stacked ? 'flex-col gap-1.5' : 'items-center justify-between gap-6',
+        low
+          ? cx('transition-colors', stacked ? 'py-2' : 'min-h-10 py-1 hover:bg-raised/40')
+          : 'min-h-14 border-b py-2.5 last:border-b-0',
+      )}
+    >
       <div className="min-w-0">
-        <label id={`${id}-label`} htmlFor={id} className="font-medium">
-          {label}
-        </label>
+        <div className="flex items-center gap-2">
+          {low && changed && <ChangedDot className="absolute left-1.5" />}
+          <label id={`${id}-label`} htmlFor={id} className={low ? undefined : 'font-medium'}>
+            {label}
+          </label>
+          {!low && changed && <ChangedDot />}
+          {explanation && (
+            <Explanation
+              about={label}
+              className="not-group-hover/row:not-group-focus-within/row:opacity-0 focus-visible:opacity-100"
+            >
+              {explanation}
+            </Explanation>
+          )}
+        </div>
         {description && (
           <p id={`${id}-description`} className="text-xs text-muted">
             {description}

@@ -1,6 +1,16 @@
 import { Slider as Radix } from 'radix-ui';
+import { useLayoutEffect, useRef } from 'react';
 import { cx } from '../../lib/cx';
 import { useField } from './field-context';
+import { placeBetween } from './slider-rules';
+
+const ZONES = { good: 'bg-online', fair: 'bg-starting', bad: 'bg-danger' } as const;
+
+/** A part of the range, from the end of the one before it. */
+export interface SliderZone {
+  readonly to: number;
+  readonly tone: keyof typeof ZONES;
+}
 
 interface Props {
   readonly min: number;
@@ -12,6 +22,14 @@ interface Props {
   /** Once it was let go. */
   readonly onValueCommit?: (value: number) => void;
   readonly disabled?: boolean;
+  /** Which values are good, from the lowest to the highest. The one with the handle is bright. */
+  readonly zones?: readonly SliderZone[];
+  /** Texts below: one at each end, and one for a value between them. */
+  readonly scale?: {
+    readonly min: string;
+    readonly max: string;
+    readonly mark?: { readonly at: number; readonly text: string };
+  };
   /** The accessible name, where no Field or SettingRow gives one. */
   readonly label?: string;
   /** What a screen reader says for the value, where the bare number would not do: "4 GB". */
@@ -19,33 +37,108 @@ interface Props {
   readonly className?: string;
 }
 
-export function Slider({
-  value,
-  onValueChange,
-  onValueCommit,
-  label,
-  valueText,
-  className,
-  ...range
-}: Props) {
+export function Slider(props: Props) {
+  const { value, onValueChange, onValueCommit, zones, scale, label, valueText, className, ...range } = props;
   const { id: _, ...wiring } = useField();
+  const { min, max } = range;
   return (
-    <Radix.Root
-      {...range}
-      value={[value]}
-      onValueChange={([next = value]) => onValueChange(next)}
-      onValueCommit={([next = value]) => onValueCommit?.(next)}
-      className={cx('relative flex h-8 w-full touch-none items-center data-disabled:opacity-45', className)}
-    >
-      <Radix.Track className="relative h-1 grow rounded-full bg-line-strong">
-        <Radix.Range className="absolute h-full rounded-full bg-accent" />
-      </Radix.Track>
-      <Radix.Thumb
-        {...wiring}
-        aria-label={label}
-        aria-valuetext={valueText}
-        className="block size-4 cursor-grab rounded-full border-2 border-accent bg-card transition-colors hover:bg-accent"
+    <div className={cx('w-full', className)}>
+      <Radix.Root
+        {...range}
+        value={[value]}
+        onValueChange={([next = value]) => onValueChange(next)}
+        onValueCommit={([next = value]) => onValueCommit?.(next)}
+        className="relative flex h-8 w-full touch-none items-center data-disabled:opacity-45"
+      >
+        {zones ? (
+          <Radix.Track className="relative h-2 grow">
+            <Zones zones={zones} min={min} max={max} value={value} />
+          </Radix.Track>
+        ) : (
+          <Radix.Track className="relative h-1 grow rounded-full bg-line-strong">
+            <Radix.Range className="absolute h-full rounded-full bg-accent" />
+          </Radix.Track>
+        )}
+        <Radix.Thumb
+          {...wiring}
+          aria-label={label}
+          aria-valuetext={valueText}
+          className={cx(
+            'block cursor-grab rounded-full bg-card transition-colors',
+            zones ? 'size-5 border-3 border-text' : 'size-4 border-2 border-accent hover:bg-accent',
+          )}
+        />
+      </Radix.Root>
+      {scale && <Scale {...scale} fraction={((scale.mark?.at ?? min) - min) / (max - min)} />}
+    </div>
+  );
+}
+
+/** Half of the handle, which never leaves the track: the ends of the range lie this far inside. */
+const HANDLE_RADIUS = 10;
+
+interface ZonesProps {
+  readonly zones: readonly SliderZone[];
+  readonly min: number;
+  readonly max: number;
+  readonly value: number;
+}
+
+function Zones({ zones, min, max, value }: ZonesProps) {
+  const place = (at: number) => {
+    const fraction = Math.min(1, Math.max(0, (at - min) / (max - min)));
+    if (fraction === 0 || fraction === 1) return `${fraction * 100}%`;
+    return `calc(${HANDLE_RADIUS}px + ${fraction} * (100% - ${2 * HANDLE_RADIUS}px))`;
+  };
+  const current = zones.findIndex(({ to }) => value <= to);
+  return zones.map(({ to, tone }, index) => {
+    const from = zones[index - 1]?.to ?? min;
+    if (to <= from || to <= min || from >= max) return null;
+    return (
+      <span
+        key={to}
+        className={cx(
+          'absolute inset-y-0 rounded-sm transition-opacity first:rounded-l-full last:rounded-r-full',
+          ZONES[tone],
+          index !== current && 'opacity-60',
+        )}
+        style={{ left: place(from), width: `calc(${place(to)} - ${place(from)} - ${to >= max ? 0 : 2}px)` }}
       />
-    </Radix.Root>
+    );
+  });
+}
+
+interface ScaleProps {
+  readonly min: string;
+  readonly max: string;
+  readonly mark?: { readonly text: string };
+  readonly fraction: number;
+}
+
+function Scale({ min, max, mark, fraction }: ScaleProps) {
+  const row = useRef<HTMLDivElement>(null);
+  const text = mark?.text;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width.
+  useLayoutEffect(() => {
+    const element = row.current;
+    const [start, end, middle] = element?.children ?? [];
+    if (!element || !(start instanceof HTMLElement) || !(end instanceof HTMLElement)) return;
+    if (!(middle instanceof HTMLElement)) return;
+    const place = () => {
+      const centre = HANDLE_RADIUS + fraction * (element.offsetWidth - 2 * HANDLE_RADIUS);
+      const left = placeBetween(centre, middle.offsetWidth, start.offsetWidth, end.offsetLeft, 12);
+      middle.style.left = `${left}px`;
+    };
+    place();
+    const observer = new ResizeObserver(place);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [fraction, text]);
+  return (
+    <div ref={row} className="relative flex justify-between text-xs whitespace-nowrap text-muted">
+      <span>{min}</span>
+      <span>{max}</span>
+      {text && <span className="absolute font-medium text-text">{text}</span>}
+    </div>
   );
 }

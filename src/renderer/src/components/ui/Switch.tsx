@@ -1,23 +1,47 @@
 import { Switch as Radix } from 'radix-ui';
+import { cx } from '../../lib/cx';
 import { useField } from './field-context';
 
 interface Props {
   readonly checked: boolean;
   readonly onCheckedChange: (checked: boolean) => void;
   readonly disabled?: boolean;
+  /** For lists of many switches, where solid ones would shout. */
+  readonly soft?: boolean;
+  /** Its state in a word, before it. */
+  readonly stateText?: string;
   /** The accessible name, where no Field or SettingRow gives one. */
   readonly label?: string;
 }
 
-export function Switch({ label, ...rest }: Props) {
-  return (
+export function Switch({ label, soft, stateText, ...rest }: Props) {
+  const control = (
     <Radix.Root
       {...useField()}
       {...rest}
       aria-label={label}
-      className="group flex h-5 w-9 shrink-0 items-center rounded-full border border-line-strong bg-raised px-0.5 transition-colors disabled:opacity-45 data-[state=checked]:justify-end data-[state=checked]:border-transparent data-[state=checked]:bg-accent"
+      className={cx(
+        'group flex h-5 w-9 shrink-0 items-center rounded-full border border-line-strong bg-raised px-0.5 transition-colors disabled:opacity-45 data-[state=checked]:justify-end',
+        soft
+          ? 'data-[state=checked]:border-accent/40 data-[state=checked]:bg-accent-soft'
+          : 'data-[state=checked]:border-transparent data-[state=checked]:bg-accent',
+      )}
     >
-      <Radix.Thumb className="size-3.5 rounded-full bg-muted transition-colors data-[state=checked]:bg-on-accent" />
+      <Radix.Thumb
+        className={cx(
+          'size-3.5 rounded-full bg-muted transition-colors',
+          soft ? 'data-[state=checked]:bg-accent' : 'data-[state=checked]:bg-on-accent',
+        )}
+      />
     </Radix.Root>
+  );
+  if (!stateText) return control;
+  return (
+    <span className="flex shrink-0 items-center gap-2.5 text-xs">
+      <span aria-hidden className={rest.checked ? undefined : 'text-muted'}>
+        {stateText}
+      </span>
+      {control}
+    </span>
   );
 }

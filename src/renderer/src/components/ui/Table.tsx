@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
 
 export interface Column<Row> {
@@ -7,7 +7,7 @@ export interface Column<Row> {
   readonly header?: string;
   readonly cell: (row: Row) => ReactNode;
   /** Figures stand at the end, so that their digits line up. */
-  readonly align?: 'start' | 'end';
+  readonly align?: 'start' | 'center' | 'end';
   /** A width class; the other columns share the rest. */
   readonly width?: string;
 }
@@ -18,42 +18,85 @@ interface Props<Row> {
   readonly columns: readonly Column<Row>[];
   readonly rows: readonly Row[];
   readonly rowKey: (row: Row) => string;
+  /** What there is to say about a row below its cells, from the named column on; nothing for most rows. */
+  readonly note?: { readonly from: string; readonly text: (row: Row) => ReactNode };
+  /** With less room than this many pixels, each row is drawn by this instead. */
+  readonly narrow?: { readonly below: number; readonly row: (row: Row) => ReactNode };
   readonly className?: string;
 }
 
-export function Table<Row>({ label, columns, rows, rowKey, className }: Props<Row>) {
+const ALIGN = { start: undefined, center: 'text-center', end: 'text-right' } as const;
+
+const ROW = 'group border-b transition-colors last:border-b-0 hover:bg-raised/50';
+
+export function Table<Row>({ label, columns, rows, rowKey, note, narrow, className }: Props<Row>) {
+  const frame = useRef<HTMLDivElement>(null);
+  const [isNarrow, setIsNarrow] = useState(false);
+  const below = narrow?.below ?? 0;
+  useLayoutEffect(() => {
+    const element = frame.current;
+    if (!element || !below) return;
+    const measure = () => setIsNarrow(element.offsetWidth < below);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [below]);
+
+  const noteColumn = columns.findIndex(({ id }) => id === note?.from);
   return (
-    <table aria-label={label} className={cx('w-full table-fixed border-collapse text-left', className)}>
-      <thead>
-        <tr className="border-b text-xs text-muted">
-          {columns.map((column) => (
-            <th
-              key={column.id}
-              scope="col"
-              className={cx('h-8 px-3 font-medium', column.align === 'end' && 'text-right', column.width)}
-            >
-              {column.header}
-            </th>
+    <div ref={frame} className={cx('min-w-0', className)}>
+      {narrow && isNarrow ? (
+        <ul aria-label={label}>
+          {rows.map((row) => (
+            <li key={rowKey(row)} className={cx(ROW, 'px-3 py-2')}>
+              {narrow.row(row)}
+            </li>
           ))}
-        </tr>
-      </thead>
-      <tbody>
-        {rows.map((row) => (
-          <tr
-            key={rowKey(row)}
-            className="group border-b transition-colors last:border-b-0 hover:bg-raised/50"
-          >
-            {columns.map((column) => (
-              <td
-                key={column.id}
-                className={cx('h-10 truncate px-3', column.align === 'end' && 'text-right')}
-              >
-                {column.cell(row)}
-              </td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-    </table>
+        </ul>
+      ) : (
+        <table aria-label={label} className="w-full table-fixed border-collapse text-left">
+          <thead>
+            <tr className="border-b text-xs text-muted">
+              {columns.map(({ id, header, align = 'start', width }) => (
+                <th
+                  key={id}
+                  scope="col"
+                  className={cx('h-8 px-3 py-1.5 align-bottom font-medium', ALIGN[align], width)}
+                >
+                  {header}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          {/* One body for each row and what is said about it. */}
+          {rows.map((row) => {
+            const text = note?.text(row);
+            return (
+              <tbody key={rowKey(row)} className={ROW}>
+                <tr>
+                  {columns.map(({ id, cell, align = 'start' }) => (
+                    <td
+                      key={id}
+                      className={cx('h-10 truncate px-3', ALIGN[align], align === 'end' && 'tabular-nums')}
+                    >
+                      {cell(row)}
+                    </td>
+                  ))}
+                </tr>
+                {text && (
+                  <tr>
+                    {noteColumn > 0 && <td colSpan={noteColumn} />}
+                    <td colSpan={columns.length - Math.max(0, noteColumn)} className="px-3 pb-2.5">
+                      {text}
+                    </td>
+                  </tr>
+                )}
+              </tbody>
+            );
+          })}
+        </table>
+      )}
+    </div>
   );
 }

@@ -18,9 +18,21 @@ interface Props<Id extends string> {
   readonly label: string;
   /** Side by side over the content, or a list to its left. */
   readonly orientation?: 'horizontal' | 'vertical';
+  /** Where the room is short: the others show their icon and say their label on hover. */
+  readonly onlyChosenLabel?: boolean;
   readonly className?: string;
+}
+
+interface PropsWithContent<Id extends string> extends Props<Id> {
   /** What the chosen tab shows. */
   readonly children: ReactNode;
+  readonly panelId?: never;
+}
+
+interface PropsWithPanel<Id extends string> extends Props<Id> {
+  /** The content stands elsewhere, in a TabPanel of this id. */
+  readonly panelId: string;
+  readonly children?: never;
 }
 
 const LIST = {
@@ -35,12 +47,16 @@ const TAB = {
 } as const;
 
 const COUNT = {
-  horizontal: 'font-normal text-faint',
-  vertical: 'ml-auto rounded-md bg-raised px-1.5 text-xs/5 text-muted',
+  horizontal: 'font-normal text-muted',
+  vertical:
+    'ml-auto rounded-md bg-raised px-1.5 text-xs/5 text-muted group-data-[state=active]/tab:text-text',
 } as const;
 
-export function Tabs<Id extends string>(props: Props<Id>) {
-  const { tabs, value, onValueChange, label, orientation = 'horizontal', className, children } = props;
+const tabId = (panelId: string, id: string) => `${panelId}-${id}`;
+
+export function Tabs<Id extends string>(props: PropsWithContent<Id> | PropsWithPanel<Id>) {
+  const { tabs, value, onValueChange, label, orientation = 'horizontal', onlyChosenLabel } = props;
+  const { className, panelId, children } = props;
   return (
     <Radix.Root
       value={value}
@@ -52,24 +68,51 @@ export function Tabs<Id extends string>(props: Props<Id>) {
       className={cx('flex gap-4', orientation === 'horizontal' && 'flex-col', className)}
     >
       <Radix.List aria-label={label} className={cx('flex', LIST[orientation])}>
-        {tabs.map((tab) => (
-          <Radix.Trigger
-            key={tab.id}
-            value={tab.id}
-            className={cx(
-              'inline-flex items-center font-medium text-muted transition-colors hover:text-text [&>svg]:size-4',
-              TAB[orientation],
-            )}
-          >
-            {tab.icon}
-            {tab.label}
-            {tab.count !== undefined && <span className={COUNT[orientation]}>{tab.count}</span>}
-          </Radix.Trigger>
-        ))}
+        {tabs.map((tab) => {
+          const hidesLabel = onlyChosenLabel && tab.icon && tab.id !== value;
+          return (
+            <Radix.Trigger
+              key={tab.id}
+              value={tab.id}
+              title={hidesLabel ? tab.label : undefined}
+              {...(panelId && { id: tabId(panelId, tab.id), 'aria-controls': panelId })}
+              className={cx(
+                'group/tab inline-flex items-center font-medium whitespace-nowrap text-muted transition-colors hover:text-text [&>svg]:size-4 [&>svg]:shrink-0',
+                TAB[orientation],
+              )}
+            >
+              {tab.icon}
+              <span className={hidesLabel ? 'sr-only' : 'truncate'}>{tab.label}</span>
+              {tab.count !== undefined && (
+                <span className={cx('tabular-nums', COUNT[orientation])}>{tab.count}</span>
+              )}
+            </Radix.Trigger>
+          );
+        })}
       </Radix.List>
-      <Radix.Content value={value} className="min-w-0 flex-1">
-        {children}
-      </Radix.Content>
+      {children !== undefined && (
+        <Radix.Content value={value} className="min-w-0 flex-1">
+          {children}
+        </Radix.Content>
+      )}
     </Radix.Root>
+  );
+}
+
+interface PanelProps {
+  /** The same as `panelId` of its Tabs. */
+  readonly id: string;
+  /** The chosen tab. */
+  readonly value: string;
+  readonly className?: string;
+  readonly children: ReactNode;
+}
+
+/** The content of Tabs that stand apart from it. */
+export function TabPanel({ id, value, className, children }: PanelProps) {
+  return (
+    <div id={id} role="tabpanel" aria-labelledby={tabId(id, value)} className={className}>
+      {children}
+    </div>
   );
 }

@@ -1,5 +1,6 @@
 import { Tooltip as Radix } from 'radix-ui';
 import type { ReactElement, ReactNode } from 'react';
+import { useLayer } from './layer-context';
 
 interface Props {
   readonly text: ReactNode;
@@ -9,6 +10,7 @@ interface Props {
 }
 
 export function Tooltip({ text, side = 'top', children }: Props) {
+  const layer = useLayer();
   return (
     <Radix.Root>
       <Radix.Trigger
@@ -25,6 +27,8 @@ export function Tooltip({ text, side = 'top', children }: Props) {
           side={side}
           sideOffset={6}
           collisionPadding={8}
+          // Escape reaches the topmost layer only, and whoever presses it wants the dialog closed, not its tooltip.
+          onEscapeKeyDown={() => layer?.close()}
           className="z-50 max-w-72 animate-appear rounded-lg border border-line-strong bg-raised px-2.5 py-1.5 text-xs shadow-card"
         >
           {text}

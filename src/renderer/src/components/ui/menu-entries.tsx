@@ -21,6 +21,8 @@ export type MenuEntry =
       readonly kind: 'check';
       readonly id: string;
       readonly label: string;
+      /** With one, the tick stands at the end. */
+      readonly icon?: ReactNode;
       readonly checked: boolean;
       readonly disabled?: boolean;
       readonly onCheckedChange: (checked: boolean) => void;
@@ -90,9 +92,10 @@ function renderEntry(parts: MenuParts, entry: MenuEntry): ReactNode {
           checked={entry.checked}
           disabled={entry.disabled}
           onCheckedChange={entry.onCheckedChange}
-          className={ENTRY}
+          className={cx(ENTRY, ICON)}
         >
-          <span className="grid size-4 place-items-center">
+          {entry.icon}
+          <span className={cx('grid size-4 place-items-center', Boolean(entry.icon) && 'order-last ml-auto')}>
             <parts.ItemIndicator className="text-accent">
               <Check className="size-4" aria-hidden />
             </parts.ItemIndicator>

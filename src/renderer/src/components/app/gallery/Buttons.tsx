@@ -1,4 +1,4 @@
-import { Gamepad2, Play, Plus, RotateCw, Square, Trash2 } from 'lucide-react';
+import { Archive, Gamepad2, Play, Plus, RotateCw, Square, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Button, type ButtonProps } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
@@ -20,7 +20,10 @@ export function Buttons() {
     setTimeout(() => setIsLoading(false), 2000);
   };
   return (
-    <Section title="Buttons" note="One main button in a region; a loading one keeps its width and its focus.">
+    <Section
+      title="Buttons"
+      note="One main button in a region; a loading one keeps its words, its width and its focus."
+    >
       <Line label="Variants">
         {VARIANTS.map(([variant, text]) => (
           <Button key={variant} variant={variant}>
@@ -51,6 +54,11 @@ export function Buttons() {
         </Button>
         <Button variant="danger">
           <Trash2 /> Delete
+        </Button>
+      </Line>
+      <Line label="Loading icon">
+        <Button variant="soft" loading className="w-64">
+          <Archive /> Creating Backup...
         </Button>
       </Line>
       <Line label="Sizes">

@@ -3,15 +3,36 @@ import { useState } from 'react';
 import { CardRadioGroup } from '../../ui/CardRadioGroup';
 import { Checkbox } from '../../ui/Checkbox';
 import { Field } from '../../ui/Field';
+import { Input } from '../../ui/Input';
+import { NumberField } from '../../ui/NumberField';
 import { SettingRow } from '../../ui/SettingRow';
+import { SignalBars } from '../../ui/SignalBars';
 import { Slider } from '../../ui/Slider';
 import { Switch } from '../../ui/Switch';
 import { Line, Section } from './Section';
+
+const REGIONS = [
+  { value: 'eu', label: 'Europe', end: <Latency value={24} /> },
+  { value: 'se', label: 'Sweden', end: <Latency value={92} /> },
+  { value: 'jp', label: 'Japan', end: <Latency value="testing" /> },
+  { value: 'au', label: 'Australia', disabled: true, reason: 'Requires Playit Premium' },
+];
+
+function Latency({ value }: { readonly value: number | 'testing' }) {
+  return (
+    <>
+      <SignalBars latency={value} />
+      <span className="w-14 text-right">{value === 'testing' ? 'Testing...' : `~${value} ms`}</span>
+    </>
+  );
+}
 
 export function Choices() {
   const [isOn, setIsOn] = useState(true);
   const [isChecked, setIsChecked] = useState(true);
   const [memory, setMemory] = useState(4);
+  const [distance, setDistance] = useState(12);
+  const [region, setRegion] = useState<string>('eu');
   const [behavior, setBehavior] = useState<'tray' | 'quit' | 'never'>('tray');
   return (
     <Section title="Choices">
@@ -22,7 +43,31 @@ export function Choices() {
         <SettingRow label="Hardcore" description="Cannot be changed while the server runs">
           <Switch checked={false} disabled onCheckedChange={() => {}} />
         </SettingRow>
+        <SettingRow changed label="Beta Channel" description="Changed and not saved yet">
+          <Switch checked={isOn} onCheckedChange={setIsOn} stateText={isOn ? 'Enabled' : 'Disabled'} />
+        </SettingRow>
       </div>
+      <div className="-mx-4">
+        <SettingRow
+          low
+          changed
+          label="View Distance"
+          explanation="How far players see. A question mark holds what few need to read."
+        >
+          <NumberField value={distance} onValueChange={setDistance} min={3} max={32} className="max-w-20" />
+        </SettingRow>
+        <SettingRow low label="Enable PVP">
+          <Switch checked={isOn} onCheckedChange={setIsOn} stateText={isOn ? 'Enabled' : 'Disabled'} />
+        </SettingRow>
+        <SettingRow low stacked changed label="Server Message (MOTD)">
+          <Input mono defaultValue="§6§lFriday Survival §8» §eSeason 4 has begun" />
+        </SettingRow>
+      </div>
+      <Line label="In lists">
+        <Switch soft label="Fabric API" checked={isOn} onCheckedChange={setIsOn} />
+        <Switch soft label="Lanterns" checked={false} onCheckedChange={() => {}} />
+        <Checkbox label="Main Java tunnel" checked={isChecked} onCheckedChange={setIsChecked} />
+      </Line>
       <Line label="Checkboxes">
         <Checkbox checked={isChecked} onCheckedChange={setIsChecked}>
           Keep the world
@@ -57,12 +102,12 @@ export function Choices() {
             value: 'never',
             icon: <Sparkles />,
             label: 'Never close',
-            description: 'A disabled card says why on hover',
             disabled: true,
-            tooltip: 'Nothing lasts for ever.',
+            reason: 'A disabled card says why in sight: nothing lasts for ever.',
           },
         ]}
       />
+      <CardRadioGroup rows label="Region" value={region} onValueChange={setRegion} options={REGIONS} />
     </Section>
   );
 }

@@ -42,7 +42,10 @@ export function Colours() {
         <p className="text-3xl font-semibold">28 An empty screen</p>
         <p className="text-xl font-semibold">20 The title of a page</p>
         <p className="text-base font-semibold">15 A name</p>
-        <p>13 Nearly everything, and figures keep their width: 1,111 of 8,888</p>
+        <p>
+          13 Nearly everything; figures that change keep their width:{' '}
+          <span className="tabular-nums">1,111 of 8,888</span>
+        </p>
         <p className="text-xs text-muted">12 What is secondary</p>
         <p className="font-mono text-xs text-muted">amber-fox.joinplay.example:19132</p>
       </div>

@@ -11,8 +11,12 @@ import { Colours } from './Colours';
 import { Feedback } from './Feedback';
 import { Layers } from './Layers';
 import { Lists } from './Lists';
+import { Notices } from './Notices';
+import { People } from './People';
+import { Projects } from './Projects';
 import { States } from './States';
 import { TextFields } from './TextFields';
+import { Wizard } from './Wizard';
 
 const THEMES: readonly Theme[] = [...THEME_CLASSES, 'system'];
 
@@ -41,6 +45,10 @@ export function ComponentsPage() {
           <Buttons />
           <TextFields />
           <Choices />
+          <Wizard />
+          <Notices />
+          <Projects />
+          <People />
           <Layers />
           <Lists />
           <Feedback />

@@ -23,6 +23,10 @@ export function Feedback() {
         <Badge tone="online">Reachable</Badge>
         <Badge tone="starting">Beta</Badge>
         <Badge tone="danger">Outdated</Badge>
+        <span className="flex w-40 gap-2">
+          <span>1.21.8</span>
+          <Badge shortens>Proporcionado por la aplicación</Badge>
+        </span>
       </Line>
       <Line label="Progress">
         <Progress label="Downloading server" value={62} />

@@ -2,18 +2,31 @@ import { Copy, Ellipsis, FolderOpen, Pin, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { Button } from '../../ui/Button';
+import { CodeField } from '../../ui/CodeField';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { Dialog } from '../../ui/Dialog';
+import { Field } from '../../ui/Field';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import type { MenuEntry } from '../../ui/menu-entries';
+import { Notice } from '../../ui/Notice';
+import { Picker } from '../../ui/Picker';
+import { BlockPicture } from '../../ui/pictures/BlockPicture';
+import { BOAT } from '../../ui/pictures/scenes';
 import { Tooltip } from '../../ui/Tooltip';
 import { CloseBehaviorDialog } from '../CloseBehaviorDialog';
 import { Line, Section } from './Section';
 
+const PORTS = Array.from({ length: 200 }, (_, index) => String(25500 + index)).map((port) => ({
+  value: port,
+  label: port,
+}));
+
 export function Layers() {
   const [isPinned, setIsPinned] = useState(true);
-  const [openDialog, setOpenDialog] = useState<'question' | 'long' | 'close'>();
+  const [openDialog, setOpenDialog] = useState<'question' | 'long' | 'index' | 'sign-in' | 'two' | 'close'>();
+  const [port, setPort] = useState('25565');
+  const [code, setCode] = useState('');
   const close = () => setOpenDialog(undefined);
 
   const entries: readonly MenuEntry[] = [
@@ -36,7 +49,14 @@ export function Layers() {
         { kind: 'action', id: 'bedrock', label: 'Bedrock', disabled: true, onSelect: () => {} },
       ],
     },
-    { kind: 'check', id: 'pin', label: 'Pinned', checked: isPinned, onCheckedChange: setIsPinned },
+    {
+      kind: 'check',
+      id: 'pin',
+      icon: <Pin />,
+      label: 'Pinned',
+      checked: isPinned,
+      onCheckedChange: setIsPinned,
+    },
     { kind: 'separator', id: 'end' },
     { kind: 'action', id: 'delete', icon: <Trash2 />, label: 'Delete', danger: true, onSelect: () => {} },
   ];
@@ -66,6 +86,8 @@ export function Layers() {
       <Line label="Dialogs">
         <Button onClick={() => setOpenDialog('question')}>A question</Button>
         <Button onClick={() => setOpenDialog('long')}>A long text</Button>
+        <Button onClick={() => setOpenDialog('index')}>With an index</Button>
+        <Button onClick={() => setOpenDialog('sign-in')}>With a picture</Button>
         <Button onClick={() => setOpenDialog('close')}>Closing the app</Button>
       </Line>
       <Line label="Toasts">
@@ -114,6 +136,67 @@ export function Layers() {
         ).map((line) => (
           <p key={line}>{line}</p>
         ))}
+      </Dialog>
+      <Dialog
+        open={openDialog === 'index' || openDialog === 'two'}
+        onOpenChange={close}
+        width="wide"
+        height={674}
+        title="Application Settings"
+        description="The title, the index and the buttons stand still."
+        side={['App Behavior', 'Automatic Updates', 'Theme'].map((name) => (
+          <Button key={name} variant="quiet" className="w-full justify-start!">
+            {name}
+          </Button>
+        ))}
+        footerNote={
+          <Notice form="line" tone="warning" title="You have unsaved changes!">
+            {null}
+          </Notice>
+        }
+        footer={
+          <>
+            <Button variant="quiet" onClick={close}>
+              Discard Changes
+            </Button>
+            <Button variant="main" onClick={() => setOpenDialog('two')}>
+              Save Settings
+            </Button>
+          </>
+        }
+      >
+        <p>One dialog over another darkens the window only once. Lists scroll in dialogs, too:</p>
+        <Picker
+          className="mt-3 max-w-80"
+          label="Port"
+          searchLabel="Search ports"
+          nothingFound="No such port"
+          options={PORTS}
+          value={port}
+          onValueChange={setPort}
+        />
+      </Dialog>
+      <Dialog
+        open={openDialog === 'two'}
+        onOpenChange={() => setOpenDialog('index')}
+        width="small"
+        title="Save them now?"
+        footer={<Button onClick={() => setOpenDialog('index')}>Cancel</Button>}
+      />
+      <Dialog
+        open={openDialog === 'sign-in'}
+        onOpenChange={close}
+        width="small"
+        title="Sign In"
+        description="We emailed lena@example.com. Use the magic link or enter the 6-digit code."
+        picture={<BlockPicture {...BOAT} className="w-full" />}
+      >
+        <Field label="Code" hideLabel error={code.length === 6 ? 'This code is wrong.' : undefined}>
+          <CodeField value={code} onValueChange={setCode} />
+        </Field>
+        <Button variant="main" size="large" className="mt-3 w-full">
+          Verify
+        </Button>
       </Dialog>
       <CloseBehaviorDialog open={openDialog === 'close'} onOpenChange={close} />
     </Section>

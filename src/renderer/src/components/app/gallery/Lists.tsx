@@ -1,8 +1,13 @@
-import { Archive, ChartLine, Terminal, Trash2, Users } from 'lucide-react';
+import { Archive, Bell, ChartLine, Terminal, Trash2, Users } from 'lucide-react';
 import { useState } from 'react';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
+import { Notice } from '../../ui/Notice';
 import { type Column, Table } from '../../ui/Table';
-import { Tabs } from '../../ui/Tabs';
+import { TabPage } from '../../ui/TabPage';
+import { TabPanel, Tabs } from '../../ui/Tabs';
 import { Section } from './Section';
 
 const LEVELS = [
@@ -49,8 +54,43 @@ const COLUMNS: readonly Column<Backup>[] = [
   },
 ];
 
+const PEOPLE = [
+  { id: 'friends', label: 'Friends', icon: <Users /> },
+  { id: 'notices', label: 'Notifications', icon: <Bell />, count: <Badge tone="solid">2</Badge> },
+] as const;
+
+interface Tunnel {
+  readonly kind: string;
+  readonly address: string;
+  readonly port: number;
+  readonly trouble?: string;
+}
+
+const TUNNELS: readonly Tunnel[] = [
+  { kind: 'Java (TCP)', address: 'amber-fox.joinplay.example', port: 25565 },
+  {
+    kind: 'Java (TCP)',
+    address: 'sunday-event.joinplay.example',
+    port: 25566,
+    trouble: 'Disabled by Playit: unused for 60 days',
+  },
+];
+
+const TUNNEL_COLUMNS: readonly Column<Tunnel>[] = [
+  { id: 'kind', header: 'Type', width: 'w-28', cell: ({ kind }) => <Badge>{kind}</Badge> },
+  { id: 'address', header: 'Public address', cell: ({ address }) => <CopyableAddress address={address} /> },
+  {
+    id: 'port',
+    header: 'Puerto local de este ordenador',
+    width: 'w-28',
+    align: 'end',
+    cell: ({ port }) => port,
+  },
+];
+
 export function Lists() {
   const [level, setLevel] = useState<(typeof LEVELS)[number]['id']>('all');
+  const [people, setPeople] = useState<(typeof PEOPLE)[number]['id']>('friends');
   const [screen, setScreen] = useState<(typeof SCREENS)[number]['id']>('console');
   return (
     <Section title="Tabs and tables">
@@ -60,6 +100,53 @@ export function Lists() {
       <Tabs label="Screen" tabs={SCREENS} value={screen} onValueChange={setScreen} orientation="vertical">
         <Table label="Backups" columns={COLUMNS} rows={BACKUPS} rowKey={(backup) => backup.name} />
       </Tabs>
+      <div className="flex items-center justify-between">
+        <span className="text-muted">Tabs apart from their content, one label only</span>
+        <Tabs
+          label="People"
+          panelId="people"
+          onlyChosenLabel
+          tabs={PEOPLE}
+          value={people}
+          onValueChange={setPeople}
+        />
+      </div>
+      <TabPanel id="people" value={people}>
+        <Table
+          label="Tunnels"
+          columns={TUNNEL_COLUMNS}
+          rows={TUNNELS}
+          rowKey={({ address }) => address}
+          note={{
+            from: 'address',
+            text: ({ trouble }) => trouble && <Notice form="line" tone="warning" title={trouble} />,
+          }}
+          narrow={{
+            below: 640,
+            row: ({ address, kind, port }) => (
+              <div className="flex flex-col gap-1">
+                <CopyableAddress address={address} />
+                <span className="flex items-center gap-3 text-xs text-muted">
+                  <Badge>{kind}</Badge> Local port {port}
+                </span>
+              </div>
+            ),
+          }}
+        />
+      </TabPanel>
+      <div className="h-72 overflow-hidden rounded-xl border bg-surface">
+        <TabPage
+          title="Server Settings"
+          description="The title of a tab stands still, and the last rows fade"
+          actions={<Button variant="main">Save Changes</Button>}
+        >
+          {Array.from({ length: 12 }, (_, row) => `Setting ${row + 1}`).map((row) => (
+            <p key={row} className="h-10">
+              {row}
+            </p>
+          ))}
+        </TabPage>
+      </div>
     </Section>
   );
 }

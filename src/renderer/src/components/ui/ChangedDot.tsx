@@ -1,0 +1,16 @@
+import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
+
+/** Marks what was changed and is not saved yet. */
+export function ChangedDot({ className }: { readonly className?: string }) {
+  const { t } = useTranslation('common');
+  const text = t('common.unsavedChanges');
+  return (
+    <span
+      role="img"
+      aria-label={text}
+      title={text}
+      className={cx('inline-block size-1.5 shrink-0 rounded-full bg-starting', className)}
+    />
+  );
+}

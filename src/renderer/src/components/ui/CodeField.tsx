@@ -1,0 +1,64 @@
+import { useRef, useState } from 'react';
+import { cx } from '../../lib/cx';
+import { useField } from './field-context';
+
+interface Props {
+  readonly value: string;
+  /** Gets digits only, however the code was pasted. */
+  readonly onValueChange: (code: string) => void;
+  readonly length?: number;
+  readonly disabled?: boolean;
+  /** The accessible name, where no Field gives one. */
+  readonly label?: string;
+}
+
+/** A code from a mail: one text field, so that pasting and automatic filling work, that looks like a box a digit. */
+export function CodeField({ value, onValueChange, length = 6, disabled, label }: Props) {
+  const wiring = useField();
+  const input = useRef<HTMLInputElement>(null);
+  const [isAllSelected, setIsAllSelected] = useState(false);
+  const isWrong = wiring['aria-invalid'];
+  /** Nobody sees a caret between the boxes: there is one place to write, unless everything is selected. */
+  const keepCaretAtEnd = () => {
+    const { selectionStart, selectionEnd, value: text } = input.current ?? {};
+    if (!text) return setIsAllSelected(false);
+    const isAll = selectionStart === 0 && selectionEnd === text.length;
+    setIsAllSelected(isAll);
+    if (!isAll && selectionStart !== text.length) input.current?.setSelectionRange(text.length, text.length);
+  };
+  return (
+    <div className={cx('group relative', disabled && 'opacity-45')}>
+      <div aria-hidden className="flex gap-2">
+        {Array.from({ length }, (_, index) => index).map((index) => (
+          <span
+            key={index}
+            className={cx(
+              'grid h-12 flex-1 place-items-center rounded-lg border bg-field text-xl font-semibold',
+              isWrong ? 'border-danger' : 'border-line-strong',
+              isAllSelected && 'group-focus-within:bg-accent-soft',
+              index === Math.min(value.length, length - 1) &&
+                !isAllSelected &&
+                'group-focus-within:border-accent group-focus-within:outline-[3px] group-focus-within:outline-accent-soft',
+            )}
+          >
+            {value[index]}
+          </span>
+        ))}
+      </div>
+      <input
+        {...wiring}
+        ref={input}
+        aria-label={label}
+        type="text"
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        spellCheck={false}
+        disabled={disabled}
+        value={value}
+        onChange={(event) => onValueChange(event.target.value.replace(/\D/g, '').slice(0, length))}
+        onSelect={keepCaretAtEnd}
+        className="absolute inset-0 size-full bg-transparent px-4 text-transparent caret-transparent outline-none selection:bg-transparent selection:text-transparent"
+      />
+    </div>
+  );
+}

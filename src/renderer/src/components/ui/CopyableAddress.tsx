@@ -1,0 +1,63 @@
+import { Check, Copy } from 'lucide-react';
+import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
+import { useCopy } from './useCopy';
+
+interface Props {
+  readonly address: string;
+  /** Written into a field of its own by those who join, so it is copied on its own, too. */
+  readonly port?: number;
+  /** What kind of address it is: "Java". */
+  readonly label?: string;
+  readonly className?: string;
+}
+
+const PART = 'rounded-sm underline-offset-2 hover:underline';
+
+/** Where players join. A click copies it, and a tick says that it did. */
+export function CopyableAddress({ address, port, label, className }: Props) {
+  const { t } = useTranslation('dashboard');
+  const { copied, copy } = useCopy();
+  const whole = port === undefined ? address : `${address}:${port}`;
+  const title = t('serverHeader.clickToCopyAddress', { type: label ?? '' }).replace(/ {2,}/g, ' ');
+  return (
+    <span className={cx('inline-flex min-w-0 items-center gap-1.5 text-xs', className)}>
+      {label && <span className="shrink-0 text-muted">{label}</span>}
+      <span className="flex min-w-0 items-center gap-1 font-mono">
+        <button
+          type="button"
+          tabIndex={port === undefined ? -1 : undefined}
+          title={address}
+          onClick={() => copy(address)}
+          className={cx(PART, 'truncate')}
+        >
+          {address}
+        </button>
+        {port !== undefined && (
+          <>
+            <span className="text-muted">:</span>
+            <button type="button" onClick={() => copy(String(port))} className={cx(PART, 'shrink-0')}>
+              {port}
+            </button>
+          </>
+        )}
+      </span>
+      <button
+        type="button"
+        aria-label={title}
+        title={title}
+        onClick={() => copy(whole)}
+        className="grid size-6 shrink-0 place-items-center rounded-md text-muted transition-colors hover:bg-raised hover:text-text"
+      >
+        {copied === undefined ? (
+          <Copy className="size-3.5" aria-hidden />
+        ) : (
+          <Check className="size-3.5 text-online" aria-hidden />
+        )}
+      </button>
+      <span role="status" className="sr-only">
+        {copied !== undefined && t('errorPanel.copied')}
+      </span>
+    </span>
+  );
+}

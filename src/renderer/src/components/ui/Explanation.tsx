@@ -1,0 +1,28 @@
+import { CircleQuestionMark } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
+import { Tooltip } from './Tooltip';
+
+interface Props {
+  /** What it explains, as it is called on the screen. */
+  readonly about: string;
+  readonly className?: string;
+  readonly children: ReactNode;
+}
+
+/** More to read, behind a question mark. */
+export function Explanation({ about, className, children }: Props) {
+  const { t } = useTranslation('common');
+  return (
+    <Tooltip text={children}>
+      <button
+        type="button"
+        aria-label={t('common.moreAbout', { name: about })}
+        className={cx('shrink-0 rounded-full text-muted transition-colors hover:text-text', className)}
+      >
+        <CircleQuestionMark className="size-3.5" aria-hidden />
+      </button>
+    </Tooltip>
+  );
+}

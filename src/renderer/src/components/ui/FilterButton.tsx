@@ -1,0 +1,31 @@
+import { ChevronDown } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { cx } from '../../lib/cx';
+import { TEXT_CONTROL } from './text-control';
+
+interface Props extends ComponentProps<'button'> {
+  /** What it filters by. */
+  readonly label: string;
+  /** What is set, in a word. The button then says this instead, in the accent colour. */
+  readonly setTo?: string;
+}
+
+/** Opens the Menu or the Picker around it, and looks like the search field beside it. */
+export function FilterButton({ label, setTo, className, ...rest }: Props) {
+  return (
+    <button
+      type="button"
+      {...rest}
+      aria-label={setTo ? `${label}: ${setTo}` : label}
+      className={cx(
+        TEXT_CONTROL,
+        'inline-flex h-8 w-fit! max-w-48 shrink-0 items-center gap-1.5 pr-2 pl-2.5 font-medium data-[state=open]:border-accent',
+        setTo && 'text-accent',
+        className,
+      )}
+    >
+      <span className="truncate">{setTo ?? label}</span>
+      <ChevronDown className="size-4 shrink-0 text-muted" aria-hidden />
+    </button>
+  );
+}

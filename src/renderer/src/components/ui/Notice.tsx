@@ -1,0 +1,110 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { cx } from '../../lib/cx';
+import { useTranslation } from '../../locales/useTranslation';
+import { Button } from './Button';
+
+const TONES = {
+  plain: { icon: Info, text: '', iconText: 'text-muted', frame: 'border-line-strong bg-card' },
+  success: {
+    icon: CircleCheck,
+    text: 'text-online',
+    iconText: 'text-online',
+    frame: 'border-online/40 bg-online/10',
+  },
+  warning: {
+    icon: TriangleAlert,
+    text: 'text-starting',
+    iconText: 'text-starting',
+    frame: 'border-starting/40 bg-starting/10',
+  },
+  error: {
+    icon: CircleAlert,
+    text: 'text-danger',
+    iconText: 'text-danger',
+    frame: 'border-danger/40 bg-danger/10',
+  },
+} as const;
+
+/** A box of its own, the last part of a Card, the strip under the title bar, or a line of text without a frame. */
+const FORMS = {
+  box: 'items-start gap-2.5 rounded-xl border p-4',
+  foot: 'items-start gap-2.5 rounded-b-[11px] border-t p-4',
+  strip: 'h-10 items-center gap-3 border-b border-line bg-surface pr-2 pl-5',
+  line: 'min-h-5 items-start gap-2',
+} as const;
+
+interface Props {
+  readonly tone?: keyof typeof TONES;
+  readonly form?: keyof typeof FORMS;
+  readonly title: ReactNode;
+  /** What it means. Paragraphs of less weight are `text-muted`. */
+  readonly children?: ReactNode;
+  /** In place of the usual one of the tone. */
+  readonly icon?: ReactNode;
+  /** The way out: one button. */
+  readonly action?: ReactNode;
+  /** With it, a cross takes the notice away. */
+  readonly onDismiss?: () => void;
+  readonly className?: string;
+}
+
+/** Something to know where it matters: beside what it is about. */
+export function Notice(props: Props) {
+  const { tone = 'plain', form = 'box', title, children, icon, action, onDismiss, className } = props;
+  const { t } = useTranslation('common');
+  const { icon: Icon, text, iconText, frame } = TONES[tone];
+  const isStacked = form === 'box' || form === 'foot';
+  return (
+    <div
+      role={tone === 'error' ? 'alert' : tone === 'plain' ? undefined : 'status'}
+      data-notice={form === 'foot' ? tone : undefined}
+      className={cx('flex', FORMS[form], isStacked && frame, className)}
+    >
+      <span aria-hidden className={cx('shrink-0 [&>svg]:size-4', form !== 'strip' && 'mt-0.5', iconText)}>
+        {icon ?? <Icon />}
+      </span>
+      <div
+        className={cx(
+          'selectable min-w-0 flex-1',
+          form === 'strip' && 'flex items-center gap-2 whitespace-nowrap',
+        )}
+      >
+        <strong
+          className={cx(
+            'font-semibold',
+            form === 'strip' ? 'inline-flex shrink-0 items-center gap-2' : text,
+            form === 'line' && 'mr-2 text-xs/5',
+            isStacked && 'block',
+          )}
+        >
+          {title}
+        </strong>
+        {children && (
+          <div
+            className={cx(
+              isStacked && 'flex flex-col gap-1 text-xs',
+              form === 'strip' && 'truncate text-muted',
+              form === 'line' && 'inline text-xs/5 text-muted',
+            )}
+          >
+            {children}
+          </div>
+        )}
+      </div>
+      {action && <div className="shrink-0 self-center">{action}</div>}
+      {onDismiss && (
+        <Button
+          square
+          variant="quiet"
+          size={form === 'strip' ? 'normal' : 'small'}
+          aria-label={t('common.close')}
+          onClick={onDismiss}
+          className={cx(isStacked && '-mt-1 -mr-1', form === 'line' && '-my-1')}
+        >
+          <X aria-hidden />
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,119 @@
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { cx } from '../../lib/cx';
+import { useField } from './field-context';
+import { keepInBounds, type NumberBounds, readWholeNumber, stepFrom } from './number-rules';
+import { TEXT_CONTROL } from './text-control';
+
+interface Props extends NumberBounds {
+  readonly value: number;
+  /** Only ever gets whole numbers within the bounds. */
+  readonly onValueChange: (value: number) => void;
+  /** Stands behind the number: "MB". */
+  readonly unit?: ReactNode;
+  readonly disabled?: boolean;
+  /** The accessible name, where no Field or SettingRow gives one. */
+  readonly label?: string;
+  readonly className?: string;
+}
+
+const REPEAT_AFTER_MS = 400;
+const REPEAT_MS = 60;
+
+/** A whole number: typed, or changed with the arrow keys and the small arrows. */
+export function NumberField(props: Props) {
+  const { value, onValueChange, unit, disabled, label, className, ...bounds } = props;
+  const [draft, setDraft] = useState<string>();
+  const repeat = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const latest = useRef({ value, bounds, onValueChange });
+  useEffect(() => {
+    latest.current = { value, bounds, onValueChange };
+  });
+  useEffect(() => () => clearTimeout(repeat.current), []);
+
+  const change = (next: number) => {
+    if (next !== latest.current.value) latest.current.onValueChange(next);
+  };
+  const write = (text: string) => {
+    setDraft(text);
+    const written = readWholeNumber(text);
+    // On the way to 4096 stands a 4, which may be too low for now.
+    if (written !== undefined && keepInBounds(written, bounds) === written) change(written);
+  };
+  const settle = () => {
+    const written = draft === undefined ? undefined : readWholeNumber(draft);
+    if (written !== undefined) change(keepInBounds(written, bounds));
+    setDraft(undefined);
+  };
+  const step = (direction: 1 | -1) => {
+    setDraft(undefined);
+    const { value: from, bounds: within } = latest.current;
+    change(stepFrom(from, direction, within));
+  };
+  const press = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') settle();
+    if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
+    event.preventDefault();
+    step(event.key === 'ArrowUp' ? 1 : -1);
+  };
+  const hold = (direction: 1 | -1) => {
+    const again = () => {
+      step(direction);
+      repeat.current = setTimeout(again, REPEAT_MS);
+    };
+    step(direction);
+    repeat.current = setTimeout(again, REPEAT_AFTER_MS);
+  };
+  const release = () => clearTimeout(repeat.current);
+
+  const arrow = (direction: 1 | -1) => {
+    const Icon = direction === 1 ? ChevronUp : ChevronDown;
+    const isAtEnd = value === (direction === 1 ? bounds.max : bounds.min);
+    return (
+      <span
+        onPointerDown={(event) => {
+          // The focus stays in the field.
+          event.preventDefault();
+          if (!disabled && event.button === 0) hold(direction);
+        }}
+        onPointerUp={release}
+        onPointerLeave={release}
+        onPointerCancel={release}
+        className={cx(
+          'grid h-3.5 w-5 place-items-center rounded-sm text-muted',
+          disabled || isAtEnd ? 'opacity-45' : 'hover:bg-raised-hover hover:text-text',
+        )}
+      >
+        <Icon className="size-3" />
+      </span>
+    );
+  };
+
+  return (
+    <label className={cx(TEXT_CONTROL, 'flex h-8 items-center gap-1.5 pr-1 pl-2.5', className)}>
+      <input
+        type="text"
+        inputMode="numeric"
+        autoComplete="off"
+        {...useField()}
+        role="spinbutton"
+        aria-label={label}
+        aria-valuenow={value}
+        aria-valuemin={bounds.min}
+        aria-valuemax={bounds.max}
+        disabled={disabled}
+        value={draft ?? String(value)}
+        onChange={(event) => write(event.target.value)}
+        onBlur={settle}
+        onKeyDown={press}
+        className="h-full w-8 min-w-0 flex-1 bg-transparent tabular-nums outline-none"
+      />
+      {unit && <span className="text-xs text-muted">{unit}</span>}
+      {/* The keyboard has its own arrows. */}
+      <span aria-hidden className="flex shrink-0 flex-col">
+        {arrow(1)}
+        {arrow(-1)}
+      </span>
+    </label>
+  );
+}

@@ -1,0 +1,55 @@
+import { type ReactNode, useState } from 'react';
+import { cx } from '../../lib/cx';
+
+/** 24, 32 and 48 pixels. */
+const SIZES = { small: 'size-6', normal: 'size-8', large: 'size-12' } as const;
+const DOTS = { small: 'size-2 ring-2', normal: 'size-2.5 ring-2', large: 'size-3 ring-3' } as const;
+
+export interface PortraitProps {
+  readonly name: string;
+  /** The address of the picture; without one, or when it does not load, the name makes one. */
+  readonly picture?: string | null;
+  readonly size?: keyof typeof SIZES;
+  /** A dot for somebody who is there; who is not steps back. */
+  readonly state?: 'online' | 'offline';
+  readonly className?: string;
+}
+
+interface Props extends PortraitProps {
+  readonly shape: string;
+  /** Drawn where there is no picture. */
+  readonly children: ReactNode;
+}
+
+/** The frame of heads and avatars. The name stands beside it, so it is silent. */
+export function Portrait({ picture, size = 'normal', state, shape, className, children }: Props) {
+  const [broken, setBroken] = useState<string>();
+  return (
+    <span aria-hidden className={cx('relative block shrink-0', SIZES[size], className)}>
+      <span
+        className={cx(
+          'block size-full overflow-hidden *:size-full',
+          shape,
+          state === 'offline' && 'opacity-55',
+        )}
+      >
+        {picture && picture !== broken ? (
+          <img
+            src={picture}
+            alt=""
+            draggable={false}
+            onError={() => setBroken(picture)}
+            className="object-cover [image-rendering:pixelated]"
+          />
+        ) : (
+          children
+        )}
+      </span>
+      {state === 'online' && (
+        <span
+          className={cx('absolute -right-0.5 -bottom-0.5 rounded-full bg-online ring-surface', DOTS[size])}
+        />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,173 @@
+import { Package } from 'lucide-react';
+import { Fragment, type ReactNode, useState } from 'react';
+import { cx } from '../../lib/cx';
+import { useLayer } from './layer-context';
+import { MarkedIcon } from './MarkedIcon';
+import { Skeleton } from './Skeleton';
+import { Spinner } from './Spinner';
+
+/** small: what is installed. normal: results of a search. large: the same where few of them fill the screen. */
+const SIZES = {
+  small: { card: 'gap-3 p-3', icon: 'size-11', name: 'font-semibold', description: 'truncate' },
+  normal: {
+    card: 'gap-3 px-2.5 py-2',
+    icon: 'size-12',
+    name: 'font-semibold',
+    description: 'line-clamp-2 min-h-8',
+  },
+  large: {
+    card: 'gap-3.5 px-3 py-2',
+    icon: 'size-16',
+    name: 'text-base font-semibold',
+    description: 'line-clamp-2 min-h-8',
+  },
+} as const;
+
+interface Props {
+  readonly name: string;
+  readonly size?: keyof typeof SIZES;
+  /** The address of its picture. */
+  readonly icon?: string | null;
+  readonly description?: string;
+  /** What it fits, in one quiet line with dots between. */
+  readonly details?: readonly ReactNode[];
+  /** The sign of the catalogue that it comes from. */
+  readonly source?: ReactNode;
+  /** Downloads and the like: beside the name, in the large size on a line of their own. */
+  readonly stats?: ReactNode;
+  readonly mark?: 'chosen' | 'trouble';
+  /** Why it is dim or in trouble, on hover. */
+  readonly note?: string;
+  readonly dim?: boolean;
+  /** Work on it, in a word: "Installing...". */
+  readonly busy?: string;
+  /** A control at the upper right. */
+  readonly control?: ReactNode;
+  /** Controls at the lower right that appear with the pointer or the focus. */
+  readonly tools?: ReactNode;
+  /** The whole card opens it. */
+  readonly onOpen?: () => void;
+}
+
+/** A mod, a plugin, a pack: installed, found or chosen. */
+export function ProjectCard(props: Props) {
+  const { name, size = 'small', icon, description, details = [], source, stats, control, tools } = props;
+  const { mark, note, dim, busy, onOpen } = props;
+  const isInDialog = useLayer() !== null;
+  const [broken, setBroken] = useState<string>();
+  const look = SIZES[size];
+  const isInstalling = Boolean(busy) && size === 'small';
+  const faded = (dim || busy) && 'opacity-60';
+  return (
+    <article
+      title={note}
+      className={cx(
+        'group relative flex rounded-xl border transition-colors',
+        look.card,
+        isInstalling && 'border-dashed border-line-strong',
+        !isInstalling && mark === 'chosen' && 'border-accent bg-accent-soft',
+        !isInstalling && mark !== 'chosen' && (isInDialog ? 'bg-surface' : 'bg-card shadow-card'),
+        onOpen && mark !== 'chosen' && 'hover:border-line-strong has-[h3>button:focus-visible]:border-accent',
+      )}
+    >
+      <MarkedIcon mark={mark} className={look.icon}>
+        {icon && icon !== broken ? (
+          <img
+            src={icon}
+            alt=""
+            loading="lazy"
+            draggable={false}
+            onError={() => setBroken(icon)}
+            className={cx('object-cover', faded)}
+          />
+        ) : (
+          <Package aria-hidden />
+        )}
+      </MarkedIcon>
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-2">
+          <h3 title={name} className={cx('flex min-w-0', look.name, faded)}>
+            {onOpen ? (
+              <button
+                type="button"
+                onClick={onOpen}
+                className="truncate outline-none after:absolute after:inset-0 after:rounded-[inherit]"
+              >
+                {name}
+              </button>
+            ) : (
+              <span className="truncate">{name}</span>
+            )}
+          </h3>
+          {source && <span className={cx('shrink-0 [&>svg]:size-4', faded)}>{source}</span>}
+          <div className="ml-auto flex shrink-0 items-center gap-2.5 pl-2 text-xs text-muted">
+            {busy && (
+              <span role="status" className="flex items-center gap-2 font-medium text-accent">
+                <Spinner />
+                {busy}
+              </span>
+            )}
+            {size !== 'large' && stats && <Stats className={cx(faded)}>{stats}</Stats>}
+            {control && <span className="relative -my-1 flex">{control}</span>}
+          </div>
+        </div>
+        <p className={cx('text-xs text-muted', look.description, faded)}>{description}</p>
+        {size === 'large' && stats && (
+          <Stats className={cx('mt-0.5 text-xs text-muted', faded)}>{stats}</Stats>
+        )}
+        <div className="flex items-center gap-2">
+          <p className={cx('mt-1 min-w-0 flex-1 truncate text-xs text-muted', faded)}>
+            {details.map((detail, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a line of text, always written anew.
+              <Fragment key={index}>
+                {index > 0 && ' · '}
+                {detail}
+              </Fragment>
+            ))}
+          </p>
+          {tools && (
+            <div className="relative -my-1.5 flex shrink-0 not-group-hover:not-group-focus-within:opacity-0">
+              {tools}
+            </div>
+          )}
+        </div>
+      </div>
+    </article>
+  );
+}
+
+/** Icons with their figures. */
+function Stats({ className, children }: { readonly className?: string; readonly children: ReactNode }) {
+  return (
+    <div
+      className={cx(
+        'flex min-w-0 items-center gap-2.5 tabular-nums *:flex *:items-center *:gap-1.5 [&_svg]:size-3.5',
+        className,
+      )}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Holds the place of a project that is on its way. */
+export function ProjectCardPlaceholder({ size = 'small' }: Pick<Props, 'size'>) {
+  const look = SIZES[size];
+  return (
+    <div aria-hidden className={cx('flex rounded-xl border', look.card)}>
+      <Skeleton className={cx('shrink-0 rounded-lg', look.icon)} />
+      <div className="flex flex-1 flex-col">
+        <span className="flex h-5 items-center">
+          <Skeleton className="h-3.5 w-36" />
+        </span>
+        <span className={cx('flex items-start pt-1', size === 'small' ? 'h-4' : 'h-8')}>
+          <Skeleton className="h-2.5 w-4/5" />
+        </span>
+        {size === 'large' && <span className="mt-0.5 h-4" />}
+        <span className="mt-1 flex h-4 items-center">
+          <Skeleton className="h-2.5 w-28" />
+        </span>
+      </div>
+    </div>
+  );
+}

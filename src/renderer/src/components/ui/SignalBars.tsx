@@ -1,0 +1,46 @@
+import { cx } from '../../lib/cx';
+
+/** Up to which latency, in milliseconds, how many of the five bars are lit, and in which colour. */
+const QUALITIES = [
+  { upTo: 50, lit: 5, colour: 'text-online' },
+  { upTo: 100, lit: 4, colour: 'text-online' },
+  { upTo: 170, lit: 3, colour: 'text-starting' },
+  { upTo: 250, lit: 2, colour: 'text-stopping' },
+  { upTo: Number.POSITIVE_INFINITY, lit: 1, colour: 'text-danger' },
+] as const;
+
+const HEIGHTS = ['h-1', 'h-1.5', 'h-2', 'h-2.5', 'h-3'] as const;
+
+interface Props {
+  /** Milliseconds; what is known about them while there is no figure; undefined for a connection that is not used. */
+  readonly latency: number | 'testing' | 'failed' | undefined;
+  readonly className?: string;
+}
+
+/** How good a connection is, at a glance. The figure stands beside it in words. */
+export function SignalBars({ latency, className }: Props) {
+  const quality = typeof latency === 'number' ? QUALITIES.find(({ upTo }) => latency <= upTo) : undefined;
+  const hasFailed = latency === 'failed';
+  return (
+    <span
+      aria-hidden
+      className={cx(
+        'inline-flex h-3 shrink-0 items-end gap-px',
+        latency === 'testing' && 'animate-wait',
+        hasFailed ? 'text-danger/60' : quality?.colour,
+        className,
+      )}
+    >
+      {HEIGHTS.map((height, index) => (
+        <span
+          key={height}
+          className={cx(
+            'w-0.75 rounded-[1px]',
+            height,
+            hasFailed || index < (quality?.lit ?? 0) ? 'bg-current' : 'bg-line-strong',
+          )}
+        />
+      ))}
+    </span>
+  );
+}

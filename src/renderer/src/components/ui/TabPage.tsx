@@ -1,0 +1,43 @@
+import { type ReactNode, useId } from 'react';
+import { ScrollArea } from './ScrollArea';
+
+interface Props {
+  readonly title: ReactNode;
+  readonly description?: ReactNode;
+  /** On the right: the one main button of the tab last. */
+  readonly actions?: ReactNode;
+  /** A row under the title that stands still, too: filters, or links into a long page. */
+  readonly toolbar?: ReactNode;
+  /** Buttons that stay in sight below. */
+  readonly footer?: ReactNode;
+  /** For a content that fills the room and scrolls by itself. */
+  readonly fills?: boolean;
+  readonly children: ReactNode;
+}
+
+/** A tab of a dashboard: its title stands still, and only what is below it scrolls. */
+export function TabPage({ title, description, actions, toolbar, footer, fills, children }: Props) {
+  const id = useId();
+  return (
+    <section aria-labelledby={id} className="flex h-full min-h-0 flex-col">
+      <header className="flex min-h-14 shrink-0 items-center gap-3 border-b px-4 py-2">
+        <div className="min-w-0 flex-1">
+          <h2 id={id} className="truncate text-base font-semibold">
+            {title}
+          </h2>
+          {description && <p className="truncate text-xs text-muted">{description}</p>}
+        </div>
+        {actions && <div className="flex shrink-0 items-center gap-2">{actions}</div>}
+      </header>
+      {toolbar && <div className="shrink-0 border-b">{toolbar}</div>}
+      {fills ? (
+        <div className="min-h-0 flex-1">{children}</div>
+      ) : (
+        <ScrollArea fade className="min-h-0 flex-1">
+          <div className="p-4">{children}</div>
+        </ScrollArea>
+      )}
+      {footer && <footer className="flex shrink-0 justify-end gap-2 border-t px-4 py-3">{footer}</footer>}
+    </section>
+  );
+}

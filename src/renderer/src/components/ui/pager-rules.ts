@@ -1,0 +1,6 @@
+/** The pages to offer: always as many, so that the arrows stay where they are. */
+export function pagesAround(page: number, count: number, shown = 5): readonly number[] {
+  const length = Math.min(shown, count);
+  const first = Math.max(1, Math.min(page - Math.floor(length / 2), count - length + 1));
+  return Array.from({ length }, (_, index) => first + index);
+}

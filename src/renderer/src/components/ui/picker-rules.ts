@@ -1,0 +1,41 @@
+/** Those whose label holds every word of a search, those that begin with it first. */
+export function findOptions<Option extends { readonly label: string }>(
+  options: readonly Option[],
+  search: string,
+): readonly Option[] {
+  const query = search.trim().toLowerCase();
+  if (!query) return options;
+  const words = query.split(/\s+/);
+  const found = options
+    .map((option) => ({ option, label: option.label.toLowerCase() }))
+    .filter(({ label }) => words.every((word) => label.includes(word)));
+  const begins = found.filter(({ label }) => label.startsWith(query));
+  const others = found.filter(({ label }) => !label.startsWith(query));
+  return [...begins, ...others].map(({ option }) => option);
+}
+
+/** Where a key leads in a list, the search staying in the field; nothing for keys that belong to the text. */
+export function moveInList(
+  { key, ctrlKey }: { readonly key: string; readonly ctrlKey: boolean },
+  position: number,
+  count: number,
+  page: number,
+): number | undefined {
+  const to = (next: number) => Math.min(count - 1, Math.max(0, next));
+  switch (key) {
+    case 'ArrowDown':
+      return to(position + 1);
+    case 'ArrowUp':
+      return to(position - 1);
+    case 'PageDown':
+      return to(position + page);
+    case 'PageUp':
+      return to(position - page);
+    case 'Home':
+      return ctrlKey ? 0 : undefined;
+    case 'End':
+      return ctrlKey ? to(count - 1) : undefined;
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,70 @@
+import { describe, expect, it } from 'vitest';
+import { keepInBounds, readWholeNumber, stepFrom } from './number-rules';
+import { pagesAround } from './pager-rules';
+import { findOptions, moveInList } from './picker-rules';
+import { placeBetween } from './slider-rules';
+
+describe('a searchable list', () => {
+  const versions = ['1.21.2', '1.20', '1.12.2', '1.2.5', '24w14a Potato'].map((label) => ({ label }));
+
+  it.each([
+    ['', ['1.21.2', '1.20', '1.12.2', '1.2.5', '24w14a Potato']],
+    ['1.2', ['1.21.2', '1.20', '1.2.5']],
+    // What begins with it stands before what only holds it.
+    ['2', ['24w14a Potato', '1.21.2', '1.20', '1.12.2', '1.2.5']],
+    [' potato  24W ', ['24w14a Potato']],
+    ['1.(', []],
+  ])('finds %j', (search, found) => {
+    expect(findOptions(versions, search).map(({ label }) => label)).toEqual(found);
+  });
+
+  it.each([
+    ['ArrowDown', false, 3, 4],
+    ['ArrowDown', false, 9, 9],
+    ['ArrowUp', false, 0, 0],
+    ['PageDown', false, 7, 9],
+    ['PageUp', false, 7, 3],
+    ['End', true, 3, 9],
+    ['Home', true, 3, 0],
+    // These move the caret in the search field.
+    ['Home', false, 3, undefined],
+    ['ArrowLeft', false, 3, undefined],
+  ])('%s (with Ctrl: %s) leads from %i to %s', (key, ctrlKey, from, to) => {
+    expect(moveInList({ key, ctrlKey }, from, 10, 4)).toBe(to);
+  });
+});
+
+describe('a number field', () => {
+  it.each([
+    ['7168', 7168],
+    [' -5 ', -5],
+    ['', undefined],
+    ['1.5', undefined],
+    ['1e3', undefined],
+    ['12 MB', undefined],
+    ['99999999999999999999', undefined],
+  ])('reads %j as %s', (text, value) => {
+    expect(readWholeNumber(text)).toBe(value);
+  });
+
+  it('steps to the next multiple and stays within its bounds', () => {
+    const bounds = { min: 512, max: 4000, step: 512 };
+    expect(stepFrom(1000, 1, bounds)).toBe(1024);
+    expect(stepFrom(1000, -1, bounds)).toBe(512);
+    expect(stepFrom(512, -1, bounds)).toBe(512);
+    expect(stepFrom(3584, 1, bounds)).toBe(4000);
+    expect(keepInBounds(5, {})).toBe(5);
+  });
+});
+
+it('offers as many pages on the first page as on the last', () => {
+  expect(pagesAround(1, 12)).toEqual([1, 2, 3, 4, 5]);
+  expect(pagesAround(7, 12)).toEqual([5, 6, 7, 8, 9]);
+  expect(pagesAround(12, 12)).toEqual([8, 9, 10, 11, 12]);
+  expect(pagesAround(2, 3)).toEqual([1, 2, 3]);
+});
+
+it('keeps a text under its place on a scale, but off the texts at the ends', () => {
+  const place = (centre: number) => placeBetween(centre, 100, 50, 450, 12);
+  expect([place(0), place(250), place(500)]).toEqual([62, 200, 338]);
+});
