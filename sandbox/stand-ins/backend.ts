@@ -36,6 +36,7 @@ export function backend() {
           };
         return { json: open(email) };
       },
+      'POST /rest/v1/:table': { status: 201 },
     },
     (url) => ({ backend: { url, anonymousKey: 'sandbox' } }),
   );

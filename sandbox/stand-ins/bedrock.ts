@@ -12,7 +12,7 @@ const PROGRAMS: Readonly<Record<string, string>> = {
 async function archive(system: string, version: string): Promise<Buffer> {
   const pack = JSON.stringify({ header: { name: 'Vanilla', version } });
   return zipOf({
-    [PROGRAMS[system] ?? '']: '#!/bin/sh\nexec java -cp definitions/game.jar Game bedrock\n',
+    [PROGRAMS[system] ?? '']: `#!/bin/sh\nexec java -cp definitions/game.jar Game bedrock ${version}\n`,
     'definitions/game.jar': await readFile('sandbox/game/game.jar'), // as the server jars, from the project's folder
     'config/default/permissions.json': '{"allowed_modules":["@minecraft/server"]}',
     'behavior_packs/vanilla/manifest.json': pack,
@@ -29,7 +29,7 @@ async function archive(system: string, version: string): Promise<Buffer> {
 /** The game vendor, as far as it hands out the current Bedrock server. */
 export function bedrock() {
   const current: { version: string /** In place of the links. */; answer?: Reply } = {
-    version: '1.21.124.2',
+    version: '1.26.60.2',
   };
   const linkFor = (system: string, version: string) =>
     `${standIn.url}/bedrockdedicatedserver/bin-${system}/bedrock-server-${version}.zip`;
@@ -37,7 +37,7 @@ export function bedrock() {
   const links = () => [
     { downloadType: 'serverBedrockWindows', downloadUrl: linkFor('win', current.version) },
     { downloadType: 'serverBedrockLinux', downloadUrl: linkFor('linux', current.version) },
-    { downloadType: 'serverBedrockPreviewLinux', downloadUrl: linkFor('linux-preview', '1.26.0.21') },
+    { downloadType: 'serverBedrockPreviewLinux', downloadUrl: linkFor('linux-preview', '1.26.70.21') },
   ];
 
   const standIn = new StandIn(

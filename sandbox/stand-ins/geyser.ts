@@ -52,8 +52,7 @@ export function geyser() {
         return isThere ? { body: await geyserJar(project, platform, build) } : { status: 404 };
       },
     },
-    // Servers of this sandbox have nothing that would call the second one.
-    (url) => ({ geyser: `${url}/v2`, netherNetSignalling: `${url}/signalling` }),
+    (url) => ({ geyser: `${url}/v2` }),
   );
   return Object.assign(standIn, { newest });
 }

@@ -70,7 +70,11 @@ export async function javaVendor() {
   async function release(version: string, os: string, name: string): Promise<Buffer> {
     const archive = await pack(version, os);
     const message = await createMessage({ binary: archive });
-    const signature = await sign({ message, signingKeys: privateKey, detached: true, format: 'binary' });
+    const signed = { message, signingKeys: privateKey, detached: true } as const;
+    const signature =
+      options.signature === 'binary'
+        ? await sign({ ...signed, format: 'binary' })
+        : await sign({ ...signed, format: 'armored' });
     files.set(name, archive).set(`${name}.sig`, Buffer.from(signature));
     return archive;
   }
@@ -85,6 +89,8 @@ export async function javaVendor() {
     /** What is told of a release. */
     describe: (entry: JavaVendorEntry): unknown => entry,
     key: publicKey.armor(),
+    /** How releases that nobody has asked for yet are signed. */
+    signature: 'binary' as 'binary' | 'armored',
   };
 
   const standIn: StandIn = new StandIn(

@@ -116,6 +116,40 @@ const PROJECTS: readonly Project[] = [
       },
     ],
   },
+  {
+    id: 'wKkoqHrH',
+    slug: 'geyser',
+    title: 'Geyser',
+    versions: [
+      { number: '2.9.5-b1010', games: ['26.1'] },
+      { number: '2.9.0-b985', games: ['1.21.10', '1.21.11'] },
+      { number: '2.4.3-b690', games: ['1.21.1'] },
+    ].flatMap(({ number, games }) =>
+      ['fabric', 'neoforge'].map((loader) => ({
+        id: `Gey${loader.slice(0, 3)}${number.slice(-2)}`,
+        number,
+        games,
+        loaders: [loader],
+        published: '2025-12-10T12:00:00Z',
+        fileName: `geyser-${loader}-Geyser-${number}.jar`,
+      })),
+    ),
+  },
+  {
+    id: 'P1OZGk5p',
+    slug: 'viaversion',
+    title: 'ViaVersion',
+    versions: [
+      {
+        id: 'ViaVer56',
+        number: '5.6.0',
+        games: ['1.20.6', '1.21.1', '1.21.4', '1.21.8', '1.21.10', '1.21.11'],
+        loaders: ['paper', 'spigot', 'fabric'],
+        published: '2025-12-10T12:00:00Z',
+        fileName: 'ViaVersion-5.6.0.jar',
+      },
+    ],
+  },
   CONTENT_MOD,
 ];
 

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { StandIn } from '../frame';
+import { type Answer, StandIn } from '../frame';
 import { serverJar } from './server-jar';
 
 /** The numbers of the builds of each version, the newest first. They begin anew with each version. */
 const BUILDS: Readonly<Record<string, readonly number[]>> = {
+  '26.1-pre-2': [1],
   '1.21.11': [17, 16, 15],
   '1.21.11-rc3': [2],
   '1.21.10': [130, 129, 117],
@@ -16,11 +17,26 @@ const BUILDS: Readonly<Record<string, readonly number[]>> = {
   '1.19.4': [550, 549],
   '1.18.2': [388],
   '1.16.5': [794, 793],
+  '1.13-pre7': [12],
   '1.12.2': [1620, 1619],
   '1.8.8': [445],
 };
-/** Versions without a stable build, and single builds that are not stable. */
-const UNSTABLE = new Set(['1.21.11', '1.21.11-rc3', '1.21.10-130']);
+/** Versions without a stable build, and single builds that are not stable. All others are. */
+const CHANNELS: Readonly<Record<string, string>> = {
+  '26.1-pre-2': 'ALPHA',
+  '1.21.11': 'ALPHA',
+  '1.21.11-rc3': 'BETA',
+  '1.21.10-130': 'BETA',
+  '1.13-pre7': 'ALPHA',
+};
+
+/** Who does not say what it is and where its makers are to be found gets nothing. */
+const known = (answer: Answer): Answer => {
+  return (request, params) => {
+    if (!/^\S+\/[\d.]+ \(.*[@/].*\)$/.test(request.headers['user-agent'] ?? '')) return { status: 403 };
+    return typeof answer === 'function' ? answer(request, params) : answer;
+  };
+};
 
 /** As the service lists them, by "1.21", "1.20" and so on. */
 function groups(): Record<string, string[]> {
@@ -43,7 +59,7 @@ export function paper() {
     return {
       id,
       time,
-      channel: UNSTABLE.has(version) || UNSTABLE.has(`${version}-${id}`) ? 'BETA' : 'STABLE',
+      channel: CHANNELS[`${version}-${id}`] ?? CHANNELS[version] ?? 'STABLE',
       commits: [
         { sha: sha256(name).slice(0, 40), time, message: `Fix what build ${id - 1} broke\n\nDetails.` },
       ],
@@ -61,14 +77,14 @@ export function paper() {
   const standIn: StandIn = new StandIn(
     'paper',
     {
-      'GET /v3/projects/paper': () => ({
+      'GET /v3/projects/paper': known({
         json: { project: { id: 'paper', name: 'Paper' }, versions: groups() },
       }),
-      'GET /v3/projects/paper/versions/:version/builds': async (_request, { version = '' }) => {
+      'GET /v3/projects/paper/versions/:version/builds': known(async (_request, { version = '' }) => {
         const builds = BUILDS[version];
         if (!builds) return { status: 404, json: { ok: false, error: 'version_not_found' } };
         return { json: await Promise.all(builds.map((id) => describe(version, id))) };
-      },
+      }),
       'GET /v1/objects/:name': async (_request, { name = '' }) => ({ body: await serverJar(name) }),
     },
     (url) => ({ paper: `${url}/v3` }),

@@ -32,6 +32,13 @@ const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
     content: modJar('guardedgates'),
   },
   {
+    id: 5_433_036,
+    modId: 543_000,
+    fileName: 'river-boats-1.2+1.20.1.jar',
+    gameVersions: ['1.20.1', 'Forge', 'Server'],
+    content: modJar('riverboats'),
+  },
+  {
     id: 5_200_001,
     modId: 520_000,
     fileName: 'Underground Server Pack 2.0.zip',
@@ -44,7 +51,17 @@ const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
   },
 ];
 
-/** The product's own web interface, as far as it asks CurseForge, whose files lie on the same address. */
+const KEY = 'sandbox-key';
+const SIGNATURE = 'by-the-web-interface';
+
+/** Where the file host keeps a file: the second number is not padded. */
+const placeOf = ({ id, fileName }: CurseForgeFile) =>
+  `/files/${Math.floor(id / 1000)}/${id % 1000}/${encodeURIComponent(fileName)}`;
+
+/**
+ * The product's own web interface, as far as it asks CurseForge, whose files lie on the same address. They are given to
+ * those who have a key, or an address that the web interface has signed.
+ */
 export function webApi() {
   const describe = async (file: CurseForgeFile) => {
     const { id, modId, fileName, gameVersions, isClosed } = file;
@@ -62,7 +79,7 @@ export function webApi() {
         { algo: 2, value: hash('md5') },
       ],
       dependencies: [],
-      downloadUrl: isClosed ? null : `${standIn.url}/files/${id}/${encodeURIComponent(fileName)}`,
+      downloadUrl: isClosed ? null : standIn.url + placeOf(file),
     };
   };
 
@@ -74,12 +91,19 @@ export function webApi() {
         const found = CURSEFORGE_FILES.filter(({ id }) => fileIds.includes(id));
         return { json: { data: await Promise.all(found.map(describe)) } };
       },
-      'GET /files/:id/:file': async (_request, { id }) => {
+      'GET /api/curseforge/files/:id/download': (_request, { id }) => {
         const file = CURSEFORGE_FILES.find((candidate) => candidate.id === Number(id));
+        if (!file || file.isClosed) return { status: 404 };
+        return { status: 302, headers: { location: `${placeOf(file)}?signature=${SIGNATURE}` } };
+      },
+      'GET /files/:thousands/:rest/:file': async ({ path, query, headers }) => {
+        const file = CURSEFORGE_FILES.find((candidate) => placeOf(candidate) === path);
+        const isKnown = headers['x-api-key'] === KEY || query.get('signature') === SIGNATURE;
+        if (!isKnown) return { status: 401 };
         return file ? { body: await file.content() } : { status: 404 };
       },
     },
-    (url) => ({ webApi: url }),
+    (url) => ({ webApi: url, curseForgeFiles: { hosts: [url], apiKey: '' } }),
   );
-  return standIn;
+  return Object.assign(standIn, { key: KEY });
 }

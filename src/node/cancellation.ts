@@ -59,6 +59,7 @@ export function abortable<Value>(work: Promise<Value>, signal: AbortSignal | und
 export class Deadline {
   readonly #controller = new AbortController();
   #timer: NodeJS.Timeout | undefined;
+  #hasRunOut = false;
 
   constructor(private readonly caller?: AbortSignal) {
     throwIfAborted(caller);
@@ -69,11 +70,19 @@ export class Deadline {
     return this.#controller.signal;
   }
 
+  /** Whether it was the time-out that has aborted the signal. */
+  get hasRunOut(): boolean {
+    return this.#hasRunOut;
+  }
+
   /** Gives the work this long from now, in place of what it had; undefined takes the limit away. */
   allow(ms: number | undefined, message = `Timed out after ${(ms ?? 0) / 1000} s`): void {
     clearTimeout(this.#timer);
-    if (ms !== undefined)
-      this.#timer = setTimeout(() => this.#controller.abort(new TimeoutError(message)), ms);
+    if (ms === undefined) return;
+    this.#timer = setTimeout(() => {
+      this.#hasRunOut = !this.signal.aborted;
+      this.#controller.abort(new TimeoutError(message));
+    }, ms);
   }
 
   end(): void {

@@ -1,6 +1,6 @@
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
 import { type PhraseArguments, type PhraseValues, wordPhrase } from '#shared/texts/phrase';
-import { messageOf } from './errors';
+import { codeOf, messageOf } from './errors';
 
 /** A failure that a player can meet. It travels to the window as a code with values; logs read it in English. */
 export class FailureError<Code extends FailureCode = FailureCode> extends Error {
@@ -14,8 +14,19 @@ export class FailureError<Code extends FailureCode = FailureCode> extends Error 
   }
 }
 
+/** The error of a failure that has come from another program of ours. */
+export const errorOf = ({ code, values }: Failure, options?: ErrorOptions): FailureError =>
+  new FailureError(code, values as never, options);
+
+/** What a player can do about an error, where that is known: it says so itself, or the system's own code tells. */
+export function knownFailureOf(error: unknown): Failure | undefined {
+  if (!(error instanceof Error)) return undefined;
+  const { failure, path = '' } = error as Error & { readonly failure?: Failure; readonly path?: string };
+  if (failure) return failure;
+  if (codeOf(error) === 'EROFS') return { code: 'driveReadOnly', values: { path } };
+  return knownFailureOf(error.cause);
+}
+
 /** What the window is told of anything that was thrown. */
 export const failureOf = (error: unknown): Failure =>
-  error instanceof FailureError
-    ? error.failure
-    : { code: 'unexpected', values: { detail: messageOf(error) } };
+  knownFailureOf(error) ?? { code: 'unexpected', values: { detail: messageOf(error) } };

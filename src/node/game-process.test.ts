@@ -1,9 +1,17 @@
-import { copyFile, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { copyFile, cp, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { findJava, isNotedGame, isStillTheGame, parseGroup } from './game-process';
-import { endGroup, startProgram } from './processes';
+import {
+  endGameIn,
+  findJava,
+  findNotedGame,
+  GAME_NOTE,
+  gameRunningIn,
+  parseGroup,
+  parseWindowsProcesses,
+} from './game-process';
+import { startProgram } from './processes';
 
 let folder: string;
 beforeEach(async () => {
@@ -11,35 +19,53 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-test('the lists of Linux and macOS name the members of a group', () => {
-  const linux = '      1       1 systemd\n    900     900 bash\n    901     900 java\n    902    9001 java\n';
-  expect(parseGroup(linux, 900)).toEqual([
-    { pid: 900, name: 'bash' },
-    { pid: 901, name: 'java' },
+test('the list of macOS names the members of a group', () => {
+  const listing =
+    '  500   500 /bin/bash\n  501   500 /Library/Java/My VMs/jdk-21/bin/java\n  502  5001 java\n';
+  expect(parseGroup(listing, 500)).toEqual([
+    { pid: 500, name: '/bin/bash' },
+    { pid: 501, name: '/Library/Java/My VMs/jdk-21/bin/java' },
   ]);
-  const mac = '  501   500 /Library/Java/My VMs/jdk-21/bin/java\n';
-  expect(parseGroup(mac, 500)).toEqual([{ pid: 501, name: '/Library/Java/My VMs/jdk-21/bin/java' }]);
 });
 
-test('the Java below a script is found, also when the script is gone', async () => {
+test('a folder tells of its game, also below a script that is gone, and nobody else of it', async () => {
+  expect(await gameRunningIn(folder)).toBeUndefined();
   await copyFile(await realpath('/bin/sleep'), join(folder, 'java'));
   const script = startProgram('bash', ['-c', './java 60; true'], { cwd: folder, stdio: 'ignore' });
   const pid = script.pid ?? 0;
+  await writeFile(join(folder, GAME_NOTE), JSON.stringify({ status: 'online', pid, ts: Date.now() }));
   const java = await vi.waitUntil(() => findJava(pid), 20_000);
   expect(java).not.toBe(pid);
   script.kill('SIGKILL');
-  const isStillIn = (place: string) => isStillTheGame({ pid, folder: place, notedAt: Date.now() });
-  expect(await isStillIn(folder)).toBe(true);
-  expect(await isStillIn(tmpdir())).toBe(false);
-  await endGroup(script);
-  expect(await isStillIn(folder)).toBe(false);
+  expect(await gameRunningIn(folder)).toEqual({ pid, folder });
+
+  const copy = `${folder}-copy`;
+  await cp(folder, copy, { recursive: true });
+  expect(await gameRunningIn(copy)).toBeUndefined();
+  await rm(copy, { recursive: true });
+
+  await endGameIn(folder);
+  expect(await gameRunningIn(folder)).toBeUndefined();
 });
 
-test('on Windows it must be a game, and older than the note about it', () => {
-  const notedAt = 1_700_000_000_000;
-  expect(isNotedGame(`java ${notedAt - 60_000}\r\n`, notedAt)).toBe(true);
-  expect(isNotedGame(`bedrock_server ${notedAt}\r\n`, notedAt)).toBe(true);
-  expect(isNotedGame(`java ${notedAt + 1000}\r\n`, notedAt)).toBe(false);
-  expect(isNotedGame(`notepad ${notedAt - 60_000}\r\n`, notedAt)).toBe(false);
-  expect(isNotedGame('', notedAt)).toBe(false);
+test('on Windows the noted game is older than its number there, or a child of the service that noted it', () => {
+  const ts = 1_700_000_000_000;
+  const processes = parseWindowsProcesses(
+    [
+      `4100 900 ${ts - 60_000} java.exe`,
+      `4200 900 ${ts + 1000} java.exe`,
+      `4300 900 ${ts - 60_000} notepad.exe`,
+      `4400 901 ${ts + 20} conhost.exe`,
+      `4500 901 ${ts + 30} bedrock_server.exe`,
+      '',
+    ].join('\r\n'),
+  );
+  const find = (note: object) => findNotedGame(processes, { status: 'online', pid: null, ts, ...note });
+  expect([4100, 4200, 4300, 4999].map((pid) => find({ pid }))).toEqual([
+    4100,
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  expect([901, 902].map((launcher) => find({ launcher }))).toEqual([4500, undefined]);
 });

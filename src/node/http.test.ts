@@ -1,17 +1,10 @@
-import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { getGlobalDispatcher, MockAgent, setGlobalDispatcher } from 'undici';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type DownloadProgress, download, HttpError, requestJson, requestText } from './http';
-
-const CONTENT = Buffer.from('a jar, or so it seems. '.repeat(20_000));
-const digest = (algorithm: string) => createHash(algorithm).update(CONTENT).digest('hex');
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { HttpError, requestJson, requestText } from './http';
 
 async function echo(request: IncomingMessage, response: ServerResponse) {
   let body = '';
@@ -30,31 +23,20 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
   '/moved': (_, response) => response.writeHead(302, { location: '/echo' }).end('moved'),
   '/elsewhere': (_, response) =>
     response.writeHead(307, { location: `${base.replace('127.0.0.1', 'localhost')}/echo` }).end(),
-  '/file': (_, response) =>
-    response.writeHead(200, { 'content-length': CONTENT.length, etag: '"1"' }).end(CONTENT),
-  '/slow': async (_, response) => {
-    for (let at = 0; at < CONTENT.length; at += 50_000) {
-      response.write(CONTENT.subarray(at, at + 50_000));
-      await new Promise((resolve) => setTimeout(resolve, 40));
+  '/busy': (_, response) => response.writeHead(429, { 'x-ratelimit-reset': '3' }).end(),
+  '/drips': async (_, response) => {
+    for (const part of 'slow but sure') {
+      response.write(part);
+      await new Promise((resolve) => setTimeout(resolve, 20));
     }
     response.end();
   },
-  '/cut': (_, response) => {
-    response.writeHead(200, { 'content-length': CONTENT.length }).write(CONTENT.subarray(0, 1000));
-    setTimeout(() => response.destroy(), 50);
-  },
-  '/short': (request) =>
-    request.socket.end(
-      `HTTP/1.1 200 OK\r\nconnection: close\r\ncontent-length: ${CONTENT.length}\r\n\r\nonly this`,
-    ),
-  '/stalls': (_, response) => response.write(CONTENT.subarray(0, 1000)),
 };
 
 const server = createServer((request, response) =>
   routes[request.url?.split('?')[0] ?? '']?.(request, response),
 );
 let base = '';
-let folder = '';
 
 beforeAll(async () => {
   await once(server.listen(0), 'listening');
@@ -64,11 +46,6 @@ afterAll(() => {
   server.close();
   server.closeAllConnections();
 });
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'vezorivarive-http-'));
-  return () => rm(folder, { recursive: true });
-});
-
 describe('small requests', () => {
   it('sends records as JSON and texts as they are', async () => {
     const post = (body: unknown) => requestJson(`${base}/echo`, { method: 'POST', body });
@@ -78,7 +55,7 @@ describe('small requests', () => {
       headers: {
         'content-type': 'application/json',
         accept: 'application/json',
-        'user-agent': 'vezorivarive',
+        'user-agent': expect.stringMatching(/^vezorivarive\/[\d.]+ \(https:\S+\)$/),
       },
     });
     expect(await post('a=1')).toMatchObject({ body: 'a=1' });
@@ -104,11 +81,18 @@ describe('small requests', () => {
     });
   });
 
-  it('ends at the time-out and at a cancellation', async () => {
+  it('names a service that stays silent, and bears with one that is slow', async () => {
     await expect(requestText(`${base}/silent`, { timeoutMs: 100 })).rejects.toMatchObject({
-      name: 'TimeoutError',
-      code: 'ETIMEDOUT',
+      failure: { code: 'serviceSilent', values: { service: new URL(base).host } },
     });
+    expect(await requestText(`${base}/drips`, { timeoutMs: 150 })).toBe('slow but sure');
+  });
+
+  it('tells how long a service wants to be left alone', async () => {
+    await expect(requestText(`${base}/busy`)).rejects.toMatchObject({ status: 429, retryAfterMs: 3000 });
+  });
+
+  it('ends at a cancellation', async () => {
     const controller = new AbortController();
     setTimeout(() => controller.abort(), 50);
     await expect(requestText(`${base}/silent`, { signal: controller.signal })).rejects.toThrow('Aborted');
@@ -147,55 +131,5 @@ describe('small requests', () => {
     } finally {
       setGlobalDispatcher(before);
     }
-  });
-});
-
-describe('download', () => {
-  it('replaces the file when every digest is right', async () => {
-    const target = join(folder, 'mods', 'a.jar');
-    const digests = { sha1: digest('sha1').toUpperCase(), sha512: digest('sha512'), md5: undefined };
-    const headers = await download(`${base}/file`, target, { digests });
-    expect(headers.etag).toBe('"1"');
-    expect((await readFile(target)).equals(CONTENT)).toBe(true);
-    expect(await readdir(join(folder, 'mods'))).toEqual(['a.jar']);
-  });
-
-  it('tells progress now and then, and the end', async () => {
-    const told: DownloadProgress[] = [];
-    await download(`${base}/slow`, join(folder, 'a.jar'), { onProgress: (progress) => told.push(progress) });
-    expect(told.length).toBeGreaterThan(2);
-    expect(told.length).toBeLessThan(8);
-    expect(told.at(-1)).toEqual({ received: CONTENT.length, total: undefined });
-  });
-
-  it.each([
-    ['/cut', {}, 'broke off'],
-    ['/short', {}, 'broke off'],
-    ['/refused', {}, '403'],
-    ['/silent', { headerTimeoutMs: 100 }, 'did not answer within 0.1 s'],
-    ['/stalls', { stallTimeoutMs: 100 }, 'sent nothing for 0.1 s'],
-    ['/stalls', { signal: 'later' }, 'Aborted'],
-    ['/file', { digests: { sha1: digest('sha1'), sha256: digest('sha1') } }, "The file's sha256 is"],
-    ['/file', { maxBytes: 1000 }, 'larger than 1000 bytes'],
-    ['/slow', { maxBytes: 1000 }, 'larger than 1000 bytes'],
-  ])('leaves everything as it was after %s with %o', async (path, options, message) => {
-    const target = join(folder, 'a.jar');
-    await writeFile(target, 'old');
-    const controller = new AbortController();
-    if ('signal' in options) setTimeout(() => controller.abort(), 50);
-    await expect(download(base + path, target, { ...options, signal: controller.signal })).rejects.toThrow(
-      message,
-    );
-    expect(await readdir(folder)).toEqual(['a.jar']);
-    expect(await readFile(target, 'utf8')).toBe('old');
-  });
-
-  it('hangs up when the file cannot be written', async () => {
-    await writeFile(join(folder, 'file'), '');
-    const hungUp = new Promise((resolve) => {
-      server.once('request', (_, response) => response.once('close', resolve));
-    });
-    await expect(download(`${base}/stalls`, join(folder, 'file', 'a.jar'))).rejects.toThrow();
-    await hungUp;
   });
 });

@@ -1,13 +1,13 @@
-import { createHash } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
 import { STATUS_CODES } from 'node:http';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { Dispatcher } from 'undici';
-import { abortable, Deadline, throwIfAborted } from './cancellation';
-import { connection } from './connection';
+import type { Failure } from '#shared/texts/failures';
+import { abortable, Deadline } from './cancellation';
+import { connection, outsideSignals } from './connection';
 import { codeOf } from './errors';
-import { replaceFileWith } from './safe-file';
+import { FailureError } from './failure';
+import { userAgent } from './user-agent';
 
 type HeadersInit = ConstructorParameters<typeof Headers>[0];
 
@@ -21,18 +21,38 @@ const nameOf = (url: URL) => url.origin + url.pathname;
 /** An answer whose status is not a success. */
 export class HttpError extends Error {
   override readonly name = 'HttpError';
+  /** Of a service that can be asked again later. */
+  readonly failure?: Failure;
 
   constructor(
     url: URL,
     readonly status: number,
     /** What the answer said, which often explains the refusal. */
     readonly body: string,
+    /** How long the other side wants to be left alone. */
+    readonly retryAfterMs?: number,
   ) {
     super(`${nameOf(url)} answered ${status} ${STATUS_CODES[status] ?? ''}`.trimEnd());
+    if (status === 429 || status >= 500) {
+      this.failure = { code: 'serviceRefuses', values: { service: url.host, status } };
+    }
   }
 }
 
-interface CommonOptions {
+type Headings = Dispatcher.ResponseData['headers'];
+
+/** How long a service that is asked too often wants to be left alone. Some say it in a header of their own. */
+function retryAfterOf(status: number, headers: Headings): number | undefined {
+  if (status !== 429 && status !== 503) return undefined;
+  const given = [
+    headers['retry-after'] ?? (status === 429 ? headers['x-ratelimit-reset'] : undefined),
+  ].flat()[0];
+  if (!given) return undefined;
+  const ms = /^\d+$/.test(given) ? Number(given) * 1000 : Date.parse(given) - Date.now();
+  return ms >= 0 ? ms : undefined;
+}
+
+export interface CommonOptions {
   readonly headers?: HeadersInit;
   readonly signal?: AbortSignal;
   /** Sees each address before it is asked, those of redirects too, and throws to refuse it. */
@@ -43,30 +63,40 @@ export interface RequestOptions extends CommonOptions {
   readonly method?: string;
   /** Texts and bytes are sent as they are, everything else as JSON. */
   readonly body?: unknown;
-  /** For the whole exchange: 30 s when nothing is said. */
+  /** How long the other side may be silent, before its answer and in the middle of it: 15 s when nothing is said. */
   readonly timeoutMs?: number;
 }
 
 const MAX_REDIRECTS = 5;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
-function withDefaults(headers: HeadersInit | undefined, defaults: Readonly<Record<string, string>>): Headers {
+export function withDefaults(
+  headers: HeadersInit | undefined,
+  defaults: Readonly<Record<string, string>>,
+): Headers {
   const all = new Headers(headers);
   for (const [name, value] of Object.entries(defaults)) if (!all.has(name)) all.set(name, value);
   return all;
 }
 
-/** Runs an exchange under the caller's signal and the time-outs that `work` sets, and tells a lost connection plainly. */
-async function exchange<Result>(
+/**
+ * Runs an exchange with a service under the caller's signal, the limits of the work around it and the time-outs that
+ * `work` sets. A service that stays silent is named, and a lost connection is told plainly.
+ */
+export async function exchange<Result>(
+  url: string,
   signal: AbortSignal | undefined,
   work: (deadline: Deadline) => Promise<Result>,
 ): Promise<Result> {
   await connection()?.confirm();
-  const signals = [signal, connection()?.signal].filter((one) => one !== undefined);
+  const signals = [signal, ...outsideSignals()].filter((one) => one !== undefined);
   const deadline = new Deadline(signals.length > 1 ? AbortSignal.any(signals) : signals[0]);
   try {
     return await work(deadline);
   } catch (error) {
+    if (deadline.hasRunOut) {
+      throw new FailureError('serviceSilent', { service: new URL(url).host }, { cause: error });
+    }
     if (!['UND_ERR_SOCKET', 'UND_ERR_RES_CONTENT_LENGTH_MISMATCH'].includes(codeOf(error) ?? '')) throw error;
     throw Object.assign(new Error('The connection broke off', { cause: error }), { code: 'ECONNRESET' });
   } finally {
@@ -91,7 +121,7 @@ async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
 }
 
 /** Asks, follows redirects and answers once a success begins to arrive. */
-async function open(
+export async function openAnswer(
   address: string,
   { method = 'GET', headers: given, body, checkUrl }: Omit<RequestOptions, 'signal'>,
   signal: AbortSignal,
@@ -99,7 +129,7 @@ async function open(
   const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
   let payload = isRaw ? body : JSON.stringify(body);
   const headers = withDefaults(given, {
-    'user-agent': 'vezorivarive',
+    'user-agent': userAgent(),
     ...(isRaw ? {} : { 'content-type': 'application/json' }),
   });
 
@@ -117,7 +147,8 @@ async function open(
     const location = REDIRECTS.has(status) ? [answer.headers.location].flat()[0] : undefined;
     if (location === undefined) {
       if (status >= 200 && status < 300) return answer;
-      throw new HttpError(url, status, await answer.body.text());
+      const retryAfterMs = retryAfterOf(status, answer.headers);
+      throw new HttpError(url, status, await answer.body.text(), retryAfterMs);
     }
 
     await answer.body.dump();
@@ -127,7 +158,7 @@ async function open(
       throw new Error(`${nameOf(url)} redirects to the insecure ${nameOf(next)}`);
     }
     if (next.origin !== url.origin) {
-      for (const secret of ['authorization', 'cookie']) headers.delete(secret);
+      for (const secret of ['authorization', 'cookie', 'x-api-key']) headers.delete(secret);
     }
     if (status === 303 || (status < 303 && method === 'POST')) {
       method = method === 'HEAD' ? 'HEAD' : 'GET';
@@ -138,14 +169,22 @@ async function open(
   }
 }
 
+/** How long a service may take to begin its answer. */
+export const FIRST_ANSWER_MS = 15_000;
+
 /** Asks and answers the whole text. Fails with an `HttpError` when the status is not a success. */
 export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
-  const { signal, timeoutMs = 30_000, ...rest } = options;
-  return exchange(signal, async (deadline) => {
-    deadline.allow(timeoutMs, `${new URL(url).host} did not answer within ${timeoutMs / 1000} s`);
+  const { signal, timeoutMs = FIRST_ANSWER_MS, ...rest } = options;
+  return exchange(url, signal, async (deadline) => {
+    deadline.allow(timeoutMs);
     const headers = withDefaults(rest.headers, { 'accept-encoding': 'gzip' });
-    const answer = await open(url, { ...rest, headers }, deadline.signal);
-    const bytes = Buffer.from(await answer.body.arrayBuffer());
+    const answer = await openAnswer(url, { ...rest, headers }, deadline.signal);
+    const chunks: Buffer[] = [];
+    for await (const chunk of answer.body as AsyncIterable<Buffer>) {
+      deadline.allow(timeoutMs);
+      chunks.push(chunk);
+    }
+    const bytes = Buffer.concat(chunks);
     const isPacked = answer.headers['content-encoding'] === 'gzip';
     return (isPacked ? await promisify(gunzip)(bytes) : bytes).toString('utf8');
   });
@@ -161,92 +200,4 @@ export async function requestJson(url: string, options: RequestOptions = {}): Pr
   } catch (error) {
     throw new Error(`${nameOf(new URL(url))} answered something other than JSON`, { cause: error });
   }
-}
-
-export interface DownloadProgress {
-  readonly received: number;
-  /** Undefined when the other side does not say. */
-  readonly total: number | undefined;
-}
-
-export interface DownloadOptions extends CommonOptions {
-  /** What the file must have, in hexadecimal; every one given is checked. */
-  readonly digests?: Readonly<Partial<Record<'sha1' | 'sha256' | 'sha512' | 'md5', string>>>;
-  /** Called about ten times a second, and at the end. */
-  readonly onProgress?: (progress: DownloadProgress) => void;
-  /** How long the answer may take to begin, and how long it may then stand still: 30 s each. */
-  readonly headerTimeoutMs?: number;
-  readonly stallTimeoutMs?: number;
-  readonly maxBytes?: number;
-}
-
-/**
- * Downloads into a file and answers the headers that came with it. The file is replaced only by a whole and right
- * one: whatever goes wrong before, it stays as it was and nothing is left beside it.
- */
-export function download(
-  url: string,
-  target: string,
-  options: DownloadOptions = {},
-): Promise<Dispatcher.ResponseData['headers']> {
-  const { signal, checkUrl, headerTimeoutMs = 30_000, stallTimeoutMs = 30_000 } = options;
-  return exchange(signal, async (deadline) => {
-    const { host } = new URL(url);
-    deadline.allow(headerTimeoutMs, `${host} did not answer within ${headerTimeoutMs / 1000} s`);
-    const asked = { checkUrl, headers: withDefaults(options.headers, { 'accept-encoding': 'identity' }) };
-    const { headers, body } = await open(url, asked, deadline.signal);
-
-    async function* chunks() {
-      const expectMore = () =>
-        deadline.allow(stallTimeoutMs, `${host} sent nothing for ${stallTimeoutMs / 1000} s`);
-      expectMore();
-      for await (const chunk of body as AsyncIterable<Buffer>) {
-        deadline.allow(undefined); // a slow disk is not the other side's fault
-        yield chunk;
-        expectMore();
-      }
-      deadline.allow(undefined);
-    }
-
-    const length = headers['content-length'];
-    const total = length === undefined ? undefined : Number(length);
-    try {
-      await replaceFileWith(target, async (file) => {
-        await writeFile(file, checked(chunks(), total, options));
-        throwIfAborted(signal);
-      });
-    } finally {
-      body.on('error', () => {}).destroy();
-    }
-    return headers;
-  });
-}
-
-/** Passes the chunks on, tells the progress, and fails when they are too many or not what they must be. */
-async function* checked(
-  chunks: AsyncIterable<Buffer>,
-  total: number | undefined,
-  { digests = {}, onProgress, maxBytes = Number.POSITIVE_INFINITY }: DownloadOptions,
-): AsyncIterable<Buffer> {
-  const expected = Object.entries(digests).flatMap(([algorithm, digest]) =>
-    digest === undefined ? [] : [{ algorithm, digest: digest.toLowerCase(), hash: createHash(algorithm) }],
-  );
-  let received = 0;
-  let toldAt = Number.NEGATIVE_INFINITY;
-  for await (const chunk of chunks) {
-    received += chunk.length;
-    if (Math.max(received, total ?? 0) > maxBytes)
-      throw new Error(`The file is larger than ${maxBytes} bytes`);
-    for (const { hash } of expected) hash.update(chunk);
-    yield chunk;
-    if (onProgress && performance.now() - toldAt >= 100) {
-      toldAt = performance.now();
-      onProgress({ received, total });
-    }
-  }
-  for (const { algorithm, digest, hash } of expected) {
-    const found = hash.digest('hex');
-    if (found !== digest) throw new Error(`The file's ${algorithm} is ${found} instead of ${digest}`);
-  }
-  onProgress?.({ received, total });
 }

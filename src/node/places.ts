@@ -1,20 +1,44 @@
-import { access, realpath } from 'node:fs/promises';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { access, mkdir, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { codeOf } from './errors';
 
 /** One text for every way to name a folder, also one that is not there yet. */
 export async function placeOf(path: string): Promise<string> {
-  const whole = resolve(path);
-  const place = await realpath(whole).catch(async () => {
-    const parent = dirname(whole);
-    return join(await realpath(parent).catch(() => parent), basename(whole));
-  });
+  const place = await whereItLies(resolve(path));
   return process.platform === 'linux' ? place : place.toLowerCase();
 }
 
-export const isWithin = (path: string, folder: string) => path === folder || path.startsWith(folder + sep);
+/** Links are followed as far as there is anything. */
+async function whereItLies(path: string): Promise<string> {
+  const parent = dirname(path);
+  if (parent === path) return path;
+  return realpath(path).catch(async () => join(await whereItLies(parent), basename(path)));
+}
+
+/** Whether an absolute path is the folder or lies in it, as the two are written. `placeOf` makes them comparable. */
+export function isWithin(path: string, folder: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
 
 export const exists = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,
     () => false,
   );
+
+/**
+ * Makes a folder with those above it. Node's own way never returns where nothing can be made, as below `/proc`, and
+ * takes one of its few threads with it.
+ */
+export async function makeFolder(path: string): Promise<void> {
+  const make = () =>
+    mkdir(path).catch(async (error) => {
+      if (codeOf(error) !== 'EEXIST' || !(await stat(path)).isDirectory()) throw error;
+    });
+  await make().catch(async (error) => {
+    if (codeOf(error) !== 'ENOENT' || (await exists(dirname(path)))) throw error;
+    await makeFolder(dirname(path));
+    await make();
+  });
+}

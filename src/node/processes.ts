@@ -29,14 +29,30 @@ export function startProgram(command: string, args: readonly string[], options: 
 }
 
 /** What Linux tells about a process. */
-function statusOf(pid: number | string): { readonly finished: boolean; readonly group: number } | undefined {
+function statusOf(pid: number | string) {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    const [state, , group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-    return { finished: state === 'Z' || state === 'X', group: Number(group) };
+    const nameEnd = stat.lastIndexOf(')');
+    const [state, , group] = stat.slice(nameEnd + 2).split(' ');
+    const name = stat.slice(stat.indexOf('(') + 1, nameEnd);
+    return { name, finished: state === 'Z' || state === 'X', group: Number(group) };
   } catch {
     return undefined;
   }
+}
+
+export interface GroupMember {
+  readonly pid: number;
+  /** The program's name, on some systems with its path. */
+  readonly name: string;
+}
+
+/** What runs of a process group on Linux, the oldest first. */
+export function linuxGroup(group: number): GroupMember[] {
+  return readdirSync('/proc').flatMap((entry) => {
+    const status = /^\d+$/.test(entry) ? statusOf(entry) : undefined;
+    return status?.group === group && !status.finished ? [{ pid: Number(entry), name: status.name }] : [];
+  });
 }
 
 function answers(pid: number): boolean {
@@ -58,11 +74,7 @@ export function isAlive(pid: number): boolean {
 function groupRuns(pid: number): boolean {
   if (isAlive(pid)) return true;
   if (onWindows || !answers(-pid)) return false;
-  if (process.platform !== 'linux') return true;
-  return readdirSync('/proc').some((name) => {
-    const status = /^\d+$/.test(name) ? statusOf(name) : undefined;
-    return status?.group === pid && !status.finished;
-  });
+  return process.platform !== 'linux' || linuxGroup(pid).length > 0;
 }
 
 async function goneWithin(pid: number, ms: number): Promise<boolean> {

@@ -1,7 +1,7 @@
-import { abortable, abortableSleep, throwIfAborted } from './cancellation';
-import { Connection, connection, runWith } from './connection';
+import { abortable, abortableSleep, TimeoutError, throwIfAborted } from './cancellation';
+import { Connection, connection, outsideSignals, runWith } from './connection';
 import { codeOf, messageOf } from './errors';
-import { request } from './http';
+import { HttpError, request } from './http';
 import { services } from './services';
 
 export interface BackoffOptions {
@@ -77,11 +77,29 @@ export async function reliableRetry<Result>(
     }
 
     const healthOk = await abortable(checkHealth(options), signal);
-    if (connection()?.isOffline) throw error;
-    const nextDelayMs = computeDelayMs(retries + 1, options, healthOk === false);
+    if (isOver()) throw error;
+    const wait = computeDelayMs(retries + 1, options, healthOk === false);
+    const nextDelayMs = Math.max(wait, retryAfterOf(error) ?? 0);
     options.onRetry?.({ error, attempt: retries + 1, nextDelayMs, healthOk });
-    await abortableSleep(nextDelayMs, signal);
+    await abortableSleep(
+      nextDelayMs,
+      AbortSignal.any([...(signal ? [signal] : []), ...outsideSignals()]),
+    ).catch((cancelled) => {
+      throw signal?.aborted ? cancelled : error;
+    });
   }
+}
+
+/** Whether whatever would be asked outside now fails at once. */
+const isOver = () => outsideSignals().some(({ aborted }) => aborted);
+
+/** A service that wants to be left alone for longer is not asked again. */
+const LONGEST_REST_MS = 90_000;
+
+/** How long the service that refused wants to be left alone, whoever has put its refusal into words since. */
+function retryAfterOf(error: unknown): number | undefined {
+  if (error instanceof HttpError) return error.retryAfterMs;
+  return error instanceof Error && error.cause !== undefined ? retryAfterOf(error.cause) : undefined;
 }
 
 function reasonToGiveUp(
@@ -90,7 +108,7 @@ function reasonToGiveUp(
   elapsedMs: number,
   { maxRetries, maxElapsedMs, shouldRetry }: RetryOptions,
 ): GiveUpInfo['reason'] | undefined {
-  if (isOurs(error) || connection()?.isOffline) return 'non_retryable';
+  if (isFinal(error) || isOver() || (retryAfterOf(error) ?? 0) > LONGEST_REST_MS) return 'non_retryable';
   if (retries > 0 && shouldRetry?.(error, retries) === false) return 'non_retryable';
   if (retries >= (maxRetries ?? 4)) return 'max_retries';
   if (maxElapsedMs && elapsedMs >= maxElapsedMs) return 'max_elapsed';
@@ -100,13 +118,16 @@ function reasonToGiveUp(
 const FULL = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
 const FORBIDDEN = new Set(['EACCES', 'EPERM']);
 
-/** Whether it failed on this computer, for want of room or of the right to write. */
-function isOurs(error: unknown): boolean {
+/**
+ * Whether another attempt is of no use: it failed on this computer, for want of room or of the right to write, or
+ * somebody has had all the time that there was to answer.
+ */
+function isFinal(error: unknown): boolean {
   const code = codeOf(error) ?? '';
   // A firewall forbids connections with the same words, and may be asked for leave.
   const isForbidden = FORBIDDEN.has(code) && typeof (error as { path?: unknown }).path === 'string';
-  if (FULL.has(code) || isForbidden) return true;
-  return error instanceof Error && error.cause !== undefined && isOurs(error.cause);
+  if (FULL.has(code) || isForbidden || error instanceof TimeoutError) return true;
+  return error instanceof Error && error.cause !== undefined && isFinal(error.cause);
 }
 
 async function checkHealth(options: RetryOptions): Promise<boolean | null> {

@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { copyFile, type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, type FileHandle, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { flushFolder } from './durable';
 import { codeOf } from './errors';
+import { makeFolder } from './places';
 import { isAlive } from './processes';
 
 /** Virus scanners and indexers hold a file for a moment; these say so. */
@@ -71,19 +73,11 @@ async function removeLeftovers(path: string): Promise<void> {
   }
 }
 
-async function flushFolder(folder: string): Promise<void> {
-  if (process.platform === 'win32') return; // a folder cannot be opened there, and the rename is durable
-  const handle = await open(folder, 'r');
-  try {
-    await handle.sync();
-  } finally {
-    await handle.close();
-  }
-}
-
 export interface ReplaceOptions {
   /** The rights of the file: those of the file replaced, or 0o644, when nothing is said. */
   readonly mode?: number;
+  /** For a file such as a jar that somebody may run: waits longer for its place, and copies in the end. */
+  readonly isOftenBusy?: boolean;
 }
 
 /**
@@ -100,10 +94,10 @@ export const replaceFile = (
 export async function replaceFileWith(
   path: string,
   write: (file: FileHandle) => Promise<void>,
-  { mode }: ReplaceOptions = {},
+  { mode, isOftenBusy }: ReplaceOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
-  await mkdir(folder, { recursive: true });
+  await makeFolder(folder);
   await removeLeftovers(path).catch(() => {});
   const kept = mode === undefined ? await stat(path).catch(() => undefined) : undefined;
   const aside = temporaryName(path);
@@ -116,7 +110,7 @@ export async function replaceFileWith(
     } finally {
       await handle.close();
     }
-    await renameWhenFree(aside, path);
+    await (isOftenBusy ? renameWithRetry : renameWhenFree)(aside, path);
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});
     throw error;

@@ -32,6 +32,8 @@ export interface Walk<On> {
   /** For all steps together that are waited for "in time". */
   readonly budgetMs?: number;
   readonly signal?: AbortSignal;
+  /** Hears why the road ends, before anything is taken back. */
+  readonly onEnd?: (error: unknown) => unknown;
 }
 
 /** How long a cancelled step may take to end, so that it leaves nothing half done behind the road's back. */
@@ -66,7 +68,7 @@ async function take<On>(step: Step<On>, on: On, limitMs: number, signal?: AbortS
 export async function walk<On>(
   road: string,
   steps: readonly Step<On>[],
-  { on, reason, budgetMs = Number.POSITIVE_INFINITY, signal }: Walk<On>,
+  { on, reason, budgetMs = Number.POSITIVE_INFINITY, signal, onEnd }: Walk<On>,
 ): Promise<readonly Failure[]> {
   const told: Failure[] = [];
   const done: Step<On>[] = [];
@@ -89,6 +91,7 @@ export async function walk<On>(
       else await work;
     } catch (error) {
       if (step.onFailure === 'ends' || (signal?.aborted && step.cancel !== 'no')) {
+        await onEnd?.(error);
         await undo(done, on, report);
         throw error;
       }

@@ -2,7 +2,9 @@ import { createReadStream, existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { download, requestJson } from '#node/http';
+import { beyondBudget } from '#node/connection';
+import { download } from '#node/download';
+import { requestJson } from '#node/http';
 import { replaceFileWith } from '#node/safe-file';
 import { services } from '#node/services';
 import { config } from '../configuration';
@@ -93,6 +95,7 @@ async function findContentModVersion({ name, loaders }: Family, gameVersion: str
   const query = new URLSearchParams({
     loaders: JSON.stringify(loaders),
     game_versions: JSON.stringify([gameVersion]),
+    include_changelog: 'false',
   });
   const found = await requestJson(`${modrinth}/v2/project/${contentModProject}/version?${query}`);
   const builds = Array.isArray(found) ? (found as readonly Build[]) : [];
@@ -113,7 +116,7 @@ async function fetchContentModJar(family: Family, gameVersion: string): Promise<
   const prefix = `${family.name}-${gameVersion}-`;
   const jar = join(cache, `${prefix}${versionId}.jar`);
   if (existsSync(jar)) return jar;
-  await download(downloadUrl, jar, { digests: { sha512 } });
+  await beyondBudget(() => download(downloadUrl, jar, { digests: { sha512 } }));
   const older = (await readdir(cache)).filter(
     (name) => name.startsWith(prefix) && !name.slice(prefix.length).includes('-') && !jar.endsWith(name),
   );
@@ -133,7 +136,9 @@ async function convertToFabric(minecraftVersion: string): Promise<void> {
   if (!existsSync(aside)) {
     await replaceFileWith(aside, (file) => writeFile(file, createReadStream(vanilla))).catch(() => {});
   }
-  const installed = await installLoader({ loader: 'fabric', minecraftVersion, destDir: serverDir, javaPath });
+  const installed = await beyondBudget(() =>
+    installLoader({ loader: 'fabric', minecraftVersion, destDir: serverDir, javaPath }),
+  );
   if (!installed.success) throw new Error(`Fabric cannot be installed: ${installed.message}`);
   await mkdir(join(serverDir, 'mods'), { recursive: true });
 }

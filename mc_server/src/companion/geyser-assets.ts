@@ -1,7 +1,7 @@
 import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { download, HttpError } from '#node/http';
-import { reliableRetry } from '#node/retry';
+import { download } from '#node/download';
+import { HttpError } from '#node/http';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
 import { config } from '../configuration';
@@ -45,23 +45,20 @@ async function fetchIfChanged(
     ...(ref.etag && { 'if-none-match': ref.etag }),
     ...(ref.lastModified && { 'if-modified-since': ref.lastModified }),
   };
-  const ask = async () => {
-    try {
-      const answer = await download(url, destination, {
-        headers,
-        onProgress({ received }) {
-          if (received === 0) throw new Error(`GET ${url} returned empty body`);
-        },
-      });
-      const text = (name: string) => [answer[name]].flat()[0];
-      return { changed: true, ref: { etag: text('etag'), lastModified: text('last-modified') } };
-    } catch (error) {
-      if (!(error instanceof HttpError)) throw error;
-      if (error.status === 304) return { changed: false, ref };
-      throw new Error(`GET ${url} -> ${error.status}`, { cause: error });
-    }
-  };
-  return reliableRetry(ask);
+  try {
+    const answer = await download(url, destination, {
+      headers,
+      onProgress({ received }) {
+        if (received === 0) throw new Error(`GET ${url} returned empty body`);
+      },
+    });
+    const text = (name: string) => [answer[name]].flat()[0];
+    return { changed: true, ref: { etag: text('etag'), lastModified: text('last-modified') } };
+  } catch (error) {
+    if (!(error instanceof HttpError)) throw error;
+    if (error.status === 304) return { changed: false, ref };
+    throw new Error(`GET ${url} -> ${error.status}`, { cause: error });
+  }
 }
 
 /** Shows Bedrock players the items and blocks of the companion content mod as they are, or no longer. */

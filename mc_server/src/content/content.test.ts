@@ -1,6 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { services } from '#node/services';
+import { wordStage } from '#shared/texts/stages';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
@@ -51,7 +53,7 @@ describe('mods and plugins', () => {
       'undefined: invalid fileName',
     ]);
     expect((await service.get('/mods')).body.files.sort()).toEqual(['caves.jar', 'lantern.jar']);
-    expect(names('.')).toEqual(['mods']);
+    expect(names('.')).toEqual(['.vezorivarive', 'mods']);
 
     const { fileName, fileUrl } = lantern();
     const plugin = { pluginSource: 'modrinth', name: 'Lantern', fileName, fileUrl };
@@ -132,13 +134,14 @@ describe('mods and plugins', () => {
 });
 
 describe('a file of CurseForge', () => {
+  const FILES = 'GET /files/:thousands/:rest/:file';
   const request = { fileId: 5_100_001, fileName: 'folder/caves.jar' };
-  const caveFile = () => `${curseForge.url}/files/5100001/caves.jar`;
+  const caveFile = () => `${curseForge.url}/files/5100/1/deep-caves-1.4.0.jar`;
   let told: string[];
   const fetchFile = (more: object = {}) => {
     told = [];
-    return fetchCurseForgeFile({ ...request, ...more }, join(stage.serverDir, 'mods'), (text) =>
-      told.push(text),
+    return fetchCurseForgeFile({ ...request, ...more }, join(stage.serverDir, 'mods'), (stage) =>
+      told.push(wordStage(stage)),
     );
   };
 
@@ -151,12 +154,14 @@ describe('a file of CurseForge', () => {
   });
 
   test('is looked up when nobody says where it is, and begun again when it breaks off', async () => {
-    curseForge.behave({ cutAfter: 10, route: 'GET /files/:id/:file', times: 2 });
+    curseForge.behave({ cutAfter: 10, route: FILES, times: 2 });
     await fetchFile({ downloadUrl: 'relative/caves.jar' });
     expect(curseForge.requests.map(({ path }) => path.split('/')[1])).toEqual([
       'api',
+      'files', // which wants a key
+      'api', // which has one
       'files',
-      'files',
+      'api',
       'files',
     ]);
     expect([told[0], ...told.slice(-2)]).toEqual([
@@ -166,8 +171,23 @@ describe('a file of CurseForge', () => {
     ]);
   });
 
+  test('comes from its host itself for who has a key, which nobody else gets to see', async () => {
+    const { curseForgeFiles, webApi: own } = services();
+    const hosts = { hosts: [curseForge.url], apiKey: curseForge.key };
+    Object.assign(services(), { curseForgeFiles: hosts, webApi: '' });
+    try {
+      const downloadUrl = `${curseForge.url}/files/5433/36/river-boats-1.2+1.20.1.jar`;
+      await fetchFile({ downloadUrl });
+      expect(curseForge.requests).toHaveLength(1);
+      await fetchFile({ downloadUrl: lantern().fileUrl });
+      expect(catalogue.requests.at(-1)?.headers).not.toHaveProperty('x-api-key');
+    } finally {
+      Object.assign(services(), { curseForgeFiles, webApi: own });
+    }
+  });
+
   test.each([
-    ['its address fails', () => ({ downloadUrl: caveFile() }), 'GET /files/:id/:file', 4],
+    ['its address fails', () => ({ downloadUrl: caveFile() }), FILES, 3],
     ['the catalogue fails', () => ({}), 'POST /api/curseforge/batch-files', 1],
     ['the catalogue does not know it', () => ({ fileId: 7 }), 'none', 1],
     ['a copy fails', () => ({ downloadUrl: '/does/not/exist' }), 'none', 0],

@@ -2,15 +2,15 @@ import { createReadStream } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
-import { requestJson } from '#node/http';
-import { reliableRetry } from '#node/retry';
+import { HttpError, requestJson } from '#node/http';
 import { replaceFileWith } from '#node/safe-file';
 import { services } from '#node/services';
-import { type FetchOptions, fetchFile, type OnStage, progressTexts } from '../jars';
+import { stageOf } from '#shared/texts/stages';
+import { type FetchOptions, fetchFile, type OnStage, tellProgress } from '../jars';
 import { logWarn } from '../log';
 import { isFileName } from './rows';
 
-export interface CurseForgeFileRequest {
+interface CurseForgeFileRequest {
   readonly fileId: number;
   readonly fileName: string;
   /** Where the file is, or its path on this computer when the host has fetched it already. */
@@ -37,16 +37,16 @@ export async function fetchCurseForgeFile(
     const given = downloadUrl?.trim() ?? '';
     if (isAbsolute(given)) {
       await replaceFileWith(path, (file) => writeFile(file, createReadStream(given), { signal }));
-      onProgress(`Copied: ${name}`);
+      onProgress(stageOf('copiedFile', { name }));
       return path;
     }
     const found: FoundFile = isWebAddress(given)
       ? { url: given }
       : await lookupCurseForgeFile(fileId, signal);
-    onProgress(`Downloading: ${name}`);
+    onProgress(stageOf('downloadingFile', { name }));
     const digests = { ...options.digests, ...found.digests };
-    await downloadCurseForgeFile(found.url, path, name, onProgress, { digests, signal });
-    onProgress(`Downloaded: ${name}`);
+    await downloadCurseForgeFile(fileId, found.url, path, onProgress, { ...options, digests });
+    onProgress(stageOf('downloadedFile', { name }));
     return path;
   } catch (error) {
     throwIfAborted(signal);
@@ -57,6 +57,7 @@ export async function fetchCurseForgeFile(
 
 /** The catalogue's record of a file. `downloadUrl` is null where only browsers may fetch it. */
 interface FileRecord {
+  readonly id?: number;
   readonly downloadUrl?: string | null;
   readonly hashes?: readonly { readonly algo: number; readonly value: string }[];
 }
@@ -77,20 +78,34 @@ async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefi
   return { url: file.downloadUrl, digests: sha1 ? { sha1 } : {} };
 }
 
-/** Begins again when an answer breaks off, too. */
+/** The file hosts answer only who has a key. The product's web interface has one and hands the files out. */
 async function downloadCurseForgeFile(
-  url: string,
+  fileId: number,
+  address: string,
   path: string,
-  name: string,
   onProgress: OnStage,
   options: FetchOptions,
 ): Promise<void> {
-  const attempt = () =>
+  const { webApi, curseForgeFiles } = services();
+  const name = basename(path);
+  const fetchFrom = (url: string, headers?: Readonly<Record<string, string>>) =>
     fetchFile(url, path, {
       ...options,
-      retries: 0,
+      headers,
       refusal: (status) => `HTTP ${status} while downloading ${name}`,
-      onProgress: progressTexts(`Downloading ${name}`, onProgress),
+      onProgress: tellProgress(stageOf('downloading', { name }), onProgress),
     });
-  await reliableRetry(attempt, { maxRetries: 3, signal: options.signal });
+
+  const url = new URL(address);
+  const isGuarded = curseForgeFiles.hosts.includes(url.origin);
+  if (isGuarded) url.pathname = url.pathname.replaceAll('+', '%2B'); // a bare one stands for a blank there
+  const { apiKey } = curseForgeFiles;
+  try {
+    return await fetchFrom(url.href, isGuarded && apiKey ? { 'x-api-key': apiKey } : undefined);
+  } catch (error) {
+    const { cause } = error as Error;
+    const isRefused = cause instanceof HttpError && [401, 403].includes(cause.status);
+    if (!isRefused || !isGuarded || webApi === '') throw error;
+  }
+  await fetchFrom(`${webApi}/api/curseforge/files/${fileId}/download`);
 }

@@ -2,14 +2,10 @@ import { unlink } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { messageOf } from '#node/errors';
 import { ZipReader } from '#node/zip-reader';
+import type { Deletion } from '#shared/types/control/content';
 import { config } from '../configuration';
 import { logWarn } from '../log';
 import { deleteJar, folderOf, MODS } from './jars';
-
-export interface Deletion {
-  readonly deletedFiles: readonly string[];
-  readonly warnings: readonly string[];
-}
 
 /** Deletes a mod. What cannot be deleted is told and is no failure. */
 export async function deleteModFile(fileName: string): Promise<Deletion> {

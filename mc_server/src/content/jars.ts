@@ -2,17 +2,28 @@ import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
+import type { InstalledJar, MissingJar } from '#shared/types/content-record';
+import type { JarRow } from '#shared/types/control/content';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
-import { downloadToFolder, type OnStage } from '../jars';
+import {
+  downloadToFolder,
+  forgetInstalledJars,
+  noteInstalledJars,
+  type OnStage,
+  readInstalledJars,
+  removeInstalledJar,
+} from '../jars';
+import { logWarn } from '../log';
 import { fetchCurseForgeFile } from './curseforge';
-import { curseForgeFileId, isFileName, type JarRow } from './rows';
+import { curseForgeFileId, isFileName } from './rows';
 
 /** Mods and plugins: the same work in two folders, with words of their own. */
 export interface JarKind {
   readonly folder: 'mods' | 'plugins';
   readonly noun: 'mod' | 'plugin';
+  readonly installing: 'installingMods' | 'installingPlugins';
   readonly withoutFileId: string;
   readonly withoutUrl: (row: JarRow) => string;
 }
@@ -20,6 +31,7 @@ export interface JarKind {
 export const MODS: JarKind = {
   folder: 'mods',
   noun: 'mod',
+  installing: 'installingMods',
   withoutFileId: 'Missing or invalid CurseForge fileID',
   withoutUrl: () => 'Missing fileUrl for Modrinth mod',
 };
@@ -27,6 +39,7 @@ export const MODS: JarKind = {
 export const PLUGINS: JarKind = {
   folder: 'plugins',
   noun: 'plugin',
+  installing: 'installingPlugins',
   withoutFileId: 'Missing or invalid CurseForge fileID for plugin',
   withoutUrl: ({ name }) => `Plugin ${name} has no download URL`,
 };
@@ -36,15 +49,18 @@ export const folderOf = ({ folder }: JarKind): string => join(config().serverDir
 export interface InstallOptions {
   readonly onProgress?: OnStage;
   readonly signal?: AbortSignal;
-  /** Called when a jar is in its place. */
-  readonly onInstalled?: (fileName: string) => Promise<void>;
+  /** The server's own list is why. */
+  readonly isListed?: boolean;
 }
 
-export async function installJar(
+const text = (value: unknown): string | undefined => String(value ?? '').trim() || undefined;
+
+/** Puts one jar into its folder and notes it. Other builds of the same mod stay beside it. */
+export async function putJar(
   kind: JarKind,
   row: JarRow,
-  { onProgress = () => {}, signal, onInstalled }: InstallOptions = {},
-): Promise<void> {
+  { onProgress = () => {}, signal, isListed }: InstallOptions = {},
+): Promise<InstalledJar | undefined> {
   const { fileName, fileUrl, sha512 } = row;
   if (!isFileName(fileName)) throw new Error('invalid fileName');
   const options = { signal, digests: { sha512 } };
@@ -61,27 +77,100 @@ export async function installJar(
     if (!fileUrl) throw new Error(kind.withoutUrl(row));
     await downloadToFolder(fileUrl, fileName, folderOf(kind), onProgress, options);
   }
-  await recordFileWrite({ relPath: `${kind.folder}/${fileName}` });
-  await onInstalled?.(fileName);
+  const path = `${kind.folder}/${fileName}`;
+  await recordFileWrite({ relPath: path });
+  const [installed] = await noteInstalledJars([
+    {
+      path,
+      source: row.source ?? 'modrinth',
+      projectId: text(row.projectId),
+      versionId: text(row.versionId ?? row.fileID),
+      gameVersion: text(row.gameVersion),
+      isListed,
+    },
+  ]);
+  return installed;
 }
 
-/** Installs one after another. Those that fail are told together at the end, and hold up no other. */
-export async function installJars(
+/** Puts one jar into its folder, in the place of the build that was installed before it. */
+export async function installJar(kind: JarKind, row: JarRow, options?: InstallOptions): Promise<void> {
+  const installed = await putJar(kind, row, options);
+  if (installed) await removeOlderBuilds(installed);
+}
+
+/** Takes a jar out again. It stays on record, by which its mod is known from then on. */
+export const takeOut = ({ path }: InstalledJar): Promise<void> => unlink(join(config().serverDir, path));
+
+export const isSameProject = (
+  jar: InstalledJar,
+  { source, projectId }: Pick<InstalledJar, 'source' | 'projectId'>,
+): boolean =>
+  projectId !== undefined &&
+  jar.source === source &&
+  jar.projectId?.toLowerCase() === projectId.toLowerCase();
+
+/** Loaders may refuse to start with two builds of a mod. What the user has put there or changed stays all the same. */
+export async function removeOlderBuilds(
+  installed: InstalledJar,
+  known?: readonly InstalledJar[],
+): Promise<void> {
+  const folderOfJar = ({ path }: InstalledJar) => path.split('/', 1)[0];
+  const [modId] = installed.modIds ?? [];
+  for (const jar of known ?? (await readInstalledJars())) {
+    const isSameFile = jar.path.toLowerCase() === installed.path.toLowerCase();
+    const isBuild = isSameProject(jar, installed) || (modId !== undefined && jar.modIds?.[0] === modId);
+    if (isSameFile || !isBuild || folderOfJar(jar) !== folderOfJar(installed)) continue;
+    await removeInstalledJar(jar).catch((error) => logWarn(`[Mods] ${jar.path} cannot be removed:`, error));
+  }
+}
+
+/** Notes the jars that a modpack has put into the server's folder, and removes the older builds of them. */
+export async function noteModpackJars(paths: readonly string[]): Promise<void> {
+  const earlier = (await readInstalledJars()).filter(({ path }) => !paths.includes(path));
+  const installed = await noteInstalledJars(paths.map((path) => ({ path, source: 'pack' })));
+  for (const jar of installed) await removeOlderBuilds(jar, earlier);
+}
+
+/** Some of the jars that were asked for could not be had. The others are in their places. */
+export class MissingJars extends Error {
+  constructor(
+    kind: JarKind,
+    readonly jars: readonly MissingJar[],
+    reasons: readonly string[],
+  ) {
+    super([`Failed to install ${kind.noun}(s):`, ...reasons].join('\n'));
+  }
+}
+
+/** Runs an installation for one row after another. Those that fail are told together, and hold up no other. */
+export async function installEach(
   kind: JarKind,
   rows: readonly JarRow[],
-  options: InstallOptions,
+  install: (row: JarRow) => Promise<unknown>,
+  signal?: AbortSignal,
 ): Promise<void> {
-  const failures: string[] = [];
+  const missing: MissingJar[] = [];
+  const reasons: string[] = [];
   for (const row of rows) {
     try {
-      await installJar(kind, row ?? {}, options);
+      await install(row ?? {});
     } catch (error) {
-      throwIfAborted(options.signal);
-      failures.push(`${row?.fileName}: ${messageOf(error)}`);
+      throwIfAborted(signal);
+      const fileName = String(row?.fileName);
+      missing.push({
+        kind: kind.noun,
+        name: row?.name || fileName,
+        fileName,
+        projectId: text(row?.projectId),
+      });
+      reasons.push(`${fileName}: ${messageOf(error)}`);
     }
   }
-  if (failures.length > 0) throw new Error([`Failed to install ${kind.noun}(s):`, ...failures].join('\n'));
+  if (missing.length > 0) throw new MissingJars(kind, missing, reasons);
 }
+
+const installJars = (kind: JarKind, rows: readonly JarRow[], options: InstallOptions): Promise<void> =>
+  installEach(kind, rows, (row) => installJar(kind, row, options), options.signal);
 
 /** Puts jars into `mods`, over those of the same name. */
 export const installModJars = (rows: readonly JarRow[], onProgress?: OnStage, signal?: AbortSignal) =>
@@ -102,6 +191,7 @@ export async function deleteJar(kind: JarKind, fileName: string): Promise<void> 
   const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
   const failure = failures.find((error) => codeOf(error) !== 'ENOENT');
   if (failure || failures.length === ends.length) throw failure ?? failures[0];
+  await forgetInstalledJars([`${kind.folder}/${fileName}`]);
 }
 
 export async function listJars(kind: JarKind): Promise<string[]> {

@@ -1,7 +1,7 @@
 import { throwIfAborted } from '#node/cancellation';
+import type { RequiredModRow } from '#shared/types/control/sync';
 import { logWarn } from '../log';
 import { askModrinth, type ModrinthVersion } from './modrinth';
-import type { RequiredModRow } from './rows';
 
 /** The library that nearly every mod of a loader builds on. */
 interface LoaderApi {
@@ -10,6 +10,7 @@ interface LoaderApi {
   readonly projectId: string;
   readonly loader: string;
   readonly name: string;
+  readonly modId: string;
 }
 
 const FABRIC_API: LoaderApi = {
@@ -17,6 +18,7 @@ const FABRIC_API: LoaderApi = {
   projectId: 'P7dR8mSH',
   loader: 'fabric',
   name: 'Fabric API',
+  modId: 'fabric-api',
 };
 
 const QUILT_LIBRARIES: LoaderApi = {
@@ -24,6 +26,7 @@ const QUILT_LIBRARIES: LoaderApi = {
   projectId: 'qvIfYCYJ',
   loader: 'quilt',
   name: 'Quilted Fabric API (QSL)',
+  modId: 'quilted_fabric_api',
 };
 
 export interface LoaderContext {
@@ -32,16 +35,20 @@ export interface LoaderContext {
   readonly minecraftVersion?: string;
 }
 
-export function loaderApiOf({ serverType, loaderType }: LoaderContext): LoaderApi | undefined {
+/**
+ * The libraries that would do for a server, the best one first. Quilt's own ended in 2025; its loader runs Fabric's as
+ * well.
+ */
+export function loaderApisOf({ serverType, loaderType }: LoaderContext): readonly LoaderApi[] {
   const types = [loaderType, serverType].map((type) => type?.toLowerCase());
-  if (types.includes('quilt')) return QUILT_LIBRARIES;
-  return types.includes('fabric') ? FABRIC_API : undefined;
+  if (types.includes('quilt')) return [QUILT_LIBRARIES, FABRIC_API];
+  return types.includes('fabric') ? [FABRIC_API] : [];
 }
 
 export const isOfProject = ({ id, projectId }: RequiredModRow, project: string): boolean =>
   [id, projectId].some((own) => String(own).toLowerCase() === project.toLowerCase());
 
-async function fetchLatestLoaderApiLedgerRow(
+async function fetchLoaderApiRow(
   { kind, projectId, loader, name }: LoaderApi,
   minecraftVersion: string,
   signal: AbortSignal | undefined,
@@ -49,6 +56,7 @@ async function fetchLatestLoaderApiLedgerRow(
   const query = new URLSearchParams({
     loaders: JSON.stringify([loader]),
     game_versions: JSON.stringify([minecraftVersion]),
+    include_changelog: 'false',
   });
   const path = `project/${projectId}/version?${query}`;
   const versions = await askModrinth(path, (status) => `Modrinth ${status}`, signal);
@@ -74,20 +82,19 @@ async function fetchLatestLoaderApiLedgerRow(
   };
 }
 
-/** Adds the library of the server's loader to its mods when it is not among them. Without Modrinth it stays away. */
-export async function appendDefaultLoaderApiToRequiredModRows(
-  rows: readonly RequiredModRow[],
-  context: LoaderContext,
+/** The first of some libraries that there is for a game version. Without Modrinth there is none. */
+export async function findLoaderApi(
+  apis: readonly LoaderApi[],
+  minecraftVersion: string,
   signal?: AbortSignal,
-): Promise<readonly RequiredModRow[]> {
-  const version = context.minecraftVersion?.trim();
-  const api = loaderApiOf(context);
-  if (!version || !api || rows.some((row) => isOfProject(row, api.projectId))) return rows;
-  try {
-    return [...rows, await fetchLatestLoaderApiLedgerRow(api, version, signal)];
-  } catch (error) {
-    throwIfAborted(signal);
-    logWarn(`[Mods] ${api.name} is left out:`, error);
-    return rows;
+): Promise<RequiredModRow | undefined> {
+  for (const api of apis) {
+    try {
+      return await fetchLoaderApiRow(api, minecraftVersion, signal);
+    } catch (error) {
+      throwIfAborted(signal);
+      logWarn(`[Mods] ${api.name} is left out:`, error);
+    }
   }
+  return undefined;
 }

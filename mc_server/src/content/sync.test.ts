@@ -1,6 +1,7 @@
-import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { wordStage } from '#shared/texts/stages';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
@@ -21,15 +22,11 @@ const FABRIC_API = 'fabric-api-0.116.7+1.21.1.jar';
 const lantern = { type: 'mod', source: 'modrinth', versionId: 'LanternB', fileName: 'lantern.jar' };
 const lanternUrl = () => `${catalogue.url}/data/Lantern1/versions/LanternB/lantern-lights-2.1.0.jar`;
 
-/** Notes the jars of a folder in the ledger as this application has written them. */
-function noteInLedger(folder: string, ...unnoted: string[]): void {
-  const files = names(folder).filter((name) => !unnoted.includes(name));
-  const lines = files.map((name) => {
-    const { mtimeMs } = statSync(join(stage.serverDir, folder, name));
-    return JSON.stringify({ relPath: `${folder}/${name}`, mtimeMs });
-  });
-  put(stage.serverDir, { 'vezorivarive/file-change-history.jsonl': lines.join('\n') });
-}
+const context = { serverType: 'fabric', minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
+const modJar = (id: string, version = '1') => zipOf({ 'fabric.mod.json': JSON.stringify({ id, version }) });
+const putJar = async (path: string, id: string) =>
+  put(stage.serverDir, { [path]: '' }) && writeFileSync(join(stage.serverDir, path), await modJar(id));
+const downloads = () => catalogue.requests.filter(({ path }) => path.startsWith('/data/')).length;
 
 describe('the mods of a server', () => {
   test.each([
@@ -44,23 +41,54 @@ describe('the mods of a server', () => {
     const result = { changed: jars.length > 0, installedCount: jars.length, removedCount: 0 };
     expect(await syncRequiredMods({ ...context, required_mods: [] })).toEqual(result);
     expect(names('mods')).toEqual([...jars, 'mine.jar'].sort());
-    expect(names('.')).toEqual(['mods']);
+    expect(names('.')).toEqual(jars.length > 0 ? ['.vezorivarive', 'mods'] : ['mods']);
     expect(await syncRequiredMods({ ...context, required_mods: [] })).toMatchObject({ changed: false });
   });
 
-  test('get a newer library in the place of the older one, whatever that is called', async () => {
-    const older = await zipOf({ 'fabric.mod.json': '{"id":"fabric-api","version":"0.1"}' });
-    const another = await zipOf({ 'fabric.mod.json': '{"id":"lantern"}' });
+  test('keep the library that the user or a pack has chosen, whatever it is called', async () => {
+    await putJar('mods/api.jar', 'fabric-api');
     put(stage.serverDir, { 'mods/broken.jar': 'no archive' });
-    writeFileSync(join(stage.serverDir, 'mods/api.jar'), older);
-    writeFileSync(join(stage.serverDir, 'mods/lantern.jar'), another);
-    const request = { serverType: 'fabric', minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
+    catalogue.requests.length = 0;
+    expect(await syncRequiredMods(context)).toMatchObject({ changed: false });
+    expect(catalogue.requests).toEqual([]);
+    expect(names('mods')).toEqual(['api.jar', 'broken.jar']);
+  });
+
+  test('get the library for another game in the place of the one that was installed', async () => {
+    await syncRequiredMods(context);
+    const other = { ...context, minecraftVersion: '1.20.1' };
     catalogue.behave({ refuse: 503, route: 'GET /data/:project/versions/:id/:file' });
-    await expect(syncRequiredMods(request)).rejects.toThrow('HTTP 503');
-    expect(names('mods')).toEqual(['api.jar', 'broken.jar', 'lantern.jar']);
+    await expect(syncRequiredMods(other)).rejects.toMatchObject({
+      jars: [{ kind: 'mod', name: 'Fabric API', projectId: 'P7dR8mSH' }],
+    });
+    expect(names('mods')).toEqual([FABRIC_API]);
     catalogue.behave();
-    await syncRequiredMods(request);
-    expect(names('mods')).toEqual(['broken.jar', FABRIC_API, 'lantern.jar']);
+    await syncRequiredMods(other);
+    expect(names('mods')).toEqual(['fabric-api-0.92.6+1.20.1.jar']);
+  });
+
+  test.each([
+    ['makes room', false, ['lantern-2.1.jar']],
+    ['stays when the user has changed it', true, ['lantern-2.0.jar']],
+  ])('are updated, and the older file %s', async (_, isChanged, left) => {
+    const row = { ...lantern, projectId: 'Lantern1' };
+    const list = (versionId: string, fileName: string) => [{ ...row, versionId, fileName }];
+    await syncRequiredMods({ required_mods: list('LanternA', 'lantern-2.0.jar'), rowsFrom: 'record' });
+    if (isChanged) {
+      writeFileSync(join(stage.serverDir, 'mods/lantern-2.0.jar'), await modJar('lantern-lights', 'mine'));
+    }
+    await syncRequiredMods({ required_mods: list('LanternB', 'lantern-2.1.jar'), rowsFrom: 'record' });
+    expect(names('mods')).toEqual(left);
+  });
+
+  test('that lie there under other names are fetched once to be known, and then never again', async () => {
+    await putJar('mods/from-a-friend.jar', 'lantern-lights');
+    const required_mods = [{ ...lantern, projectId: 'Lantern1' }];
+    for (const _ of [1, 2]) {
+      await syncRequiredMods({ required_mods, rowsFrom: 'record' });
+      expect(names('mods')).toEqual(['from-a-friend.jar']);
+      expect(downloads()).toBe(1);
+    }
   });
 
   test('are those of the list that the server runs, and are there once', async () => {
@@ -81,7 +109,7 @@ describe('the mods of a server', () => {
         { type: 'mod', source: 'modrinth', id: 'p7dr8msh', fileName: 'there.jar' },
       ],
       rowsFrom: 'record',
-      onProgress: (text) => told.push(text),
+      onProgress: (stage) => told.push(wordStage(stage)),
     });
     expect(result).toEqual({ changed: true, installedCount: 1, removedCount: 0 });
     expect(told[0]).toBe('Installing 1 required mod(s) into mods/');
@@ -98,22 +126,22 @@ describe('the mods of a server', () => {
   });
 
   test.each([
-    ['without a list', undefined, {}, 5],
-    ['with an empty list', [], {}, 5],
-    ['of a pack', [lantern], { skipStaleJarRemoval: true }, 5],
-    ['that the list no longer names', [lantern], {}, 4],
-  ])('%s go only when they are known to be ours', async (_, required_mods, more, left) => {
-    put(stage.serverDir, {
-      'mods/lantern.jar': '',
-      'mods/stale.JAR': '',
-      'mods/users.jar': '',
-      'mods/vezorivarive-content-mod.jar': '',
-      'mods/notes.txt': '',
-    });
-    noteInLedger('mods', 'users.jar');
+    ['without a list', undefined, {}, true],
+    ['with an empty list', [], {}, true],
+    ['of a pack', [lantern], { skipStaleJarRemoval: true }, true],
+    ['that the list no longer names', [lantern], {}, false],
+  ])('%s go only when they are known to be ours', async (_, required_mods, more, isKept) => {
+    const old = ['old.jar', 'changed.jar'].map((fileName) => ({
+      ...lantern,
+      projectId: fileName,
+      fileName,
+      fileUrl: `${catalogue.url}/data/x/versions/${fileName === 'old.jar' ? 'FApi1201' : 'VCntFab2'}/a.jar`,
+    }));
+    await syncRequiredMods({ required_mods: [lantern, ...old], rowsFrom: 'record' });
+    const others = ['changed.jar', 'users.jar', 'vezorivarive-content-mod.jar'];
+    put(stage.serverDir, Object.fromEntries(others.map((name) => [`mods/${name}`, 'mine'])));
     await syncRequiredMods({ required_mods, rowsFrom: 'record', ...more });
-    expect(names('mods')).toHaveLength(left);
-    expect(names('mods').includes('stale.JAR')).toBe(left === 5);
+    expect(names('mods')).toEqual([...others, 'lantern.jar', ...(isKept ? ['old.jar'] : [])].sort());
   });
 
   test('stay away while Modrinth does, if nobody else says where they are', async () => {
@@ -123,7 +151,9 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['lantern.jar']);
     catalogue.behave({ refuse: 503 });
     const unknown = { ...lantern, fileName: 'other.jar' };
-    await expect(syncRequiredMods({ ...request, required_mods: [unknown] })).rejects.toThrow(/^503$/);
+    await expect(syncRequiredMods({ ...request, required_mods: [unknown] })).rejects.toThrow(
+      /^Failed to install mod\(s\):\nother.jar: 503$/,
+    );
   });
 });
 
@@ -136,12 +166,13 @@ describe('the plugins of a server', () => {
     ['a list', [plugin, { ...plugin, fileName: 'off.jar', enabled: false }], ['lantern.jar', 'users.jar']],
     ['a list of unknown sources', [{ ...plugin, pluginSource: 'elsewhere' }], ['users.jar']],
   ])('follow %s', async (_, selectedPlugins, left) => {
-    put(stage.serverDir, { 'plugins/old.jar': '', 'plugins/users.jar': '', 'selected-plugins.json': '[]' });
-    noteInLedger('plugins', 'users.jar');
+    const old = { ...plugin, projectId: 'another', versionId: 'FApi1211', fileName: 'old.jar' };
+    await syncSelectedPlugins({ selectedPlugins: [old], rowsFrom: 'record' });
+    put(stage.serverDir, { 'plugins/users.jar': '', 'selected-plugins.json': '[]' });
     const { changed } = await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record' });
     expect(names('plugins')).toEqual(left);
     expect(changed).toBe(selectedPlugins !== undefined);
-    expect(names('.')).toEqual(['plugins', 'vezorivarive']);
+    expect(names('.')).toEqual(['.vezorivarive', 'plugins']);
   });
 
   test('are there when a Paper server is created', async () => {
@@ -151,7 +182,7 @@ describe('the plugins of a server', () => {
       const { jobId } = (await service.post('/create', request)).body;
       const events = await fetch(`${service.url}/create/${jobId}/stream`, { headers: service.headers });
       const told = await events.text();
-      expect(told).toContain('{"stage":"Installing 1 required plugin(s) into plugins/"}');
+      expect(told).toContain('"stage":"Installing 1 required plugin(s) into plugins/"');
       expect(told).toContain('{"done":true}');
       expect(names('plugins')).toEqual(['lantern.jar']);
     } finally {

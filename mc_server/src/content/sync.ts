@@ -1,20 +1,29 @@
-import { readdir, rm, stat, unlink } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { beyondBudget } from '#node/connection';
+import { stageOf } from '#shared/texts/stages';
+import type { InstalledJar } from '#shared/types/content-record';
+import type { JarRow } from '#shared/types/control/content';
+import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
-import { readFileChangeHistory, sameMtimeMs } from '../files';
-import type { OnStage } from '../jars';
-import { removeOtherBuilds } from './builds';
+import { type OnStage, readInstalledJars, removeInstalledJar } from '../jars';
 import { isWebAddress } from './curseforge';
-import { folderOf, type InstallOptions, installJars, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
 import {
-  appendDefaultLoaderApiToRequiredModRows,
-  isOfProject,
-  type LoaderContext,
-  loaderApiOf,
-} from './loader-api';
+  installEach,
+  isSameProject,
+  type JarKind,
+  MODS,
+  PLUGINS,
+  pluginJar,
+  putJar,
+  removeOlderBuilds,
+  takeOut,
+} from './jars';
+import { findLoaderApi, isOfProject, type LoaderContext, loaderApisOf } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
-import { curseForgeFileId, type JarRow, type RequiredModRow } from './rows';
+import { PresentJars } from './present-jars';
+import { curseForgeFileId } from './rows';
 
 export interface SyncResult {
   /** Whether the folder is other than before. */
@@ -55,20 +64,39 @@ export async function syncRequiredMods({
 }: RequiredModsSync): Promise<SyncResult> {
   await discardList('required-client-mods.json');
   const known = Array.isArray(given) ? (given as readonly RequiredModRow[]).filter(isRecord) : [];
-  const rows = await appendDefaultLoaderApiToRequiredModRows(known, options, options.signal);
-  const ofServer = rows.filter(({ type, modScope }) => lower(type) === 'mod' && lower(modScope) !== 'client');
-  const jars = ofServer.map((row) => ({ ...row, versionId: row.versionId || row.modVersion || row.fileID }));
-
-  const project = loaderApiOf(options)?.projectId;
-  const library = project && ofServer.find((row) => isOfProject(row, project));
+  const api = await findMissingLoaderApi(known, options);
+  const rows = (api ? [...known, api] : known).filter(
+    ({ type, modScope }) => lower(type) === 'mod' && lower(modScope) !== 'client',
+  );
+  const jars = rows.map((row) => ({
+    ...row,
+    projectId: row.projectId || row.id,
+    versionId: row.versionId || row.modVersion || row.fileID,
+    gameVersion: row.mcVersion || options.minecraftVersion,
+  }));
+  const libraries = loaderApisOf(options).map(({ projectId }) => ({ source: 'modrinth', projectId }));
   return syncJars(MODS, jars, {
     ...options,
     removesStaleJars: known.length > 0 && !skipStaleJarRemoval,
-    async onInstalled(fileName) {
-      if (library && fileName === trimmed(library.fileName))
-        await removeOtherBuilds(folderOf(MODS), fileName);
-    },
+    isKept: (jar) => libraries.some((library) => isSameProject(jar, library)),
   });
+}
+
+/** The library of the server's loader, unless there is one already or the server's list names its own. */
+async function findMissingLoaderApi(
+  rows: readonly RequiredModRow[],
+  options: LoaderContext & SyncOptions,
+): Promise<RequiredModRow | undefined> {
+  const version = trimmed(options.minecraftVersion);
+  const apis = loaderApisOf(options);
+  const isListed = apis.some(({ projectId }) => rows.some((row) => isOfProject(row, projectId)));
+  if (version === '' || apis.length === 0 || isListed) return undefined;
+  const present = await PresentJars.read(MODS);
+  const ids = apis.map(({ modId }) => modId);
+  const isOfOtherGame = ({ source, gameVersion }: InstalledJar) =>
+    source !== 'pack' && gameVersion !== version;
+  if (await present.hasMod(ids, isOfOtherGame)) return undefined;
+  return findLoaderApi(apis, version, options.signal);
 }
 
 const PLUGIN_SOURCES = ['modrinth', 'curseforge', 'custom'];
@@ -91,32 +119,48 @@ export async function syncSelectedPlugins({
 /** Earlier versions kept the list in the folder, where it says what is no longer so. */
 const discardList = (name: string) => rm(join(config().serverDir, name), { force: true }).catch(() => {});
 
-async function syncJars(
-  kind: JarKind,
-  rows: readonly JarRow[],
-  options: SyncOptions & InstallOptions & { readonly removesStaleJars: boolean },
-): Promise<SyncResult> {
-  const entries = await readdir(folderOf(kind)).catch(() => []);
-  const present = new Set(entries.map(lower));
-  const wanted = new Set<string>();
-  const missing: JarRow[] = [];
-  for (const row of rows) {
+interface JarsSync extends SyncOptions {
+  readonly removesStaleJars: boolean;
+  /** Asked for jars that the list does not name. */
+  readonly isKept?: (jar: InstalledJar) => boolean;
+}
+
+/** A jar that is to be fetched, and why it is not known where from. */
+type WantedJar = JarRow & { readonly failure?: unknown };
+
+async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
+  const { onProgress, signal, rowsFrom } = options;
+  const named = rows.flatMap((row) => {
     const fileName = trimmed(row.fileName);
-    if (fileName === '') continue;
-    wanted.add(lower(fileName));
-    if (row.enabled === false || present.has(lower(fileName))) continue;
-    const source = await findSource(row, options);
-    if (!source) continue;
-    missing.push({ ...row, ...source, fileName });
-    present.add(lower(fileName));
+    return fileName === '' ? [] : [{ ...row, fileName }];
+  });
+  const present = await PresentJars.read(kind);
+  const wanted = new Map<string, JarRow>();
+  for (const row of named) {
+    const key = lower(row.fileName);
+    if (row.enabled === false || wanted.has(key) || present.hasFile(row.fileName)) continue;
+    if (!(await present.satisfies(row))) wanted.set(key, row);
   }
 
-  const removedCount = options.removesStaleJars ? await removeStaleJars(kind, wanted) : 0;
-  const installedCount = missing.length;
-  if (installedCount > 0) {
-    options.onProgress?.(`Installing ${installedCount} required ${kind.noun}(s) into ${kind.folder}/`);
-    await installJars(kind, missing, options);
-  }
+  // Without them the server is not what it was: they are worth the wait.
+  const installedCount = await beyondBudget(async () => {
+    const jars: WantedJar[] = [];
+    for (const row of wanted.values()) {
+      const source = await findSource(row, options).catch((failure: unknown) => ({ failure }));
+      if (source) jars.push({ ...row, ...source, fileName: row.fileName });
+    }
+    if (jars.length === 0) return 0;
+    onProgress?.(stageOf(kind.installing, { count: jars.length }));
+    const install = async ({ failure, ...row }: WantedJar) => {
+      if (failure) throw failure;
+      const jar = await putJar(kind, row, { onProgress, signal, isListed: rowsFrom === 'record' });
+      if (jar && !(await present.hasOtherBuild(jar))) await removeOlderBuilds(jar);
+      else if (jar) await takeOut(jar);
+    };
+    await installEach(kind, jars, install, signal);
+    return jars.length;
+  });
+  const removedCount = options.removesStaleJars ? await removeStaleJars(kind, named, options) : 0;
   return { changed: installedCount + removedCount > 0, installedCount, removedCount };
 }
 
@@ -134,21 +178,23 @@ async function findSource(
   return fileUrl ? { fileUrl, sha512 } : fetchModrinthPrimaryJar(trimmed(row.versionId), signal);
 }
 
-/** Removes jars that nobody wants, if this application wrote them and nobody has touched them since. */
-async function removeStaleJars(kind: JarKind, wanted: ReadonlySet<string>): Promise<number> {
-  const folder = folderOf(kind);
-  const written = await readFileChangeHistory(config().serverDir);
+/** Removes jars that were installed for the list and that it no longer names, unless the user has changed them. */
+async function removeStaleJars(
+  kind: JarKind,
+  rows: readonly JarRow[],
+  { isKept }: JarsSync,
+): Promise<number> {
+  const names = new Set(rows.map(({ fileName }) => `${kind.folder}/${lower(fileName)}`));
+  const projects = rows.map((row) => ({
+    source: row.source ?? 'modrinth',
+    projectId: trimmed(row.projectId),
+  }));
   let removed = 0;
-  for (const name of await readdir(folder).catch(() => [])) {
-    const isOurs = kind === MODS && /^vezorivarive/i.test(name); // the application's own mod has its own rules
-    const writtenAt = written.get(`${kind.folder}/${name}`);
-    if (!/\.jar$/i.test(name) || isOurs || wanted.has(lower(name)) || writtenAt === undefined) continue;
-    try {
-      const path = join(folder, name);
-      if (!sameMtimeMs((await stat(path)).mtimeMs, writtenAt)) continue;
-      await unlink(path);
-      removed++;
-    } catch {} // in use, or gone: it stays as it is
+  for (const jar of await readInstalledJars()) {
+    const isNamed = names.has(lower(jar.path)) || projects.some((project) => isSameProject(jar, project));
+    const isElsewhere = !jar.path.startsWith(`${kind.folder}/`);
+    if (isElsewhere || !jar.isListed || isNamed || isKept?.(jar)) continue;
+    if (await removeInstalledJar(jar)) removed += 1;
   }
   return removed;
 }

@@ -1,7 +1,7 @@
+import type { Digests } from '#node/download';
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
-import type { Digests } from './download';
 
 /** Where a server jar is, and what its source says that it must have. */
 export interface JarSource {

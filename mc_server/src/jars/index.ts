@@ -1,11 +1,18 @@
+export type { OnStage } from '#shared/texts/stages';
 export { resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
 export {
-  downloadFileStreaming,
   downloadToFolder,
   downloadWithProgress,
   type FetchOptions,
   fetchFile,
-  type OnStage,
-  progressTexts,
+  tellProgress,
 } from './download';
-export { downloadServerJar, ensurePaperclipCache, type ServerJarUpdate, updateServerJar } from './server-jar';
+export { type JarIdentity, readJarIdentity, readModIds } from './identity';
+export {
+  forgetInstalledJars,
+  isUntouched,
+  noteInstalledJars,
+  readInstalledJars,
+  removeInstalledJar,
+} from './record';
+export { downloadServerJar, ensurePaperclipCache, updateServerJar } from './server-jar';

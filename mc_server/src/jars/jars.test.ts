@@ -3,12 +3,12 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { StandIn } from '../../../sandbox/frame';
 import { GeneratedFile } from '../../../sandbox/generated-file';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { canMount } from '../backups/testing/stage';
 import {
-  downloadFileStreaming,
   downloadServerJar,
   downloadToFolder,
   downloadWithProgress,
@@ -72,9 +72,9 @@ describe('an update', () => {
     const update = { serverType: 'paper', version: '1.12.2', paperBuild: 1619 };
     expect(await updateServerJar(update)).toEqual({ updated: true, version: '1.12.2', build: 1619 });
     expect(jarInPlace().equals(await serverJar('paper-1.12.2-1619.jar'))).toBe(true);
-    const patched = readFileSync(join(stage.serverDir, 'cache/mojang_1.12.jar'));
+    const patched = readFileSync(join(stage.serverDir, 'cache/mojang_1.12.2.jar'));
     expect(patched.equals(await serverJar('vanilla 1.12.2'))).toBe(true);
-    expect(inFolder()).toEqual(['cache', 'server.jar']);
+    expect(inFolder()).toEqual(['.vezorivarive', 'cache', 'server.jar']);
 
     await updateServerJar(update);
     expect(stage.paper.requests.filter(({ path }) => path.endsWith('.jar'))).toHaveLength(1);
@@ -96,7 +96,7 @@ describe('a download', () => {
     'GET /empty.jar': { body: '' },
   });
   const stages: string[] = [];
-  const onStage = (text: string) => stages.push(text);
+  const onStage = (stage: Stage) => stages.push(wordStage(stage));
   const jar = (name: string, sha1 = file.digest('sha1')) => ({
     downloadUrl: `${files.url}/${name}`,
     digests: { sha1 },
@@ -128,12 +128,12 @@ describe('a download', () => {
     expect(stages.at(-1)).toMatch(/^Downloading server \(1\.[34] MB\)$/); // somewhere in its last block
   });
 
-  test('that breaks off twice succeeds at the third attempt, after one second and two more', async () => {
+  test('that breaks off twice goes on where it broke', async () => {
     files.behave({ cutAfter: 700_000, times: 2 });
-    const begin = performance.now();
     await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
-    expect(performance.now() - begin).toBeGreaterThan(2950);
-    expect(inFolder()).toEqual(['server.jar']);
+    const rest = expect.stringMatching(/^bytes=[1-9]\d+-$/);
+    expect(files.requests.map(({ headers }) => headers.range)).toEqual([undefined, rest, rest]);
+    expect(jarInPlace()).toHaveLength(file.size);
   });
 
   test('that stays cut short or wrong is given up after three attempts, and the old jar stays', async () => {
@@ -145,10 +145,10 @@ describe('a download', () => {
         'Download failed after 3 attempts: The connection broke off',
       ),
       expect(downloadServerJar(jar('file.jar', 'ab12'), elsewhere, onStage)).rejects.toThrow(
-        /^Failed to download paper-1\.21-7 after 3 attempts: The file's sha1 is \w+ instead of ab12$/,
+        /^Failed to download paper-1\.21-7: The file's sha1 is \w+ instead of ab12$/,
       ),
     ]);
-    expect(files.requests).toHaveLength(3);
+    expect(files.requests).toHaveLength(1);
     expect(readdirSync(elsewhere)).toEqual([]);
     expect(inFolder()).toEqual(['server.jar']);
     expect(jarInPlace().toString()).toBe('old');
@@ -197,16 +197,16 @@ describe('a download', () => {
     expect([stages[0], stages.at(-1)]).toEqual(['Downloading: mod.jar', 'Downloaded: mod.jar']);
   });
 
-  test('of an installer and of a pack file fail in their own words', async () => {
+  test('of an installer fails with the bare status', async () => {
     const target = join(stage.serverDir, 'file');
     await expect(
-      downloadWithProgress(`${files.url}/none`, target, 'Quilt installer', onStage),
+      downloadWithProgress(
+        `${files.url}/none`,
+        target,
+        stageOf('downloadingInstaller', { loader: 'Quilt' }),
+        onStage,
+      ),
     ).rejects.toThrow(/^404$/);
     expect(stages).toEqual(['Downloading Quilt installer 0%']);
-    files.requests.length = 0;
-    await expect(downloadFileStreaming(`${files.url}/none?key=secret`, target)).rejects.toThrow(
-      `Failed to download ${files.url}/none: 404 Not Found`,
-    );
-    expect(files.requests).toHaveLength(1);
   });
 });

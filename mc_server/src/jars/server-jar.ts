@@ -1,17 +1,50 @@
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
+import { beyondBudget } from '#node/connection';
+import { isInPlace } from '#node/download';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { type OnStage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { findVendorJar, type JarSource, resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
-import { downloadJar, fetchFile, isInPlace, type OnStage } from './download';
+import { type FetchOptions, fetchFile, tellProgress } from './download';
+import { isUntouched, noteInstalledJars, readInstalledJars } from './record';
 
-const jarOf = (serverDir: string) => join(serverDir, 'server.jar');
+const SERVER_JAR = 'server.jar';
+const DOWNLOADING = stageOf('downloadingServer');
+const jarOf = (serverDir: string) => join(serverDir, SERVER_JAR);
 
 const labelOf = (serverType: string, version: string, build?: number) =>
   [serverType, version, ...(build === undefined ? [] : [build])].join('-');
 
-export interface ServerJar extends JarSource {
+/** Fetches a jar that a server cannot do without. `failure` begins the text of a failure. */
+async function downloadJar(
+  url: string,
+  file: string,
+  failure: string,
+  { onStage, ...options }: FetchOptions & { readonly onStage?: OnStage },
+): Promise<void> {
+  let attempts = 0;
+  try {
+    await fetchFile(url, file, {
+      ...options,
+      refusal: (status) => `HTTP ${status}`,
+      onTry: (number) => {
+        attempts = number;
+      },
+      onProgress: onStage && tellProgress(DOWNLOADING, onStage),
+    });
+  } catch (error) {
+    throwIfAborted(options.signal);
+    if (error instanceof FailureError) throw error;
+    const after = attempts > 1 ? ` after ${attempts} attempts` : '';
+    throw new Error(`${failure}${after}: ${messageOf(error)}`, { cause: error });
+  }
+}
+
+interface ServerJar extends JarSource {
   /** As texts name the download, together with version and build. */
   readonly serverType: string;
   readonly version: string;
@@ -25,26 +58,51 @@ export async function downloadServerJar(
   onStage: OnStage,
   signal?: AbortSignal,
 ): Promise<void> {
-  const prefix = 'Downloading server';
-  onStage(prefix);
+  onStage(DOWNLOADING);
   const failure = `Failed to download ${labelOf(serverType, version, build)}`;
-  await downloadJar(downloadUrl, jarOf(serverDir), failure, { digests, signal, onStage, prefix });
+  await downloadJar(downloadUrl, jarOf(serverDir), failure, { digests, signal, onStage });
+  if (serverDir === config().serverDir) await noteServerJar({ serverType, version, build });
 }
 
-export interface ServerJarUpdate {
+const noteServerJar = ({ serverType, version, build }: Omit<ServerJar, keyof JarSource>) =>
+  noteInstalledJars([
+    { path: SERVER_JAR, source: serverType, gameVersion: version, versionId: build?.toString() },
+  ]);
+
+interface ServerJarUpdate {
   readonly serverType: string;
   readonly version: string;
   readonly paperBuild?: number | null;
 }
 
+interface UpdatedJar {
+  readonly updated: true;
+  readonly version: string;
+  readonly build?: number;
+}
+
 /**
  * Makes the jar of this service's folder the one asked for. The old one stays until the new one is whole; one that is
- * right already is not fetched again.
+ * known to be right already needs nobody outside.
  */
 export async function updateServerJar(
+  update: ServerJarUpdate,
+  options: Pick<FetchOptions, 'signal'> & { readonly onStage?: OnStage } = {},
+): Promise<UpdatedJar> {
+  const { serverType, version, paperBuild } = update;
+  const jar = (await readInstalledJars()).find(({ path }) => path === SERVER_JAR);
+  const isVersion = jar?.source === serverType && jar.gameVersion === version && (await isUntouched(jar));
+  const isLasting = serverType === 'paper' ? jar?.versionId === String(paperBuild) : version !== 'latest';
+  if (isVersion && isLasting) return { updated: true, version, build: paperBuild ?? undefined };
+  const replace = () => replaceServerJar(update, options);
+  // A newer build of the same version can wait. Another version of the game is what the player has asked for.
+  return isVersion || (!jar && existsSync(jarOf(config().serverDir))) ? replace() : beyondBudget(replace);
+}
+
+async function replaceServerJar(
   { serverType, version, paperBuild }: ServerJarUpdate,
-  signal?: AbortSignal,
-): Promise<{ readonly updated: true; readonly version: string; readonly build?: number }> {
+  { signal, onStage }: Parameters<typeof updateServerJar>[1] & object,
+): Promise<UpdatedJar> {
   const { serverDir } = config();
   const isPaper = serverType === 'paper';
   if (isPaper) await ensurePaperclipCache(version, serverDir, signal);
@@ -53,8 +111,10 @@ export async function updateServerJar(
     : await resolveVanillaServerUrl(version, signal);
   const { downloadUrl, digests, build } = source;
   if (!(await isInPlace(jarOf(serverDir), digests))) {
-    await downloadJar(downloadUrl, jarOf(serverDir), 'Download failed', { digests, signal });
+    onStage?.(DOWNLOADING);
+    await downloadJar(downloadUrl, jarOf(serverDir), 'Download failed', { digests, signal, onStage });
   }
+  await noteServerJar({ serverType, version, build });
   return { updated: true, version, build };
 }
 
@@ -66,7 +126,7 @@ export async function ensurePaperclipCache(
 ): Promise<void> {
   const [, minor] = /^1\.(\d+)(?:\.\d+)?$/.exec(version) ?? [];
   if (minor === undefined || Number(minor) >= 13) return;
-  const cached = join(serverDir, 'cache', `mojang_1.${minor}.jar`);
+  const cached = join(serverDir, 'cache', `mojang_${version}.jar`);
   const { size } = await stat(cached).catch(() => ({ size: 0 }));
   if (size > 0) return;
   const { downloadUrl, digests } = await findVendorJar(
@@ -83,6 +143,7 @@ export async function ensurePaperclipCache(
     });
   } catch (error) {
     throwIfAborted(signal);
+    if (error instanceof FailureError) throw error;
     throw new Error(`Failed to prepare Paperclip cache for Minecraft ${version}: ${messageOf(error)}`, {
       cause: error,
     });

@@ -1,14 +1,16 @@
 import { findInstalledJava } from '#node/java/managed-folder';
+import { wordStage } from '#shared/texts/stages';
 import { addLine } from '../console';
 import { provideJavaRuntimes } from '../game';
 import { javaRoot } from './root';
 import { ManagedJavaUpdater } from './updater';
 
+export { javaAtLeast } from './java-at-least';
 export { registerJavaRoutes } from './routes';
 
 export const managedJavaUpdater = new ManagedJavaUpdater(javaRoot);
 
 provideJavaRuntimes({
   findInstalledJava: (major) => findInstalledJava(javaRoot(), major),
-  ensureLatest: (javaPath) => managedJavaUpdater.ensureLatest(javaPath, (text) => addLine(text)),
+  ensureLatest: (javaPath) => managedJavaUpdater.ensureLatest(javaPath, (stage) => addLine(wordStage(stage))),
 });

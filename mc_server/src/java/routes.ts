@@ -1,17 +1,15 @@
 import type { FastifyInstance } from 'fastify';
 import { installJava } from '#node/java/install';
 import { findInstalledJava, listInstalledJavas } from '#node/java/managed-folder';
+import { wordStage } from '#shared/texts/stages';
 import { Refusal } from '../refusal';
+import { route } from '../route';
 import { javaRoot } from './root';
 
-interface VersionParams {
-  readonly Params: { readonly version: string };
-}
-
 export function registerJavaRoutes(app: FastifyInstance): void {
-  app.get('/java', async () => ({ javas: await listInstalledJavas(javaRoot()) }));
+  route(app, 'GET /java', async () => ({ javas: await listInstalledJavas(javaRoot()) }));
 
-  app.get<VersionParams>('/java/:version/path', async ({ params }) => {
+  route(app, 'GET /java/:version/path', async ({ params }) => {
     const major = Number.parseInt(params.version, 10);
     if (Number.isNaN(major)) throw new Refusal(400, 'invalid version');
     const path = await findInstalledJava(javaRoot(), major);
@@ -19,10 +17,10 @@ export function registerJavaRoutes(app: FastifyInstance): void {
     return { path };
   });
 
-  app.post<VersionParams>('/java/:version/install', async ({ params, log }) => {
+  route(app, 'POST /java/:version/install', async ({ params, log }) => {
     try {
       const major = /^\d+$/.test(params.version) ? Number(params.version) : Number.NaN;
-      await installJava(javaRoot(), major, (text) => log.info(`[java-install] ${text}`));
+      await installJava(javaRoot(), major, (stage) => log.info(`[java-install] ${wordStage(stage)}`));
       return { installed: true };
     } catch (cause) {
       throw new Error('Java installation failed', { cause });

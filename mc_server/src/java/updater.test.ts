@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { findInstalledJava } from '#node/java/managed-folder';
 import { setJavaStage } from '#node/java/testing/stage';
 import { endGroup, startProgram } from '#node/processes';
+import { wordStage } from '#shared/texts/stages';
 import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { ManagedJavaUpdater } from './updater';
 
@@ -35,7 +36,7 @@ const downloads = () => stage.vendor.requests.filter(({ path }) => /^\/assets\/.
 
 test('a start gets the newest patch, and the next one finds it there', async () => {
   const texts: string[] = [];
-  const update = await updater.ensureLatest(javaPath, (text) => texts.push(text));
+  const update = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
   expect(update).toMatchObject({
     status: 'updated',
     major: 21,
@@ -79,7 +80,7 @@ test.each<[string, () => unknown, { version?: string; current?: boolean }]>([
   ['the vendor refuses', () => stage.vendor.behave({ refuse: 503 }), { version: '21.0.5+11', current: true }],
   [
     'the download breaks off',
-    () => stage.vendor.behave({ cutAfter: 200, route: 'GET /assets/:name' }),
+    () => stage.vendor.behave({ cutAfter: 0, route: 'GET /assets/:name' }),
     { version: '21.0.5+11', current: true },
   ],
   ['the runtime is of another major', () => writeJdk(join(stage.root, 'jdk-21'), '17.0.1+1'), {}],
@@ -89,7 +90,7 @@ test.each<[string, () => unknown, { version?: string; current?: boolean }]>([
     const best = await leaveUpdate('a', '21.0.5+11', true);
     await disturb();
     const texts: string[] = [];
-    const result = await updater.ensureLatest(javaPath, (text) => texts.push(text));
+    const result = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
     expect(result).toEqual({ status: 'failed', javaPath: current ? best : javaPath, major: 21, version });
     expect(texts.at(-1)).toBe(FAILURE);
     expect(readdirSync(stage.root).filter((name) => name.startsWith('.'))).toEqual([]);

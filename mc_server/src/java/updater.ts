@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { abortable } from '#node/cancellation';
+import { beyondBudget, outsideSignals } from '#node/connection';
 import { messageOf } from '#node/errors';
 import { installUpdate } from '#node/java/install';
 import { findInstalledJava, managedMajorOf, readCurrentPointer } from '#node/java/managed-folder';
@@ -10,16 +11,18 @@ import { withUpdateLock } from '#node/java/update-lock';
 import { fetchLatestTemurinRelease } from '#node/java/vendor';
 import { SingleFlight } from '#node/single-flight';
 import { compareJavaVersions, javaMajorOf } from '#shared/rules/java-versions';
-import type { ManagedJavaUpdateResult } from '../game';
+import { type OnStage, stageOf } from '#shared/texts/stages';
+import type { ManagedJavaUpdateResult } from '#shared/types/control/game';
 import { logWarn } from '../log';
-
-type OnProgress = (text: string) => void;
 
 interface Present extends JavaRuntime {
   readonly javaPath: string;
 }
 
-/** How long a start waits. An update that takes longer goes on beside the game and serves the next start. */
+/**
+ * How long a start waits, if it has no limit of its own. An update that takes longer goes on beside the game and serves
+ * the next start.
+ */
 const PATIENCE_MS = 120_000;
 
 /** Keeps the application's own Java runtimes at the newest patch of their major version. */
@@ -32,32 +35,33 @@ export class ManagedJavaUpdater {
   ) {}
 
   /** Answers the runtime to use in place of the given one. Never fails, and leaves runtimes that are not ours alone. */
-  async ensureLatest(javaPath: string, onProgress: OnProgress = () => {}): Promise<ManagedJavaUpdateResult> {
+  async ensureLatest(javaPath: string, onProgress: OnStage = () => {}): Promise<ManagedJavaUpdateResult> {
     const major = await managedMajorOf(this.root(), javaPath).catch(() => undefined);
     if (major === undefined) return { status: 'external', javaPath };
     return this.#runs.run(resolve(javaPath), () => this.#ensure(javaPath, major, onProgress));
   }
 
-  async #ensure(given: string, major: number, onProgress: OnProgress): Promise<ManagedJavaUpdateResult> {
+  async #ensure(given: string, major: number, onProgress: OnStage): Promise<ManagedJavaUpdateResult> {
     // Replaced runtimes are removed in time, while a server may still name one.
     let javaPath = existsSync(given) ? given : ((await findInstalledJava(this.root(), major)) ?? given);
     let version: string | undefined;
     try {
       const present = await this.#newest(major, { javaPath, ...(await inspectMajor(javaPath, major)) });
       ({ javaPath, version } = present);
-      onProgress(`Checking for Java ${major} patch updates`);
-      const signal = AbortSignal.timeout(this.patienceMs);
-      return await abortable(this.#update(present, major, onProgress), signal);
+      onProgress(stageOf('checkingJavaUpdates', { major }));
+      const patience = AbortSignal.any([AbortSignal.timeout(this.patienceMs), ...outsideSignals()]);
+      return await abortable(
+        beyondBudget(() => this.#update(present, major, onProgress)),
+        patience,
+      );
     } catch (error) {
       logWarn(`[java] Java ${major} was not updated: ${messageOf(error)}`);
-      onProgress(
-        `Could not check or install Java ${major} updates; checking startup protection with the existing runtime`,
-      );
+      onProgress(stageOf('javaNotUpdated', { major }));
       return { status: 'failed', javaPath, major, version };
     }
   }
 
-  async #update(present: Present, major: number, onProgress: OnProgress): Promise<ManagedJavaUpdateResult> {
+  async #update(present: Present, major: number, onProgress: OnStage): Promise<ManagedJavaUpdateResult> {
     const release = await fetchLatestTemurinRelease(major, present.architecture);
     const isNewerThan = ({ version }: Present) => compareJavaVersions(release.version, version) > 0;
     const keep = ({ javaPath, version }: Present): ManagedJavaUpdateResult => ({
@@ -72,7 +76,7 @@ export class ManagedJavaUpdater {
       const newest = await this.#newest(major, present); // another service may have been quicker
       if (!isNewerThan(newest)) return keep(newest);
       await removeUnused(this.root(), major, newest.javaPath);
-      onProgress(`Updating Java ${major} to ${release.version}`);
+      onProgress(stageOf('updatingJava', { major, version: release.version }));
       const javaPath = await installUpdate(this.root(), release);
       const { version: previousVersion } = newest;
       return { status: 'updated', javaPath, major, version: release.version, previousVersion };

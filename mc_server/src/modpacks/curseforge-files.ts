@@ -5,6 +5,7 @@ import { messageOf } from '#node/errors';
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
+import { stageOf } from '#shared/texts/stages';
 import { fetchCurseForgeFile } from '../content';
 import type { OnStage } from '../jars';
 
@@ -61,7 +62,7 @@ export async function batchFetchFileObjects(
   if (webApi === '') throw new Error('Batch file fetch failed: there is no web API to ask about CurseForge');
   const fileIds = [...new Set(ids)];
   const url = `${webApi}/api/curseforge/batch-files`;
-  const ask = () => requestJson(url, { method: 'POST', body: { fileIds }, timeoutMs: 120_000, signal });
+  const ask = () => requestJson(url, { method: 'POST', body: { fileIds }, signal });
   let answer: unknown;
   try {
     const steady = { initialDelayMs: 1000, backoffStrategy: 'steady', jitterRatio: 0 };
@@ -128,11 +129,11 @@ export async function fetchPackFiles(
 
   await mkdir(folder, { recursive: true });
   for (const [index, { file, isPresent, source }] of planned.entries()) {
-    const { id: fileId, fileName, sha1 } = file;
-    const place = `[${index + 1}/${planned.length}] ${fileName}`;
-    onStage(isPresent ? `${place} (already in pack, skipping download)` : place);
+    const { id: fileId, fileName, fileLength, sha1 } = file;
+    const place = { number: index + 1, count: planned.length, name: fileName };
+    onStage(stageOf(isPresent ? 'packFilePresent' : 'packFile', place));
     if (isPresent) continue;
-    const options = { digests: { sha1 }, signal };
+    const options = { digests: { sha1 }, size: fileLength || undefined, signal };
     await fetchCurseForgeFile({ fileId, fileName, downloadUrl: source }, folder, undefined, options);
   }
   return { present: planned.filter(({ isPresent }) => isPresent).length };

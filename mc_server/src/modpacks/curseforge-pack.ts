@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
+import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
 import { logError } from '../log';
@@ -57,7 +58,7 @@ function overridesIn(root: string, name: unknown): string | undefined {
 async function mergeOverridesFolder(root: string, name: unknown, onStage: OnStage): Promise<void> {
   const overrides = overridesIn(root, name);
   if (!overrides) return;
-  onStage('Merging overrides folder into server root...');
+  onStage(stageOf('mergingOverrides'));
   await moveInto(overrides, root, (_path, isFolder) => !isFolder);
   await rm(overrides, { recursive: true, force: true });
 }
@@ -77,10 +78,8 @@ export async function applyCfManifestFromExtractedRoot(
   await mergeOverridesFolder(root, manifest.overrides, onStage);
   if (isServerPackCreatorManifest(manifest)) {
     const paths = (manifest.files as readonly string[]).length;
-    onStage(
-      `Server pack manifest (${paths} paths) — mods are already in the archive; skipping CurseForge downloads`,
-    );
-    onStage('Done — server pack layout ready');
+    onStage(stageOf('modsInArchive', { count: paths }));
+    onStage(stageOf('packLayoutReady'));
     return { ...identity, totalMods: countPackModJars(manifest) };
   }
 
@@ -88,19 +87,21 @@ export async function applyCfManifestFromExtractedRoot(
   const { ids, clientOnly, nameless } = cfManifestFileRows(manifest);
   if (nameless > 0) logError(`[cfModpack] ${nameless} entries of the manifest name no file and are left out`);
   if (ids.length === 0 && clientOnly > 0) {
-    onStage(`Skipping ${clientOnly} client-only mod${clientOnly === 1 ? '' : 's'} from manifest`);
-    onStage('Done — overrides merged (no server mods from manifest)');
+    onStage(
+      clientOnly === 1 ? stageOf('skippingClientMod') : stageOf('skippingClientMods', { count: clientOnly }),
+    );
+    onStage(stageOf('overridesMerged'));
     return { ...identity, totalMods: 0 };
   }
   const { name, mcVersion, loader } = identity;
-  onStage(`Parsed manifest: ${name} — ${ids.length} mods (MC ${mcVersion} ${loader})`);
-  onStage('Fetching mod download links...');
+  onStage(stageOf('manifestRead', { name, count: ids.length, version: mcVersion, loader }));
+  onStage(stageOf('fetchingModLinks'));
   const files = await batchFetchFileObjects(ids, signal);
   const { present } = await fetchPackFiles(files, join(root, 'mods'), options);
   onStage(
     present > 0
-      ? `Done — ${files.length - present} mods downloaded, ${present} already present from pack`
-      : `Done — ${files.length} mods installed`,
+      ? stageOf('packModsCompleted', { count: files.length - present, present })
+      : stageOf('packModsInstalled', { count: files.length }),
   );
   return { ...identity, totalMods: files.length };
 }
@@ -114,7 +115,7 @@ export async function prepareCurseForgeServerPack(
   options: PackFilesOptions,
 ): Promise<string> {
   const { onStage, signal } = options;
-  onStage('Extracting server pack zip');
+  onStage(stageOf('extractingServerPack'));
   const pack = await unpackPack(archive, workspace, signal);
   const { root } = pack;
   const manifest = await readPackManifest(root).catch((error) => {
@@ -122,7 +123,7 @@ export async function prepareCurseForgeServerPack(
     return {} as PackManifest;
   });
   if (hasActionableManifest(manifest)) {
-    onStage('CurseForge manifest: fetching mod jars');
+    onStage(stageOf('fetchingModJars'));
     await applyCfManifestFromExtractedRoot(pack, manifest, options);
   } else {
     await mergeOverridesFolder(root, manifest.overrides, onStage);

@@ -1,5 +1,8 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { stageOf } from '#shared/texts/stages';
+import { config } from '../configuration';
+import { noteModpackJars } from '../content';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
 import type { PackFilesOptions } from './curseforge-files';
@@ -9,7 +12,7 @@ import {
   readPackManifest,
   unpackPack,
 } from './curseforge-pack';
-import { type IsKept, moveInto } from './folders';
+import { type IsKept, jarsIn, moveInto } from './folders';
 import { installMrpack } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 
@@ -28,6 +31,12 @@ async function whatIsTheUsers(serverDir: string): Promise<IsKept> {
   return (path, isFolder) => (isFolder ? worlds.includes(path.toLowerCase()) : SETTINGS.test(path));
 }
 
+async function putInto(serverDir: string, pack: string): Promise<void> {
+  const jars = await jarsIn(pack);
+  await moveInto(pack, serverDir, await whatIsTheUsers(serverDir));
+  if (resolve(serverDir) === resolve(config().serverDir)) await noteModpackJars(jars);
+}
+
 /** Installs a pack of CurseForge and answers what it is. */
 export const processCurseForgeModpack = (
   archive: string,
@@ -35,12 +44,12 @@ export const processCurseForgeModpack = (
   options: PackFilesOptions,
 ): Promise<AppliedManifest> =>
   inScratchFolder(serverDir, async (scratch) => {
-    options.onStage('Extracting modpack archive...');
+    options.onStage(stageOf('extractingModpack'));
     const pack = await unpackPack(archive, scratch, options.signal);
     const manifest = await readPackManifest(pack.root);
     const modsInPlace = join(serverDir, 'mods');
     const applied = await applyCfManifestFromExtractedRoot(pack, manifest, { ...options, modsInPlace });
-    await moveInto(pack.root, serverDir, await whatIsTheUsers(serverDir));
+    await putInto(serverDir, pack.root);
     return applied;
   });
 
@@ -53,9 +62,14 @@ export const processMrpack = (
 ): Promise<void> =>
   inScratchFolder(serverDir, async (scratch) => {
     const [extracted, workspace] = [join(scratch, 'extracted'), join(scratch, 'workspace')];
-    onStage('Extracting .mrpack...');
+    onStage(stageOf('extractingMrpack'));
     await extractZip(archive, extracted, { stripRedundantTopLevel: false, signal });
-    onStage('Downloading mods from Modrinth...');
-    await installMrpack(extracted, workspace, (name) => onStage(`Downloading: ${name}`), signal);
-    await moveInto(workspace, serverDir, await whatIsTheUsers(serverDir));
+    onStage(stageOf('fetchingFromModrinth'));
+    await installMrpack(
+      extracted,
+      workspace,
+      (name) => onStage(stageOf('downloadingFile', { name })),
+      signal,
+    );
+    await putInto(serverDir, workspace);
   });

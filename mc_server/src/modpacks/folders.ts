@@ -27,6 +27,15 @@ export async function findSingleFolderRoot(folder: string): Promise<string> {
   return root;
 }
 
+/** The mods and plugins of an unpacked pack, by their paths in it. */
+export async function jarsIn(root: string): Promise<readonly string[]> {
+  const folders = ['mods', 'plugins'].map(async (folder) => {
+    const names = await readdir(join(root, folder)).catch(() => []);
+    return names.filter((name) => /\.jar$/i.test(name)).map((name) => `${folder}/${name}`);
+  });
+  return (await Promise.all(folders)).flat();
+}
+
 /** Answers true for what stays as it is, by its path in the folder moved into. Only asked about what is there. */
 export type IsKept = (path: string, isFolder: boolean) => boolean;
 

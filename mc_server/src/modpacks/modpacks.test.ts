@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { OnStage } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { fabric, forge } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
@@ -15,7 +16,8 @@ import { prepareMrpack } from '.';
 
 const catalogue = modrinth();
 const curseForge = webApi();
-const stage = setStage(catalogue, curseForge, fabric(), forge());
+const fabricLoader = fabric();
+const stage = setStage(catalogue, curseForge, fabricLoader, forge());
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
 });
@@ -58,6 +60,8 @@ describe('a server made of', () => {
     ]);
     expect(inFolder('mods')).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'lantern-lights-2.1.0.jar']);
     expect(read('config/valley.toml')).toBe('quiet = true\n');
+    const jars = fabricLoader.requests.filter(({ path }) => path.endsWith('/jar'));
+    expect(jars.map(({ path }) => path)).toEqual([expect.stringContaining('/1.21.1/0.17.3/')]);
     expect(inFolder()).not.toContain('options.txt');
     expect(inFolder()).not.toContain('.quorl-modpack-prep');
   });
@@ -138,7 +142,7 @@ describe('a server made of', () => {
 });
 
 /** Prepares without a service. What is left in the folder besides the basic files is what the pack has brought. */
-const prepare = (request: PrepareRequest, onStage = (_text: string) => {}) =>
+const prepare = (request: PrepareRequest, onStage: OnStage = () => {}) =>
   prepareMrpack({ serverType: 'modpack', ...request }, onStage, new AbortController().signal);
 
 interface ModrinthFile {
@@ -182,7 +186,14 @@ describe('a pack of Modrinth', () => {
       'overrides/mods/anything.jar.disabled': '',
     });
     await prepare({ modpackPath });
-    expect(inFolder()).toEqual(['config', 'eula.txt', 'mods', 'run.sh', 'server.properties']);
+    expect(inFolder()).toEqual([
+      '.vezorivarive',
+      'config',
+      'eula.txt',
+      'mods',
+      'run.sh',
+      'server.properties',
+    ]);
     expect(tree(join(stage.serverDir, 'config'))).toEqual({ 'a.toml': 'of servers' });
     const mods = [
       'LegendaryTooltips-1.4.zip',
@@ -232,7 +243,7 @@ test.each<[PrepareRequest, string]>([
       minecraftVersion: '1.21.1',
       loaderVersion: '0.1',
     },
-    'fabric installation failed: 404',
+    'fabric installation failed: 400',
   ],
 ])('a server with %j fails: %s', async (request, message) => {
   await expect(prepare(request)).rejects.toThrow(message);
@@ -302,7 +313,8 @@ describe('a server that is there', () => {
   });
 
   test('is renewed by a pack, except for its worlds and settings', async () => {
-    const closed = await fetch(`${curseForge.url}/files/5100002/file`);
+    const headers = { 'x-api-key': curseForge.key };
+    const closed = await fetch(`${curseForge.url}/files/5100/2/guarded-gates-0.9.jar`, { headers });
     writeFileSync(
       join(stage.serverDir, 'mods/guarded-gates-0.9.jar'),
       Buffer.from(await closed.arrayBuffer()),

@@ -2,9 +2,12 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
-import { reliableRetry } from '#node/retry';
+import { throwIfAborted } from '#node/cancellation';
+import { download } from '#node/download';
+import { FailureError } from '#node/failure';
+import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
-import { downloadFileStreaming, type OnStage } from '../jars';
+import type { OnStage } from '../jars';
 import { moveInto } from './folders';
 
 /** Comes from outside. */
@@ -18,15 +21,24 @@ interface PackFile {
 /** What lies over the files of a pack on a server, the later over the earlier. */
 const OVERRIDES = ['overrides', 'server-overrides'];
 
-/** Puts an unpacked Modrinth pack into a folder, as far as it is for servers. `onFile` hears the name of each file. */
+/** The versions of game and loader that a pack was made with, by names such as "fabric-loader". */
+export type PackDependencies = Readonly<Record<string, unknown>>;
+
+/**
+ * Puts an unpacked Modrinth pack into a folder, as far as it is for servers, and answers what it was made with. `onFile`
+ * hears the name of each file.
+ */
 export async function installMrpack(
   extractedDir: string,
   targetDir: string,
   onFile: (name: string) => void = () => {},
   signal?: AbortSignal,
-): Promise<void> {
+): Promise<PackDependencies> {
   const text = await readFile(join(extractedDir, 'modrinth.index.json'), 'utf8');
-  const { files = [] } = JSON.parse(text) as { readonly files?: readonly PackFile[] };
+  const { files = [], dependencies = {} } = JSON.parse(text) as {
+    readonly files?: readonly PackFile[];
+    readonly dependencies?: PackDependencies;
+  };
   const wanted = files
     .filter(({ env }) => env?.server !== 'unsupported')
     .map((file) => ({ ...file, path: entryPath(String(file.path ?? '')) }));
@@ -39,6 +51,7 @@ export async function installMrpack(
     const overrides = join(extractedDir, name);
     if (existsSync(overrides)) await moveInto(overrides, targetDir, () => false);
   }
+  return dependencies;
 }
 
 async function fetchPackFile(
@@ -47,18 +60,18 @@ async function fetchPackFile(
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const digests = hashes.sha512 ? { sha512: hashes.sha512 } : { sha1: hashes.sha1 };
-  const tryAll = async () => {
-    let failure: unknown;
-    for (const url of downloads) {
-      try {
-        return await downloadFileStreaming(url, path, { digests, signal });
-      } catch (error) {
-        failure = error;
-      }
+  let failure: unknown;
+  for (const url of downloads) {
+    try {
+      await download(url, path, { digests, signal });
+      return;
+    } catch (error) {
+      throwIfAborted(signal);
+      failure = error;
     }
-    throw new Error(`Failed to download ${basename(path)} from any URL`, { cause: failure });
-  };
-  await reliableRetry(tryAll, { maxRetries: 2, signal }); // of hundreds of files one may well meet a bad moment
+  }
+  if (failure instanceof FailureError) throw failure;
+  throw new Error(`Failed to download ${basename(path)} from any URL`, { cause: failure });
 }
 
 export async function extractAndInstallMrpack(
@@ -67,10 +80,10 @@ export async function extractAndInstallMrpack(
   targetDir: string,
   onStage: OnStage,
   signal?: AbortSignal,
-): Promise<void> {
+): Promise<PackDependencies> {
   const extracted = join(stagingRoot, 'mrpack-extracted');
-  onStage('Extracting .mrpack file');
+  onStage(stageOf('extractingMrpackFile'));
   await extractZip(packPath, extracted, { stripRedundantTopLevel: false, signal });
-  onStage('Downloading mods from Modrinth');
-  await installMrpack(extracted, targetDir, (name) => onStage(`Downloading mods: ${name}`), signal);
+  onStage(stageOf('downloadingFromModrinth'));
+  return installMrpack(extracted, targetDir, (name) => onStage(stageOf('downloadingMods', { name })), signal);
 }

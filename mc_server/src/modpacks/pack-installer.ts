@@ -2,6 +2,7 @@ import { chmod, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { TimeoutError, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { stageOf } from '#shared/texts/stages';
 import { addLine } from '../console';
 import type { OnStage } from '../jars';
 import { isLauncherScript, runInstaller } from '../loaders';
@@ -67,7 +68,7 @@ export async function runPackInstallers(
   const before = await installersIn(folder);
   const [first] = before;
   if (!first) return;
-  onStage(`Running installer: ${first}`);
+  onStage(stageOf('runningPackInstaller', { name: first }));
   await runPackInstaller(join(folder, first), 'Installer', signal);
   const next = (await installersIn(folder)).find((name) => !before.includes(name) && !isLauncherScript(name));
   if (next) await runPackInstaller(join(folder, next), 'New Installer', signal);

@@ -1,8 +1,11 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { loaderAmong } from '#shared/rules/server-kinds';
+import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
+import { noteModpackJars } from '../content';
 import type { OnStage } from '../jars';
 import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
 import { logDebug } from '../log';
@@ -10,10 +13,10 @@ import { type Preparation, writeBasicFiles } from '../new-server';
 import { beginServerFolder, safeWorldFolderName } from '../worlds';
 import { resolveModpackArchivePath } from './archive';
 import { normalizeResolvedUrls } from './curseforge-files';
-import { isServerPackCreatorManifest } from './curseforge-manifest';
+import { isServerPackCreatorManifest, type PackManifest } from './curseforge-manifest';
 import { prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
-import { type IsKept, moveInto } from './folders';
-import { extractAndInstallMrpack } from './mrpack';
+import { type IsKept, jarsIn, moveInto } from './folders';
+import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 
 /** Makes a server of a modpack, of either kind. */
@@ -26,15 +29,19 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
   await beginServerFolder(serverDir, 'modpack', request, onStage, signal);
   await inScratchFolder(serverDir, async (scratch) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
-    const pack = await unpack(archive, scratch, request, onStage, signal);
+    const { pack, dependencies } = await unpack(archive, scratch, request, onStage, signal);
     const manifest = await readPackManifest(pack).catch(() => undefined);
-    onStage('Copying modpack files into server directory');
+    const jars = await jarsIn(pack);
+    onStage(stageOf('copyingModpack'));
     await moveInto(pack, serverDir, whatStays(request));
     if (request.stripLauncherScriptsForLoaderInstall === true || isServerPackCreatorManifest(manifest)) {
       await removeLauncherScripts(serverDir);
     }
-    await ensureLoader(serverDir, request, onStage, signal);
+    const versionOf = (loader: string) =>
+      request.loaderVersion || loaderVersionOf(loader, dependencies, manifest);
+    await ensureLoader(serverDir, request, versionOf, onStage, signal);
     await removeClientSideMods(serverDir);
+    await noteModpackJars(jars);
     await writeBasicFiles(serverDir, request);
     await syncPrepareRequiredMods(request, onStage, signal, { skipStaleJarRemoval: true });
   });
@@ -46,15 +53,28 @@ async function unpack(
   { resolvedCfModUrls }: PrepareRequest,
   onStage: OnStage,
   signal: AbortSignal,
-): Promise<string> {
+): Promise<{ readonly pack: string; readonly dependencies: PackDependencies }> {
   const workspace = join(scratch, 'workspace');
   if (/\.mrpack$/i.test(archive)) {
-    await extractAndInstallMrpack(archive, scratch, workspace, onStage, signal);
-    return workspace;
+    const dependencies = await extractAndInstallMrpack(archive, scratch, workspace, onStage, signal);
+    return { pack: workspace, dependencies };
   }
   if (!/\.zip$/i.test(archive)) throw new Error('Modpack must be a .mrpack or .zip file.');
   const resolved = normalizeResolvedUrls(resolvedCfModUrls);
-  return prepareCurseForgeServerPack(archive, workspace, { onStage, resolved, signal });
+  const pack = await prepareCurseForgeServerPack(archive, workspace, { onStage, resolved, signal });
+  return { pack, dependencies: {} };
+}
+
+/** The version of a loader that a pack was made with. Its mods may not run on a newer one. */
+function loaderVersionOf(
+  loader: string,
+  dependencies: PackDependencies,
+  manifest: PackManifest | undefined,
+): string | undefined {
+  const named = dependencies[loader] ?? dependencies[`${loader}-loader`];
+  if (typeof named === 'string') return named;
+  const ids = (manifest?.minecraft?.modLoaders ?? []).map(({ id }) => String(id));
+  return ids.find((id) => id.startsWith(`${loader}-`))?.slice(loader.length + 1);
 }
 
 /** The user's world, and their properties where the request spares them, are not for the pack to change. */
@@ -73,25 +93,24 @@ async function removeLauncherScripts(serverDir: string): Promise<void> {
   }
 }
 
-const LOADERS = new Set(['forge', 'neoforge', 'fabric', 'quilt']);
-
 /** Many packs hold mods alone, and no server that runs them. */
 async function ensureLoader(
   serverDir: string,
   request: PrepareRequest,
+  versionOf: (loader: string) => string | undefined,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
   if (existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir))) return;
-  const { loaderType, serverType } = request;
-  const loader = [loaderType, serverType?.toLowerCase()].find((name) => name && LOADERS.has(name));
+  const loader = loaderAmong(request.loaderType, request.serverType);
   if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
   // Of no use without the game's jar beside them, but a start would prefer them to what is installed now.
   for (const name of ['fabric-server-launch.jar', 'quilt-server-launch.jar']) {
     await rm(join(serverDir, name), { force: true });
   }
-  onStage(`Installing ${loader}`);
-  const installed = await installRequestedLoader(loader, request, onStage, signal);
+  onStage(stageOf('installingLoader', { loader }));
+  const wanted = { ...request, loaderVersion: versionOf(loader) };
+  const installed = await installRequestedLoader(loader, wanted, onStage, signal);
   if (installed.success) return;
   await removeLauncherScripts(serverDir); // an installer's own, which would pass for a server next time
   throw new Error(`${loader} installation failed: ${installed.message}`);

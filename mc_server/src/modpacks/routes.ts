@@ -1,23 +1,16 @@
 import type { FastifyInstance } from 'fastify';
 import { throwIfAborted } from '#node/cancellation';
 import { isWithin, placeOf } from '#node/places';
+import { wordStage } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { addLine } from '../console';
 import { isServerRunning, serializeLifecycle } from '../game';
 import type { OnStage } from '../jars';
 import { Refusal } from '../refusal';
+import { route } from '../route';
 import { onShutdown } from '../shutdown';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { processCurseForgeModpack, processMrpack } from './existing-server';
-
-interface ModpackRequest {
-  readonly Body: {
-    readonly type?: string;
-    readonly zipPath?: string;
-    readonly outputDir?: string;
-    readonly resolvedUrls?: unknown;
-  };
-}
 
 /** Installs packs into servers that are there already. */
 export function registerModpackRoutes(app: FastifyInstance): void {
@@ -29,7 +22,7 @@ export function registerModpackRoutes(app: FastifyInstance): void {
     await work.catch(() => {});
   });
 
-  app.post<ModpackRequest>('/modpack', async ({ body }) => {
+  route(app, 'POST /modpack', async ({ body }) => {
     const { type, zipPath, outputDir = config().serverDir } = body;
     if (!type || !zipPath) throw new Refusal(400, 'type and zipPath are required');
     if (type !== 'curseforge' && type !== 'modrinth') {
@@ -39,7 +32,7 @@ export function registerModpackRoutes(app: FastifyInstance): void {
     if (!output || !server || !isWithin(output, server)) {
       throw new Refusal(400, 'outputDir lies outside the server folder');
     }
-    const onStage: OnStage = (text) => addLine(`[Modpack] ${text}`, 'stdout');
+    const onStage: OnStage = (stage) => addLine(`[Modpack] ${wordStage(stage)}`, 'stdout');
     const run = serializeLifecycle(async () => {
       throwIfAborted(signal);
       if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');

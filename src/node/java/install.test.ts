@@ -3,21 +3,42 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { generateKey } from 'openpgp';
 import { expect, test } from 'vitest';
+import { wordStage } from '#shared/texts/stages';
 import { type JavaVendorEntry, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { endGroup, startProgram } from '../processes';
-import { installJava } from './install';
+import { architectureFor, installJava } from './install';
 import { findInstalledJava } from './managed-folder';
 import { inspectJavaRuntime, readJavaVersion } from './runtime';
 import { setJavaStage } from './testing/stage';
 
 const stage = setJavaStage();
 
+test.each([
+  [17, 'win32', 'arm64', 'x64'],
+  [21, 'win32', 'arm64', 'aarch64'],
+  [8, 'darwin', 'arm64', 'x64'],
+  [17, 'darwin', 'arm64', 'aarch64'],
+  [8, 'linux', 'arm64', 'aarch64'],
+  [21, 'linux', 'x64', 'x64'],
+] as const)('Java %i for %s on %s is the one for %s', (major, platform, processor, architecture) => {
+  expect(architectureFor(major, platform, processor)).toBe(architecture);
+});
+
+test('a signature may come as text', async () => {
+  stage.vendor.options.signature = 'armored';
+  try {
+    expect(await installJava(stage.root, 17)).toBe(join(stage.root, 'jdk-17/bin/java'));
+  } finally {
+    stage.vendor.options.signature = 'binary';
+  }
+});
+
 test('a major version is installed once for everybody who asks, and replaces an older one', async () => {
   const { root, vendor } = stage;
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
   const stages: string[] = [];
   const paths = await Promise.all([
-    installJava(root, 21, (text) => stages.push(text)),
+    installJava(root, 21, (stage) => stages.push(wordStage(stage))),
     installJava(root, 21),
   ]);
   expect(paths).toEqual(Array(2).fill(join(root, 'jdk-21/bin/java')));

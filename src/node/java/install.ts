@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import type { OnStage } from '#shared/texts/stages';
 import { renameWhenFree, replaceFile } from '../safe-file';
 import { SingleFlight } from '../single-flight';
 import { type JavaCurrentPointer, pointerFile, readCurrentPointer } from './managed-folder';
@@ -11,9 +12,17 @@ import { isInUse } from './unused';
 import { withUpdateLock } from './update-lock';
 import { fetchLatestTemurinRelease, installTemurinRelease, type TemurinRelease } from './vendor';
 
-/** The vendor never made these majors for the newer processors of this system, which run the older kind too. */
-const architectureFor = (major: number): JavaArchitecture =>
-  process.arch === 'arm64' && !(process.platform === 'darwin' && [8, 16].includes(major)) ? 'aarch64' : 'x64';
+/** What the vendor never made for the newer processors of a system, which run the older kind too. */
+const NOT_FOR_ARM: Partial<Record<NodeJS.Platform, readonly number[]>> = {
+  darwin: [8, 16],
+  win32: [8, 11, 16, 17],
+};
+
+export const architectureFor = (
+  major: number,
+  platform: NodeJS.Platform = process.platform,
+  processor: string = process.arch,
+): JavaArchitecture => (processor === 'arm64' && !NOT_FOR_ARM[platform]?.includes(major) ? 'aarch64' : 'x64');
 
 type PutInPlace = (runtime: string) => Promise<string>;
 
@@ -22,7 +31,7 @@ function installAt(
   root: string,
   release: TemurinRelease,
   put: PutInPlace,
-  onStage?: (text: string) => void,
+  onStage?: OnStage,
 ): Promise<string> {
   return withScratchFolder(root, async (scratch) => {
     const runtime = join(scratch, 'runtime');
@@ -72,11 +81,7 @@ const installs = new SingleFlight<string, string>();
  * Installs the newest release of a major version as `jdk-<major>`, in the place of an older one, and answers its
  * executable. Whoever asks while that goes on shares the outcome.
  */
-export async function installJava(
-  root: string,
-  major: number,
-  onStage?: (text: string) => void,
-): Promise<string> {
+export async function installJava(root: string, major: number, onStage?: OnStage): Promise<string> {
   if (!Number.isInteger(major)) throw new Error('Unsupported Java release');
   return installs.run(join(root, String(major)), async () => {
     await mkdir(root, { recursive: true });

@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { compareJavaVersions, javaMajorOf } from '#shared/rules/java-versions';
+import { type OnStage, stageOf } from '#shared/texts/stages';
 import { extractTarGz, extractZip } from '../archive';
-import { download } from '../http';
+import { download } from '../download';
 import { services } from '../services';
 import { inspectJavaRuntime, type JavaArchitecture, javaBinaryIn } from './runtime';
 
@@ -24,9 +25,6 @@ export interface TemurinRelease {
 }
 
 const MEBIBYTE = 1024 * 1024;
-const ANSWER_MS = 15_000;
-/** Enough for slow lines: no start waits for the end of it. */
-const ARCHIVE_MS = 30 * 60_000;
 
 export function assertTrustedJavaUrl({ protocol, href }: URL): void {
   const isTrusted = services().javaVendor.trusted.some((beginning) => href.startsWith(beginning));
@@ -38,8 +36,7 @@ async function fetchTrusted(url: string): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'vezorivarive-java-'));
   try {
     const file = join(folder, 'answer');
-    const signal = AbortSignal.timeout(ANSWER_MS);
-    await download(url, file, { checkUrl: assertTrustedJavaUrl, maxBytes: MEBIBYTE, signal });
+    await download(url, file, { checkUrl: assertTrustedJavaUrl, maxBytes: MEBIBYTE });
     return await readFile(file);
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
@@ -130,23 +127,22 @@ function checkRelease(entry: CatalogueEntry | null | undefined, wanted: Wanted):
 export async function installTemurinRelease(
   release: TemurinRelease,
   destination: string,
-  onStage: (text: string) => void = () => {},
+  onStage: OnStage = () => {},
 ): Promise<string> {
   const scratch = dirname(destination);
   const { archiveName, downloadUrl, checksum, signatureUrl } = release;
   const archive = join(scratch, archiveName);
-  onStage('Downloading Java');
+  onStage(stageOf('downloadingJava'));
   const signature = await fetchTrusted(signatureUrl);
   const key = await fetchTrusted(services().javaVendor.signingKey);
   await download(downloadUrl, archive, {
     checkUrl: assertTrustedJavaUrl,
     digests: { sha256: checksum },
     maxBytes: 1024 * MEBIBYTE,
-    signal: AbortSignal.timeout(ARCHIVE_MS),
   });
   await verifyReleaseSignature(archive, signature, key.toString('utf8'));
 
-  onStage('Extracting Java');
+  onStage(stageOf('extractingJava'));
   const extracted = join(scratch, 'extracted');
   await (archiveName.endsWith('.zip') ? extractZip : extractTarGz)(archive, extracted);
   const entries = await readdir(extracted, { withFileTypes: true });
@@ -166,6 +162,15 @@ async function checkedJavaIn(folder: string, { version, architecture }: TemurinR
   return javaPath;
 }
 
+/** The vendor's signatures come as bytes or as text. */
+async function readSignature(given: Uint8Array) {
+  const { readSignature: read } = await import('openpgp');
+  const text = Buffer.from(given).toString('latin1');
+  return text.trimStart().startsWith('-----BEGIN')
+    ? read({ armoredSignature: text })
+    : read({ binarySignature: given });
+}
+
 /** Fails unless the file was signed with the vendor's key, which `armoredKey` has to be. */
 export async function verifyReleaseSignature(
   file: string,
@@ -180,7 +185,7 @@ export async function verifyReleaseSignature(
   const content = createReadStream(file);
   const { data, signatures } = await openpgp.verify({
     message: await openpgp.createMessage({ binary: Readable.toWeb(content) }),
-    signature: await openpgp.readSignature({ binarySignature: signature }),
+    signature: await readSignature(signature),
     verificationKeys: key,
     format: 'binary',
   });

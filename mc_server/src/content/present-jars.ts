@@ -1,0 +1,70 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { InstalledJar } from '#shared/types/content-record';
+import type { JarRow } from '#shared/types/control/content';
+import { isUntouched, readInstalledJars, readModIds } from '../jars';
+import { folderOf, isSameProject, type JarKind } from './jars';
+
+/** What lies in `mods` or `plugins`, and who has put it there. */
+export class PresentJars {
+  readonly #ids = new Map<string, readonly string[]>();
+
+  private constructor(
+    private readonly kind: JarKind,
+    private readonly names: readonly string[],
+    /** Everything that was ever installed here, also what is gone or changed. */
+    private readonly installed: readonly InstalledJar[],
+  ) {}
+
+  static async read(kind: JarKind): Promise<PresentJars> {
+    const names = await readdir(folderOf(kind)).catch(() => []);
+    const installed = (await readInstalledJars()).filter(({ path }) => path.startsWith(`${kind.folder}/`));
+    return new PresentJars(kind, names, installed);
+  }
+
+  hasFile(name: string): boolean {
+    return this.names.some((present) => present.toLowerCase() === name.toLowerCase());
+  }
+
+  /**
+   * Whether a build of a wanted mod is there that nobody is to replace, whatever it is called: the user or a pack has
+   * chosen it, or it is the wanted one. A mod of which no build was ever installed here is not known by its id.
+   */
+  async satisfies(row: JarRow): Promise<boolean> {
+    const project = { source: row.source ?? 'modrinth', projectId: String(row.projectId ?? '') };
+    const ids = this.installed.flatMap((jar) =>
+      isSameProject(jar, project) ? (jar.modIds?.slice(0, 1) ?? []) : [],
+    );
+    return this.hasMod(
+      ids,
+      (jar) => isSameProject(jar, project) && jar.versionId !== String(row.versionId ?? ''),
+    );
+  }
+
+  /** Whether a jar carries one of the ids, apart from untouched ones of ours that are to be replaced. */
+  async hasMod(ids: readonly string[], isReplaced: (jar: InstalledJar) => boolean): Promise<boolean> {
+    if (ids.length === 0) return false;
+    // Most jars are named after what is in them, and reading hundreds takes a moment.
+    const likely = (name: string) => ids.some((id) => name.toLowerCase().startsWith(id.slice(0, 4)));
+    const names = this.names.filter((name) => /\.jar$/i.test(name));
+    for (const name of [...names.filter(likely), ...names.filter((name) => !likely(name))]) {
+      if (!(await this.#idsOf(name)).some((id) => ids.includes(id))) continue;
+      const jar = this.installed.find(({ path }) => path === `${this.kind.folder}/${name}`);
+      if (!jar || !isReplaced(jar) || !(await isUntouched(jar))) return true;
+    }
+    return false;
+  }
+
+  /** Whether a build of a mod that was just installed was there already, chosen by the user or a pack. */
+  hasOtherBuild(jar: InstalledJar): Promise<boolean> {
+    return this.hasMod(jar.modIds?.slice(0, 1) ?? [], (other) => isSameProject(other, jar));
+  }
+
+  async #idsOf(name: string): Promise<readonly string[]> {
+    const known = this.#ids.get(name);
+    if (known) return known;
+    const ids = await readModIds(join(folderOf(this.kind), name));
+    this.#ids.set(name, ids);
+    return ids;
+  }
+}

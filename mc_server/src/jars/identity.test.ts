@@ -1,0 +1,67 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { zipOf } from '../../../sandbox/zip';
+import { readJarIdentity } from '.';
+
+const folder = mkdtempSync(join(tmpdir(), 'identity-test-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const forge = (version: string) => `modLoader = "javafml" # required
+license = '''All
+rights'''
+[[mods]] #mandatory
+modId = "caves" #mandatory
+version = "${version}"
+[[mods]]
+modId = 'caves_extra'
+[[dependencies.caves]]
+modId = "forge"
+`;
+const manifest = 'Manifest-Version: 1.0\r\nImplementation-Version: 1.4.0\r\n';
+
+test.each<[string, Record<string, string>, object]>([
+  [
+    'of Fabric with raw line breaks',
+    {
+      'fabric.mod.json':
+        '{"id":"lamp","version":"2.1","description":"One\n\ttwo \\" three","provides":["light"]}',
+    },
+    { name: 'lamp', version: '2.1', provides: ['light'] },
+  ],
+  [
+    'of Quilt, which counts before that of Fabric',
+    {
+      'fabric.mod.json': '{"id":"other"}',
+      'quilt.mod.json': '{"quilt_loader":{"id":"qsl","version":"1","provides":[{"id":"fabric"},"api"]}}',
+    },
+    { name: 'qsl', version: '1', provides: ['fabric', 'api'] },
+  ],
+  [
+    'of Forge with comments, whose version stands elsewhere',
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: this is how it stands in the file
+    { 'META-INF/mods.toml': forge('${file.jarVersion}'), 'META-INF/MANIFEST.MF': manifest },
+    { name: 'caves', version: '1.4.0', provides: ['caves_extra'] },
+  ],
+  [
+    'of NeoForge',
+    { 'META-INF/neoforge.mods.toml': forge('3.0'), 'META-INF/MANIFEST.MF': manifest },
+    { name: 'caves', version: '3.0', provides: ['caves_extra'] },
+  ],
+  [
+    'of a plugin',
+    { 'plugin.yml': 'name: "Lamp" # mine\nversion: 1.10\n' },
+    { name: 'Lamp', version: '1.10' },
+  ],
+  ['that is broken', { 'fabric.mod.json': '{', 'META-INF/MANIFEST.MF': manifest }, { version: '1.4.0' }],
+])('a description %s is read', async (_, files, identity) => {
+  const jar = join(folder, 'a.jar');
+  writeFileSync(jar, await zipOf(files));
+  expect(await readJarIdentity(jar)).toMatchObject(identity);
+});
+
+test('of what is no archive nothing is known', async () => {
+  writeFileSync(join(folder, 'b.jar'), 'text');
+  expect(await readJarIdentity(join(folder, 'b.jar'))).toEqual({});
+});

@@ -1,0 +1,39 @@
+import { type FileHandle, open } from 'node:fs/promises';
+import { codeOf } from './errors';
+
+const onWindows = process.platform === 'win32';
+
+/** Some network disks cannot be told to, and keep what they get in their own way. */
+const CANNOT = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']);
+
+/** Returns when what was written is on the disk. */
+export async function flush(file: Pick<FileHandle, 'sync'>): Promise<void> {
+  await file.sync().catch((error) => {
+    if (!CANNOT.has(codeOf(error) ?? '')) throw error;
+  });
+}
+
+async function flushPath(path: string, flags: string): Promise<void> {
+  const file = await open(path, flags);
+  try {
+    await flush(file);
+  } finally {
+    await file.close();
+  }
+}
+
+export async function flushFile(path: string): Promise<void> {
+  try {
+    await flushPath(path, onWindows ? 'r+' : 'r');
+  } catch (error) {
+    if (!onWindows || codeOf(error) !== 'EPERM') throw error; // a copy that is write-protected like its source
+  }
+}
+
+/** Returns when the names in a folder are on the disk. Windows sees to that by itself. */
+export async function flushFolder(path: string): Promise<void> {
+  if (!onWindows) await flushPath(path, 'r');
+}
+
+/** A time for `utimes`, which takes seconds. A bare division often ends up a millisecond short. */
+export const seconds = (ms: number): number => (ms + 0.0005) / 1000;

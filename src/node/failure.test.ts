@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest';
+import { errorOf, FailureError, failureOf } from './failure';
+import { HttpError } from './http';
+
+const url = new URL('https://meta.fabricmc.net/v2/versions?key=secret');
+const refused = { code: 'serviceRefuses', values: { service: 'meta.fabricmc.net', status: 503 } };
+const readOnly = Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', path: '/mnt/a' });
+
+it.each<[what: string, thrown: unknown, failure: object]>([
+  ['one that says so', new FailureError('startCancelled'), { code: 'startCancelled', values: {} }],
+  ['a service in trouble', new HttpError(url, 503, ''), refused],
+  ['one behind another', new Error('No Java', { cause: new HttpError(url, 503, '') }), refused],
+  ['a read-only drive', readOnly, { code: 'driveReadOnly', values: { path: '/mnt/a' } }],
+  [
+    'an address that is wrong',
+    new HttpError(url, 404, ''),
+    {
+      code: 'unexpected',
+      values: { detail: 'https://meta.fabricmc.net/v2/versions answered 404 Not Found' },
+    },
+  ],
+  ['anything', 'no', { code: 'unexpected', values: { detail: 'no' } }],
+])('knows what to tell the player of %s', (_what, thrown, failure) => {
+  expect(failureOf(thrown)).toEqual(failure);
+});
+
+it('keeps what another program of ours has told, with its cause', () => {
+  const cause = new Error('below');
+  const error = errorOf({ code: 'startCancelled', values: {} }, { cause });
+  expect(error).toMatchObject({ message: 'Start cancelled', failure: { code: 'startCancelled' }, cause });
+});

@@ -1,0 +1,120 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { type CopyOptions, copyTree } from './copy';
+import { putFiles } from './testing/files';
+import { walkTree } from './tree';
+
+/** What the files of a folder say, and where its links lead. Those are not followed: one goes round in a circle. */
+async function filesIn(folder: string): Promise<Record<string, string>> {
+  const found: Record<string, string> = {};
+  for await (const { name, kind } of walkTree(folder, () => false)) {
+    const path = join(folder, name);
+    if (kind === 'link') found[name] = `-> ${readlinkSync(path)}`;
+    if (kind === 'file') found[name] = readFileSync(path, 'utf8');
+  }
+  return found;
+}
+
+let home: string;
+const place = (...path: readonly string[]) => join(home, ...path);
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-copy-')));
+  putFiles(home, {
+    'disk/region/r.0.0.mca': 'far',
+    'server/world/level.dat': 'near',
+    'server/start.sh': '#!',
+  });
+  const links = {
+    near: 'world/level.dat',
+    'world/near': place('server', 'start.sh'),
+    far: place('disk', 'region'),
+    'world/file': '../../disk/region/r.0.0.mca',
+    nowhere: '../gone',
+    'nowhere near': 'world/gone',
+    round: '..',
+  };
+  for (const [name, text] of Object.entries(links)) symlinkSync(text, place('server', name));
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+const NEAR = { near: '-> world/level.dat', 'world/near': '-> ../start.sh', 'nowhere near': '-> world/gone' };
+
+it.each<[CopyOptions['outerLinks'], () => Record<string, unknown>]>([
+  ['leave out', () => ({})],
+  [
+    'follow',
+    () => ({
+      'far/r.0.0.mca': 'far',
+      'world/file': 'far',
+      nowhere: `-> ${place('gone')}`,
+    }),
+  ],
+  [
+    'keep',
+    () => ({
+      far: `-> ${place('disk', 'region')}`,
+      'world/file': `-> ${place('disk', 'region', 'r.0.0.mca')}`,
+      nowhere: `-> ${place('gone')}`,
+      round: `-> ${home}`,
+    }),
+  ],
+])('of links to the outside, a copy is told to %s', async (outerLinks, outer) => {
+  await copyTree(place('server'), place('copy'), { outerLinks });
+  expect(await filesIn(place('copy'))).toEqual({
+    'world/level.dat': 'near',
+    'start.sh': '#!',
+    ...NEAR,
+    ...outer(),
+  });
+});
+
+it('keeps rights and times, also of folders, and waits for no pipe', async () => {
+  execFileSync('mkfifo', [place('server', 'pipe')]);
+  chmodSync(place('server', 'start.sh'), 0o700);
+  for (const [name, mode] of [
+    ['world', 0o750],
+    ['', 0o700],
+  ] as const) {
+    chmodSync(place('server', name), mode);
+    utimesSync(place('server', name), 1e9, 1e9);
+  }
+  mkdirSync(place('begun'));
+  await copyTree(place('server'), place('begun'), { isBegun: true });
+  const seen = ['', 'world', 'start.sh'].map((name) => {
+    const { mode, mtimeMs } = statSync(place('begun', name));
+    return [(mode & 0o777).toString(8), mtimeMs];
+  });
+  expect(seen).toEqual([
+    ['700', 1e12],
+    ['750', 1e12],
+    ['700', statSync(place('server', 'start.sh')).mtimeMs],
+  ]);
+});
+
+it('writes through no link in the folder that it copies into', async () => {
+  writeFileSync(place('private'), 'mine');
+  mkdirSync(place('copy'));
+  symlinkSync(place('private'), place('copy', 'start.sh'));
+  await copyTree(place('server'), place('copy'));
+  expect(await filesIn(home)).toMatchObject({
+    private: 'mine',
+    'copy/start.sh': '#!',
+  });
+});

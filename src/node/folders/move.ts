@@ -1,0 +1,96 @@
+import { rename, rmdir, stat } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { codeOf, messageOf } from '../errors';
+import { isWithin, makeFolder } from '../places';
+import { copyTree } from './copy';
+import { type FolderJournal, removeFolder } from './journal';
+
+/** Another disk, or something in the folder that is in use: a copy may still succeed. */
+const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY']);
+
+/** Which folder a path names, however it is written. Nothing when there is none. */
+async function identityOf(path: string): Promise<string | undefined> {
+  const found = await stat(path, { bigint: true }).catch(() => undefined);
+  return found && `${found.dev}:${found.ino}`;
+}
+
+/** Makes way for a folder of that name. An empty one goes; anything else belongs to somebody. */
+export async function makeWay(folder: string): Promise<void> {
+  try {
+    await rmdir(folder);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return;
+    throw new Error(`There is something at ${folder} already`, { cause: error });
+  }
+}
+
+/**
+ * Moves a folder to a place where nothing is yet. `store` notes the new place as soon as the folder stands there. When any
+ * of it fails, the source is whole and nothing stands at the target; when it is cut short, the journal settles it by the
+ * place that was noted.
+ */
+export async function moveFolder<Value>(
+  journal: FolderJournal,
+  from: string,
+  to: string,
+  store: () => Promise<Value>,
+): Promise<Value> {
+  const source = resolve(from);
+  const target = resolve(to);
+  if (source === target) return store();
+  if (isWithin(target, source)) throw new Error('Cannot move a directory into a subdirectory of itself');
+  const identity = await identityOf(source);
+  if (!identity) throw new Error(`Source path does not exist: ${source}`);
+  // Many file systems do not tell letter cases apart: there, a new spelling names the folder itself.
+  if (identity === (await identityOf(target))) return respell(source, target, store);
+  await makeFolder(dirname(target));
+  await makeWay(target);
+  try {
+    await journal.rename(source, target);
+  } catch (error) {
+    if (!COPY_INSTEAD.has(codeOf(error) ?? '')) throw error;
+    return moveByCopy(journal, source, target, store);
+  }
+  const stored = await store().catch(async (error) => {
+    await journal.renameBack(source, target).catch((left) => report(target, left));
+    throw error;
+  });
+  await journal.finish(target);
+  return stored;
+}
+
+async function respell<Value>(source: string, target: string, store: () => Promise<Value>): Promise<Value> {
+  await rename(source, target);
+  return store().catch(async (error) => {
+    await rename(target, source).catch((left) => report(target, left));
+    throw error;
+  });
+}
+
+async function moveByCopy<Value>(
+  journal: FolderJournal,
+  source: string,
+  target: string,
+  store: () => Promise<Value>,
+): Promise<Value> {
+  let stored: Value;
+  try {
+    await journal.begin(target, 'move');
+    await copyTree(source, target, { outerLinks: 'keep', isBegun: true, isDurable: true });
+    await journal.giveUp(source);
+    stored = await store();
+  } catch (error) {
+    await journal.finish(source).catch((left) => report(source, left));
+    await journal.discard(target).catch((left) => report(target, left));
+    throw error;
+  }
+  await journal.finish(target);
+  // What cannot be deleted now is marked, and goes at the next start.
+  await removeFolder(source)
+    .then(() => journal.forget(source))
+    .catch((left) => report(source, left));
+  return stored;
+}
+
+const report = (folder: string, error: unknown) =>
+  console.error(`[Files] ${folder} was not settled:`, messageOf(error));
