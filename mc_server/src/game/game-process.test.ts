@@ -24,6 +24,7 @@ test.each<readonly [string, GameManners, unknown]>([
   await writeEulaFile(folder);
   const game = new GameProcess({ command: 'java', args: ['-jar', 'server.jar'] }, folder);
   await game.launched;
+  game.letGo();
   while (!(await log().catch(() => '')).includes('Done'))
     await new Promise((resolve) => setTimeout(resolve, 20));
 

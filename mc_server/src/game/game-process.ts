@@ -1,5 +1,9 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { once } from 'node:events';
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { delimiter, resolve } from 'node:path';
+import { codeOf } from '#node/errors';
 import { endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
 import type { LaunchPlan } from './launch';
@@ -16,10 +20,34 @@ export interface StopLimits {
 
 const LIMITS: StopLimits = { quietMs: 30_000, longestMs: 5 * 60_000, graceMs: 10_000 };
 
+const onWindows = process.platform === 'win32';
+
+/**
+ * Waits for a line and becomes the program, which keeps its process number: so the number can be noted before the game
+ * runs. A service that dies in between closes the input, and nothing is launched.
+ */
+const HELD = 'read -r go && exec "$0" "$@"';
+
+/** Fails as a launch would; the waiting shell could tell of a missing program only by its exit. */
+export async function checkProgram(command: string, folder: string): Promise<void> {
+  const folders = command.includes('/') ? [folder] : (process.env.PATH ?? '').split(delimiter);
+  let code: string | undefined;
+  for (const place of onWindows ? [] : folders) {
+    try {
+      return await access(resolve(place, command), constants.X_OK);
+    } catch (error) {
+      code = codeOf(error);
+    }
+  }
+  if (code) throw Object.assign(new Error(`spawn ${command} ${code}`), { code });
+}
+
 /** A game from its launch on: a program and whatever it starts, such as the Java below a start script. */
 export class GameProcess {
   readonly child: ChildProcessWithoutNullStreams;
-  /** Fails when the program cannot be started. */
+  /** What was launched: the game, or the shell of a start script. */
+  readonly command: string;
+  /** It has a process number, and runs as soon as `letGo` is called. Fails when the program cannot be started. */
   readonly launched: Promise<unknown>;
   /** The exit code, once the program and its outputs have ended. */
   readonly closed: Promise<number | null>;
@@ -29,19 +57,28 @@ export class GameProcess {
   #lastOutputAt = 0;
 
   constructor({ command, args }: LaunchPlan, folder: string) {
-    this.child = startProgram(command, args, { cwd: folder, stdio: 'pipe' });
+    this.command = command;
+    const options = { cwd: folder, stdio: 'pipe' } as const;
+    this.child = onWindows
+      ? startProgram(command, args, options)
+      : startProgram('/bin/sh', ['-c', HELD, command, ...args], options);
     this.launched = once(this.child, 'spawn');
     this.closed = new Promise((resolve) => this.child.once('close', resolve));
     this.gone = this.closed.then(() => endGroup(this.child)).catch(() => {});
     // `launched` and `closed` tell what there is to tell.
     this.child.on('error', () => {});
     this.child.stdin.on('error', () => {});
-    this.#follow('stdout');
-    this.#follow('stderr');
+    this.#readLines('stdout');
+    this.#readLines('stderr');
     attachPromptAutoAnswer(this.child);
   }
 
-  #follow(stream: 'stdout' | 'stderr'): void {
+  /** Lets the program run. Windows has no way to hold it back: there it runs already. */
+  letGo(): void {
+    if (!onWindows) this.child.stdin.write('\n');
+  }
+
+  #readLines(stream: 'stdout' | 'stderr'): void {
     readLines(this.child[stream], (line) => addLine(line.trimEnd(), stream));
     this.child[stream].on('data', () => {
       this.#lastOutputAt = performance.now();

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, type TestContext, test } from 'vitest';
+import { gameRunningIn } from '#node/game-process';
 import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { TestService } from '../testing/service';
@@ -217,6 +219,17 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
     expect(next.lines[0]).toContain('still runs from before');
   },
 );
+
+test.concurrent('a service whose host has gone launches nothing more', async (context) => {
+  const { folder } = await stage(context);
+  await installGame(folder);
+  const service = await TestService.start(folder, { env: { MC_SERVER_HOST_PID: '4000000' } });
+  context.onTestFinished(async () => void (await service.end()));
+  const refused = await service.post('/start', { ramMB: 64 });
+  expect(refused).toMatchObject({ status: 500, body: { error: 'Nobody is left who wants this game' } });
+  expect(await gameRunningIn(folder)).toBeUndefined();
+  expect(existsSync(join(folder, 'logs'))).toBe(false);
+});
 
 test.concurrent('two services for one folder never run two games', async (context) => {
   const { folder, startService, state } = await stage(context);

@@ -1,14 +1,4 @@
-import type { ChildProcess } from 'node:child_process';
-
-/** How an update of the Java runtime went. The family of the runtimes says more than is needed here. */
-export interface ManagedJavaUpdateResult {
-  readonly status: 'external' | 'current' | 'updated' | 'failed';
-  /** The executable to use from now on. */
-  readonly javaPath: string;
-  readonly major?: number;
-  readonly version?: string;
-  readonly previousVersion?: string;
-}
+import type { ManagedJavaUpdateResult } from '#shared/types/control/game';
 
 /** What a start asks of the managed Java runtimes. */
 export interface JavaRuntimes {
@@ -17,9 +7,15 @@ export interface JavaRuntimes {
   ensureLatest(javaPath: string): Promise<ManagedJavaUpdateResult>;
 }
 
+/** What was launched: the game, or the shell of a start script above it. */
+export interface LaunchedGame {
+  readonly pid: number | undefined;
+  readonly command: string;
+}
+
 /** Hears of each game from its start to its end. What it throws is ignored. */
 export interface GameWatcher {
-  gameStarted(process: ChildProcess): void;
+  gameStarted(game: LaunchedGame): void;
   gameEnded(): void;
 }
 

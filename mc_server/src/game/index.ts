@@ -6,7 +6,7 @@ export { writeEulaFile } from './eula';
 export {
   type GameWatcher,
   type JavaRuntimes,
-  type ManagedJavaUpdateResult,
+  type LaunchedGame,
   provideJavaRuntimes,
   watchGame,
 } from './hooks';
@@ -18,7 +18,6 @@ export {
   isServerRunning,
   killServerProcess,
   reportOrphanedState,
-  type StartServerBody,
   sendServerCommand,
   serializeLifecycle,
   startGameServer,

@@ -1,13 +1,10 @@
 import { existsSync } from 'node:fs';
 import { chmod, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { JavaSecurityStatus } from '#shared/types/control/game';
 import { writeEulaFile } from './eula';
 import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jvm-options';
-import {
-  checkJavaIntrinsicProtection,
-  JavaSecurityAdvisoryError,
-  type JavaSecurityStatus,
-} from './protection';
+import { checkJavaIntrinsicProtection, JavaSecurityAdvisoryError } from './protection';
 import { ARGS_FILE, isManagedStartScript, rewriteManagedStartScript } from './start-script';
 
 export interface GameLaunchOptions {

@@ -1,40 +1,25 @@
 import type { ChildProcess } from 'node:child_process';
+import { abortable } from '#node/cancellation';
+import { beyondBudget, outsideSignals } from '#node/connection';
 import { findJava } from '#node/game-process';
+import { endGroup } from '#node/processes';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
+import type { GameStatus } from '#shared/types/control/console';
+import type { ManagedJavaUpdateResult, StartedServer, StartServerBody } from '#shared/types/control/game';
 import { touchActivity } from '../activity';
 import { config } from '../configuration';
-import { broadcastEvent, clearBuffer, type ServerStatus } from '../console';
+import { broadcastEvent, clearBuffer } from '../console';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { lockFolder } from './folder-lock';
-import { GameProcess } from './game-process';
-import { javaRuntimes, type ManagedJavaUpdateResult, tellWatchers } from './hooks';
-import { isBedrockServer, planLaunch } from './launch';
+import { checkProgram, GameProcess } from './game-process';
+import { javaRuntimes, tellWatchers } from './hooks';
+import { isHostGone } from './host';
+import { isBedrockServer, type LaunchPlan, planLaunch } from './launch';
 import { endLeftoverGame } from './leftover';
-import { JavaSecurityAdvisoryError, type JavaSecurityStatus } from './protection';
+import { JavaSecurityAdvisoryError } from './protection';
 import { readStateFile, writeStateFile } from './state-file';
-
-/** What a start may say about itself. */
-export interface StartServerBody {
-  /** In MiB: 4096 when nothing is said. */
-  readonly ramMB?: number;
-  readonly extraJvmArgs?: readonly string[];
-  /** Leaves the game its own window. */
-  readonly noNogui?: boolean;
-  /** A major version, for when no path is given. */
-  readonly javaVersion?: number | string;
-  readonly javaPath?: string;
-  /** The user has agreed to a start whose protection cannot be verified. */
-  readonly allowUnprotectedJava?: boolean;
-}
-
-export interface StartedServer {
-  /** Of what was launched, which may be the shell of a start script. */
-  readonly pid: number | undefined;
-  readonly javaSecurityStatus?: JavaSecurityStatus;
-  readonly managedJavaUpdate?: ManagedJavaUpdateResult;
-}
 
 const lifecycle = new SerialQueue();
 let game: GameProcess | undefined;
@@ -54,8 +39,8 @@ export const getServerProcess = (): ChildProcess | undefined => game?.child;
 
 /** The process to measure: below a start script, the Java that it runs. */
 export async function findGamePid(): Promise<number | undefined> {
-  const { pid, spawnfile } = game?.child ?? {};
-  const isShell = spawnfile === 'bash' && process.platform !== 'win32';
+  const pid = game?.child.pid;
+  const isShell = game?.command === 'bash' && process.platform !== 'win32';
   return (pid && isShell && (await findJava(pid))) || pid;
 }
 
@@ -76,7 +61,7 @@ export async function startGameServer(body: StartServerBody): Promise<StartedSer
   try {
     clearBuffer();
     await endLeftoverGame();
-    await writeStateFile('starting');
+    await writeStateFile({ status: 'starting', launcher: process.pid });
     broadcastEvent({ type: 'server_status', status: 'starting' });
     return await launch(body);
   } finally {
@@ -87,22 +72,30 @@ export async function startGameServer(body: StartServerBody): Promise<StartedSer
 async function launch(body: StartServerBody): Promise<StartedServer> {
   const { serverDir } = config();
   let managedJavaUpdate: ManagedJavaUpdateResult | undefined;
-  try {
-    const chosen = await chooseJava(body);
-    if (!isBedrockServer(serverDir)) {
-      managedJavaUpdate = await withoutWaitingForNetwork(async () => javaRuntimes()?.ensureLatest(chosen));
-    }
-    const plan = await planLaunch({
+  const plan = (javaPath: string) =>
+    planLaunch({
       serverDir,
-      javaPath: managedJavaUpdate?.javaPath ?? chosen,
+      javaPath,
       ramMB: body.ramMB ?? 4096,
       extraJvmArgs: Array.isArray(body.extraJvmArgs) ? body.extraJvmArgs : [],
       noNogui: body.noNogui === true,
       allowUnprotectedJava: body.allowUnprotectedJava === true,
     });
-    if (isShuttingDown) throw new Error('The service is shutting down');
-    const { pid } = await run(new GameProcess(plan, serverDir));
-    return { pid, javaSecurityStatus: plan.javaSecurityStatus, managedJavaUpdate };
+  try {
+    const chosen = await chooseJava(body);
+    const update = isBedrockServer(serverDir) ? undefined : updateJava(chosen);
+    managedJavaUpdate = await abortable(update ?? Promise.resolve(undefined), timeForOutside()).catch(
+      () => undefined, // it goes on beside the game, and serves the next start
+    );
+    const planned = await plan(managedJavaUpdate?.javaPath ?? chosen).catch(async (error) => {
+      const isUnprotected =
+        error instanceof JavaSecurityAdvisoryError && error.reason === 'verification-failed';
+      if (!isUnprotected || managedJavaUpdate || !update) throw error;
+      managedJavaUpdate = await update; // worth waiting for: the newest one may be protected
+      return plan(managedJavaUpdate?.javaPath ?? chosen);
+    });
+    const { pid } = await run(planned);
+    return { pid, javaSecurityStatus: planned.javaSecurityStatus, managedJavaUpdate };
   } catch (error) {
     if (error instanceof JavaSecurityAdvisoryError) error.managedJavaUpdate = managedJavaUpdate;
     await note('offline');
@@ -111,31 +104,46 @@ async function launch(body: StartServerBody): Promise<StartedServer> {
   }
 }
 
+/** Aborted when the start may no longer wait for anything outside this computer. */
+const timeForOutside = () => AbortSignal.any([...outsideSignals()]);
+
+/** Never fails. */
+const updateJava = (javaPath: string) =>
+  beyondBudget(() => withoutWaitingForNetwork(async () => javaRuntimes()?.ensureLatest(javaPath)));
+
 async function chooseJava({ javaPath, javaVersion }: StartServerBody): Promise<string> {
   const major = javaPath ? Number.NaN : Number(javaVersion);
   const installed = major > 0 ? await javaRuntimes()?.findInstalledJava(major) : undefined;
   return javaPath || installed || config().javaPath;
 }
 
-/** Answers once the game runs and everybody knows. */
-async function run(started: GameProcess): Promise<ChildProcess> {
-  game = started;
-  try {
-    await started.launched;
-  } catch (error) {
-    game = undefined;
-    throw error;
-  }
-  const announced = announce(started);
-  lastEnd = announced.then(() => finish(started));
-  await announced;
-  return started.child;
+function checkWhetherWanted(): void {
+  if (isShuttingDown) throw new Error('The service is shutting down');
+  if (isHostGone()) throw new Error('Nobody is left who wants this game');
 }
 
-async function announce(started: GameProcess): Promise<void> {
-  await note('online', started);
-  tellWatchers((watcher) => watcher.gameStarted(started.child));
+/** Returns once the game runs and everybody knows. */
+async function run(plan: LaunchPlan): Promise<ChildProcess> {
+  const { serverDir } = config();
+  await checkProgram(plan.command, serverDir);
+  checkWhetherWanted();
+  const started = new GameProcess(plan, serverDir);
+  const { child } = started;
+  await started.launched;
+  try {
+    // Before the game runs: whoever looks for one in this folder finds it, also when this service dies now.
+    await writeStateFile({ status: 'online', pid: child.pid });
+    checkWhetherWanted();
+  } catch (error) {
+    await endGroup(child, { graceMs: 0 });
+    throw error;
+  }
+  started.letGo();
+  game = started;
+  lastEnd = finish(started);
+  tellWatchers((watcher) => watcher.gameStarted({ pid: child.pid, command: plan.command }));
   broadcastEvent({ type: 'server_status', status: 'online' });
+  return child;
 }
 
 async function finish(ended: GameProcess): Promise<void> {
@@ -144,13 +152,17 @@ async function finish(ended: GameProcess): Promise<void> {
   tellWatchers((watcher) => watcher.gameEnded());
   broadcastEvent({ type: 'server_status', status: 'offline', exitCode });
   touchActivity();
-  await noteEnd(ended);
+  await abortable(noteEnd(ended), AbortSignal.timeout(2 * FOLDER_MS)).catch(() => {});
   await ended.gone;
 }
 
+/** How long a folder may take to answer, such as one on a network drive that is away. */
+const FOLDER_MS = 5000;
+
 /** A state that cannot be written, as on a full disk, stands in nobody's way: the game runs, stops and ends. */
-async function note(status: ServerStatus, of?: GameProcess): Promise<void> {
-  await writeStateFile(status, of?.child.pid).catch((error) =>
+async function note(status: GameStatus, of?: GameProcess): Promise<void> {
+  const written = writeStateFile({ status, pid: of?.child.pid ?? null });
+  await abortable(written, AbortSignal.timeout(FOLDER_MS)).catch((error) =>
     logError('[mc_server] The state of the server cannot be written:', error),
   );
 }

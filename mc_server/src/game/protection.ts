@@ -1,7 +1,5 @@
 import { runProgram } from '#node/processes';
-import type { ManagedJavaUpdateResult } from './hooks';
-
-export type JavaSecurityStatus = 'mitigated' | 'already-protected' | 'not-affected' | 'unverified';
+import type { JavaSecurityStatus, ManagedJavaUpdateResult } from '#shared/types/control/game';
 
 /** A start that needs the user's agreement: its protection cannot be verified, or a script of theirs decides. */
 export class JavaSecurityAdvisoryError extends Error {

@@ -1,14 +1,14 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FastifyInstance, FastifyReply } from 'fastify';
+import type { JavaSecurityRefusal, StartedServer } from '#shared/types/control/game';
 import { config } from '../configuration';
 import { answerCommand } from '../console';
 import { Refusal } from '../refusal';
+import { route } from '../route';
 import {
   getServerProcess,
   isServerRunning,
-  type StartedServer,
-  type StartServerBody,
   serializeLifecycle,
   startGameServer,
   stopGameServer,
@@ -16,38 +16,42 @@ import {
 import { JavaSecurityAdvisoryError } from './protection';
 
 /** Answers 428 for a start that the user has to agree to first. */
-async function answerStart(reply: FastifyReply, start: () => Promise<object>): Promise<object> {
+async function answerStart<Answer>(
+  reply: FastifyReply,
+  start: () => Promise<Answer>,
+): Promise<Answer | FastifyReply> {
   try {
     return await serializeLifecycle(start);
   } catch (error) {
     if (!(error instanceof JavaSecurityAdvisoryError)) throw error;
-    const { message: code, reason, managedJavaUpdate } = error;
-    return reply.code(428).send({ code, reason, managedJavaUpdate });
+    const { reason, managedJavaUpdate } = error;
+    const code = 'JAVA_SECURITY_ADVISORY_REQUIRED';
+    return reply.code(428).send({ code, reason, managedJavaUpdate } satisfies JavaSecurityRefusal);
   }
 }
 
 export function registerCoreRoutes(app: FastifyInstance): void {
-  app.get('/status', () => ({
+  route(app, 'GET /status', () => ({
     running: isServerRunning(),
     pid: getServerProcess()?.pid ?? null,
     serverDir: config().serverDir,
   }));
 
-  app.post<{ Body: StartServerBody }>('/start', ({ body }, reply) =>
+  route(app, 'POST /start', ({ body }, reply) =>
     answerStart(reply, async (): Promise<{ started: true } & StartedServer> => {
       if (isServerRunning()) throw new Refusal(409, 'Server already running');
       return { started: true, ...(await startGameServer(body)) };
     }),
   );
 
-  app.post<{ Body: StartServerBody }>('/restart', ({ body }, reply) =>
+  route(app, 'POST /restart', ({ body }, reply) =>
     answerStart(reply, async (): Promise<{ restarted: true } & StartedServer> => {
       if (isServerRunning()) await stopGameServer();
       return { restarted: true, ...(await startGameServer(body)) };
     }),
   );
 
-  app.post<{ Body: { force?: unknown } }>('/stop', async ({ body }) => {
+  route(app, 'POST /stop', async ({ body }) => {
     const force = body.force === true;
     // A kill waits for nothing, least of all for the polite stop that it is to cut short.
     const isKilled = force && isServerRunning();
@@ -59,9 +63,9 @@ export function registerCoreRoutes(app: FastifyInstance): void {
     });
   });
 
-  app.post<{ Body: { command?: unknown } }>('/command', ({ body }) => answerCommand(body));
+  route(app, 'POST /command', ({ body }) => answerCommand(body));
 
-  app.get('/files', async () => {
+  route(app, 'GET /files', async () => {
     const { serverDir } = config();
     const entries = await readdir(serverDir, { withFileTypes: true }).catch(() => []);
     return entries.map((entry) => ({

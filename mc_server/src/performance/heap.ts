@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { closeSync, constants, existsSync, fstatSync, openSync, readFileSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
 
@@ -33,13 +33,28 @@ function hasJstat(): boolean {
 
 let folder: string | undefined;
 
+const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
+
+/** The folder is open to everybody on this computer, who could place a pipe or a link there, or figures of their own. */
+export function readOwnFile(path: string): Buffer | undefined {
+  const file = openSync(path, O_RDONLY | O_NONBLOCK | O_NOFOLLOW);
+  try {
+    const found = fstatSync(file);
+    const isOwn = process.getuid === undefined || found.uid === process.getuid();
+    return found.isFile() && isOwn ? readFileSync(file) : undefined; // small, and it lies in memory
+  } finally {
+    closeSync(file);
+  }
+}
+
 /** Undefined for whatever is no Java, and for one that does not tell. */
 export function readHeapInUse(pid: number): number | undefined {
   const temporary = process.platform === 'linux' ? '/tmp' : tmpdir();
   folder ??= hasJstat() ? join(temporary, `hsperfdata_${userInfo().username}`) : '';
   if (!folder) return undefined;
   try {
-    return heapInUse(readFileSync(join(folder, String(pid)))); // a small file that lies in memory
+    const counters = readOwnFile(join(folder, String(pid)));
+    return counters && heapInUse(counters);
   } catch {
     return undefined;
   }

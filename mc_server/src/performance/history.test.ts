@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { PerformanceScale } from '#shared/types/control/performance';
 import {
   clearPerformanceRings,
   getLatestPerformancePoint,
   getPerformanceHistory,
   isPerformanceScale,
-  type PerformanceScale,
   recordSample,
 } from './history';
 

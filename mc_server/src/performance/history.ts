@@ -1,15 +1,5 @@
-/** One measurement of the running game. */
-export interface PerformancePoint {
-  /** Milliseconds since the epoch. */
-  readonly timestamp: number;
-  /** Percent, of one processor or, on Windows, of all of them together. */
-  readonly cpuUsage: number;
-  /** Megabytes. */
-  readonly memoryUsage: number;
-  /** Whole seconds since the game was launched. */
-  readonly uptime: number;
-  readonly players: number;
-}
+import type { PerformancePoint } from '#shared/types/contract/servers/live';
+import type { PerformanceScale } from '#shared/types/control/performance';
 
 /** How far each history reaches back, and how many seconds lie between its points. */
 const SCALES = {
@@ -18,8 +8,6 @@ const SCALES = {
   '1h': { minutes: 60, step: 10 },
   '4h': { minutes: 240, step: 30 },
 } as const;
-
-export type PerformanceScale = keyof typeof SCALES;
 
 export const isPerformanceScale = (value: unknown): value is PerformanceScale =>
   typeof value === 'string' && Object.hasOwn(SCALES, value);

@@ -1,8 +1,7 @@
-import type { ChildProcess } from 'node:child_process';
 import { expect, test, vi } from 'vitest';
 import { MeasuredGame } from './measured-game';
 
-const launched = (spawnfile: string) => ({ pid: 4_000_000, spawnfile }) as ChildProcess;
+const launched = (command: string) => ({ pid: 4_000_000, command });
 
 test('a script without a Java is searched ever less often, and a found one no more', async () => {
   const findJava = vi.fn(async (): Promise<number | undefined> => undefined);

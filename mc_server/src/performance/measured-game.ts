@@ -1,5 +1,5 @@
-import type { ChildProcess } from 'node:child_process';
 import { isAlive } from '#node/processes';
+import type { LaunchedGame } from '../game';
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 15_000;
@@ -15,14 +15,14 @@ export class MeasuredGame {
   #searchAt = 0;
 
   constructor(
-    readonly launched: ChildProcess,
+    readonly launched: LaunchedGame,
     private readonly findJava: (script: number) => Promise<number | undefined>,
   ) {}
 
   /** Undefined while a script has not launched any Java. */
   async find(now = Date.now()): Promise<number | undefined> {
-    const { pid, spawnfile } = this.launched;
-    if (!pid || !['bash', 'cmd'].includes(spawnfile)) return pid;
+    const { pid, command } = this.launched;
+    if (!pid || !['bash', 'cmd'].includes(command)) return pid;
     if (this.#java && isAlive(this.#java)) return this.#java;
     if (now < this.#searchAt) return undefined;
     this.#java = await this.findJava(pid);

@@ -1,10 +1,9 @@
-import type { ChildProcess } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import pidusage from 'pidusage';
+import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import { config } from '../configuration';
-import { findGamePid, isBedrockServer } from '../game';
+import { findGamePid, isBedrockServer, type LaunchedGame } from '../game';
 import { readHeapInUse } from './heap';
-import type { PerformancePoint } from './history';
 import { MeasuredGame } from './measured-game';
 import { findJavaOnWindows, WindowsCounters } from './windows-tools';
 
@@ -27,7 +26,7 @@ function withHeap(pid: number, usage: Usage): Usage {
 class UnixMeter implements Meter {
   readonly #game: MeasuredGame;
 
-  constructor(private readonly launched: ChildProcess) {
+  constructor(private readonly launched: LaunchedGame) {
     this.#game = new MeasuredGame(launched, async (script) => {
       const pid = await findGamePid();
       return pid === script ? undefined : pid;
@@ -47,7 +46,7 @@ class WindowsMeter implements Meter {
   readonly #game: MeasuredGame;
   #counters: WindowsCounters | undefined;
 
-  constructor(launched: ChildProcess) {
+  constructor(launched: LaunchedGame) {
     this.#game = new MeasuredGame(launched, findJavaOnWindows);
   }
 
@@ -70,5 +69,5 @@ class WindowsMeter implements Meter {
   }
 }
 
-export const meterOf = (launched: ChildProcess): Meter =>
+export const meterOf = (launched: LaunchedGame): Meter =>
   process.platform === 'win32' ? new WindowsMeter(launched) : new UnixMeter(launched);

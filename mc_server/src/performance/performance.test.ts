@@ -5,9 +5,9 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { runProgram } from '#node/processes';
+import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import { installGame } from '../../../sandbox/game';
 import { TestService } from '../testing/service';
-import type { PerformancePoint } from './history';
 
 let folder: string;
 let service: TestService;

@@ -1,10 +1,11 @@
 import type { FastifyInstance } from 'fastify';
 import { WebSocket } from 'ws';
+import { route } from '../route';
 import { getLatestPerformancePoint, getPerformanceHistory, isPerformanceScale } from './history';
 import { addPerformanceListener } from './sampler';
 
 export function registerPerformanceRoutes(app: FastifyInstance): void {
-  app.get<{ Querystring: { scale?: unknown } }>('/performance', ({ query }) => {
+  route(app, 'GET /performance', ({ query }) => {
     const scale = isPerformanceScale(query.scale) ? query.scale : '5m';
     return { scale, latest: getLatestPerformancePoint(), history: getPerformanceHistory(scale) };
   });

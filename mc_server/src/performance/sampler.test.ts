@@ -1,4 +1,4 @@
-import { type ChildProcess, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { afterEach, expect, test } from 'vitest';
 import { getPerformanceHistory } from './history';
 import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampling } from './sampler';
@@ -6,8 +6,8 @@ import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampli
 afterEach(stopPerformanceSampling);
 
 test('a second without a reading does not end the graphs, and a second start changes nothing', async () => {
-  const game = { pid: spawnSync('true').pid, spawnfile: 'java' };
-  startPerformanceSampling(game as ChildProcess);
+  const game = { pid: spawnSync('true').pid, command: 'java' };
+  startPerformanceSampling(game);
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect(getPerformanceHistory()).toEqual([]);
   game.pid = process.pid;
@@ -15,6 +15,6 @@ test('a second without a reading does not end the graphs, and a second start cha
     throw new Error('A listener that fails');
   });
   const point = await new Promise((resolve) => addPerformanceListener(resolve));
-  startPerformanceSampling(game as ChildProcess);
+  startPerformanceSampling(game);
   expect(getPerformanceHistory()).toEqual([point]);
 });

@@ -1,6 +1,7 @@
-import type { ChildProcess } from 'node:child_process';
+import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import { getOnlinePlayers } from '../console';
-import { clearPerformanceRings, type PerformancePoint, recordSample } from './history';
+import type { LaunchedGame } from '../game';
+import { clearPerformanceRings, recordSample } from './history';
 import { type Meter, meterOf } from './meter';
 
 interface Sampling {
@@ -14,7 +15,7 @@ let sampling: Sampling | undefined;
 const listeners = new Set<(point: PerformancePoint) => void>();
 
 /** Measures a game once a second until `stopPerformanceSampling`. What was measured of the one before is dropped. */
-export function startPerformanceSampling(game: ChildProcess): void {
+export function startPerformanceSampling(game: LaunchedGame): void {
   if (sampling) return;
   clearPerformanceRings();
   const timer = setInterval(() => void tick(), 1000);

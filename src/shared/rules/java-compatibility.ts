@@ -1,3 +1,5 @@
+import { compareGameVersions, normalizeMinecraftVersionIdForModernCompat } from './game-versions';
+
 /** The major versions that the application offers for a server. */
 export const SUPPORTED: readonly number[] = [8, 11, 17, 21, 25];
 
@@ -34,7 +36,7 @@ const JAVA_COMPATIBILITY_MAP: ReadonlyMap<string, readonly Row[]> = new Map(
       ],
       ...FROM_1_17,
     ],
-    paper: [FROM_26, ['1.0-1.16.5', [8, 11, 17], 'Compatible with Java 8-17.'], ...FROM_1_17],
+    paper: [FROM_26, ['1.0-1.16.5', [8, 11], 'Compatible with Java 8-11.'], ...FROM_1_17],
     fabric: [
       FROM_26,
       ['1.0-1.15.2', [8, 11], 'Compatible with Java 8-11.'],
@@ -59,34 +61,13 @@ const JAVA_COMPATIBILITY_MAP: ReadonlyMap<string, readonly Row[]> = new Map(
   }),
 );
 
-/** The game counts by years since 26.1, which some catalogues write 1.26.1. What follows a hyphen is left out. */
-export function normalizeMinecraftVersionIdForModernCompat(version: unknown): string {
-  const [id = ''] = String(version ?? '')
-    .trim()
-    .split('-', 1);
-  return /^1\.(26\.\d+(?:\.\d+)?)/.exec(id)?.[1] ?? id;
-}
-
-/** Major, minor and patch; NaN where one is no number, and then no comparison holds. */
-function parseMcVersion(text: string): readonly [number, number, number] {
-  const [major, minor, patch] = text.split('.');
-  const number = (part: string | undefined, missing: number) => (part ? Number.parseInt(part, 10) : missing);
-  return [number(major, 1), number(minor, 0), number(patch, 0)];
-}
-
-function cmp(a: string, b: string): number {
-  const other = parseMcVersion(b);
-  const differences = parseMcVersion(a).map((part, index) => part - (other[index] ?? 0));
-  return differences.find((difference) => difference !== 0) ?? 0;
-}
-
 function inRange(version: string, range: string): boolean {
   const [low = '', high] = range.split('-');
-  if (high) return cmp(low, version) <= 0 && cmp(version, high) <= 0;
-  if (range.endsWith('+')) return cmp(version, range.slice(0, -1)) >= 0;
+  if (high) return compareGameVersions(low, version) <= 0 && compareGameVersions(version, high) <= 0;
+  if (range.endsWith('+')) return compareGameVersions(version, range.slice(0, -1)) >= 0;
   if (!range.endsWith('.x')) return version === range;
   const base = range.slice(0, -2);
-  return cmp(version, base) >= 0 && parseMcVersion(version)[1] === parseMcVersion(base)[1];
+  return version === base || version.startsWith(`${base}.`);
 }
 
 /** What the table says of a version, as its vendor names it; nothing when no row holds it. */
@@ -94,7 +75,7 @@ export function findJavaCompatibility(
   version: string | undefined,
   serverType = 'vanilla',
 ): JavaCompatibilityInfo | undefined {
-  const id = normalizeMinecraftVersionIdForModernCompat(version);
+  const id = normalizeMinecraftVersionIdForModernCompat(version) || '1.0';
   const rows = JAVA_COMPATIBILITY_MAP.get(serverType.toLowerCase());
   const [, works_with, notes] = rows?.find(([range]) => inRange(id, range)) ?? [];
   return works_with && notes ? { works_with, notes } : undefined;

@@ -8,8 +8,12 @@ import {
 test.each([
   ['20.4.237', '1.20.4'],
   ['21.1.77-beta', '1.21.1'],
-  [' 21.0.1 ', '1.21.0'],
-  ['26.1.0.5', '26.1.0'],
+  [' 21.0.1 ', '1.21'],
+  ['21.10.44-beta', '1.21.10'],
+  ['26.1.0.5', '26.1'],
+  ['26.1.2.5-beta', '26.1.2'],
+  ['26.1.0.0-alpha.3+snapshot-1', '26.1-snapshot-1'],
+  ['1.20.1-47.1.106', '1.20.1'],
   ['26.1', '26.1'],
   ['26.1.rc', '26.1'],
   ['21', undefined],
@@ -33,7 +37,7 @@ test('NeoForge game versions come newest first, stable when one loader is', () =
     { version: '21.10.3', stable: true },
   ];
   expect(neoForgeGameVersions(loaders)).toEqual([
-    { version: '26.1.0', stable: true },
+    { version: '26.1', stable: true },
     { version: '1.21.10', stable: true },
     { version: '1.21.4', stable: false },
     { version: '1.21.1', stable: true },

@@ -10,31 +10,54 @@ export interface LoaderVersionEntry {
   readonly stable?: boolean;
 }
 
-const textOf = (value: unknown): string => String(value ?? '');
+const textOf = (value: unknown): string => String(value ?? '').trim();
 const beforeHyphen = (text: string): string => text.split('-', 1)[0] ?? '';
 const isNumeric = (part: string | undefined): part is string => part !== undefined && /^\d+$/.test(part);
 
 /**
- * NeoForge names its versions after the game version they serve: 21.1.77 is for 1.21.1. Since the game counts
- * by years, the version stands there whole: 26.1.0.5 is for 26.1.0.
+ * NeoForge names its versions after the game version they serve: 21.1.77 is for 1.21.1 and 21.0.167 for 1.21. Since the
+ * game counts by years, the version stands there whole: 26.1.2.5 is for 26.1.2 and 26.1.0.5 for 26.1. A preview of the
+ * game stands at the end: 26.1.0.0-alpha.1+snapshot-1 is for 26.1-snapshot-1. Only the loaders for 1.20.1 are named as
+ * Forge's are.
  */
 export function neoForgeLoaderVersionToMinecraftVersion(loaderVersion: unknown): string | undefined {
-  const [major, minor, patch] = beforeHyphen(textOf(loaderVersion).trim()).split('.');
+  const text = textOf(loaderVersion);
+  if (text.startsWith('1.20.1-')) return '1.20.1';
+  const [major, minor, patch] = beforeHyphen(text).split('.');
   if (!isNumeric(major) || !isNumeric(minor)) return undefined;
-  if (Number(major) < 26) return `1.${major}.${minor}`;
-  return isNumeric(patch) ? `${major}.${minor}.${patch}` : `${major}.${minor}`;
+  const isByYears = Number(major) >= 26;
+  const last = isByYears ? patch : minor;
+  const game = [
+    ...(isByYears ? [major, minor] : ['1', major]),
+    ...(isNumeric(last) && last !== '0' ? [last] : []),
+  ];
+  const [, preview] = /\+(.+)$/.exec(text) ?? [];
+  return [game.join('.'), ...(preview ? [preview] : [])].join('-');
+}
+
+/** Forge puts the game version before the hyphen. */
+export const forgeLoaderVersionToMinecraftVersion = (loaderVersion: unknown): string | undefined =>
+  beforeHyphen(textOf(loaderVersion)) || undefined;
+
+/** A word, such as "beta", stands before what it leads to. Some old numbers have a suffix, such as "10_pre4". */
+function numberOf(part: string): number {
+  const number = Number.parseInt(part, 10);
+  return Number.isNaN(number) ? -1 : number;
 }
 
 function compareNewestFirst(one: string, other: string): number {
-  // Some old versions carry a suffix, such as "10_pre4"; their number still counts.
-  const [a, b] = [one, other].map((version) =>
-    version.split('.').map((part) => Number.parseInt(part, 10) || 0),
-  ) as [number[], number[]];
+  const [a, b] = [one, other].map((version) => version.split(/[.-]/).map(numberOf)) as [number[], number[]];
   for (let index = 0; index < Math.max(a.length, b.length); index += 1) {
     const difference = (b[index] ?? 0) - (a[index] ?? 0);
     if (difference !== 0) return difference;
   }
   return 0;
+}
+
+/** The newest of some versions that is finished, or the newest of all while none is. */
+export function newestVersion(versions: readonly string[]): string | undefined {
+  const sorted = [...versions].sort(compareNewestFirst);
+  return sorted.find((version) => !/alpha|beta|snapshot|pre|rc/i.test(version)) ?? sorted[0];
 }
 
 /** The game versions that have a NeoForge loader, newest first; stable where one of their loaders is. */
@@ -49,9 +72,10 @@ export function neoForgeGameVersions(loaders: readonly LoaderVersionEntry[]): Ve
     .map((version) => ({ version, stable: stable.get(version) === true }));
 }
 
-/** The game versions that have a Forge loader, newest first. Forge puts the game version before the hyphen. */
+/** The game versions that have a Forge loader, newest first. */
 export function forgeGameVersions(loaders: readonly LoaderVersionEntry[]): VersionChoice[] {
-  const versions = new Set(loaders.map((loader) => beforeHyphen(textOf(loader.version))));
-  versions.delete('');
+  const versions = new Set(
+    loaders.flatMap(({ version }) => forgeLoaderVersionToMinecraftVersion(version) ?? []),
+  );
   return [...versions].sort(compareNewestFirst).map((version) => ({ version, stable: true }));
 }

@@ -14,6 +14,7 @@ it.each([
     joined('.Al'),
   ],
   ['[12:34:56 INFO]: Chat: Alex joined the game', joined('Alex')],
+  ['[12:34:56] [Server thread/INFO]: Steve (formerly known as Alex) joined the game', joined('Steve')],
   ['[2024-01-05 12:34:56:789 INFO] Player connected: Some Player, xuid: 123', joined('Some Player', '123')],
   [
     '[2024-01-05 12:34:56:789 INFO] Player disconnected: Some Player, xuid: 123, pfid: 0',

@@ -13,7 +13,8 @@ export type PlayerEvent =
 const FLOODGATE_JOIN =
   /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
 const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d+)/i;
-const JAVA_JOIN = /^(.{1,80}?)\s+joined the game$/i;
+/** Whoever has changed their name is told with the old one once. */
+const JAVA_JOIN = /^(.{1,80}?)(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game$/i;
 const LEAVES = [/^(.{1,80}?)\s+left the game$/i, /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i];
 
 /** Only a line with one of these can be about somebody who comes or goes; the others need no closer look. */

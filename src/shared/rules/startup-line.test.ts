@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isStartupCompleteLine } from './startup-line';
+import { isStartupCompleteLine, readGameVersion } from './startup-line';
 
 const HELP = 'For help, type "help"';
 
@@ -46,4 +46,15 @@ it.each([
   '[12:34:56 INFO]: [Dynmap] Web server started on address 0.0.0.0:8123',
 ])('%s', (message) => {
   expect(isStartupCompleteLine(message)).toBe(false);
+});
+
+it.each([
+  ['[12:34:56] [Server thread/INFO]: Starting minecraft server version 1.8.8', '1.8.8'],
+  [
+    '[12:34:56] [Server thread/INFO] [minecraft/DedicatedServer]: Starting minecraft server version 1.12.2',
+    '1.12.2',
+  ],
+  ['[12:34:56] [Server thread/INFO]: <Mara> Starting minecraft server version 1.2', undefined],
+])('%s: %s', (line, version) => {
+  expect(readGameVersion(line)).toBe(version);
 });

@@ -13,3 +13,9 @@ export const isStartupCompleteLine = (message: string): boolean =>
     const text = normalizeLogLine(line);
     return JAVA.test(text) || BEDROCK.test(text);
   });
+
+/** The game version that a Java server names when it starts. */
+export const readGameVersion = (line: string): string | undefined =>
+  line.includes('Starting minecraft server version')
+    ? /^Starting minecraft server version (\S+)/.exec(normalizeLogLine(line))?.[1]
+    : undefined;

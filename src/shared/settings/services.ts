@@ -34,20 +34,19 @@ export interface ServiceAddresses {
   readonly fabricMeta: string;
   readonly quiltMeta: string;
   readonly quiltMaven: string;
-  readonly forgeFiles: string;
   readonly forgeMaven: string;
   readonly neoForgeMaven: string;
   readonly modrinth: string;
   /** The download service of Geyser and Floodgate, version 2 of its interface. */
   readonly geyser: string;
-  /** Through which Bedrock players find a server behind a NetherNet tunnel of the tunnel service. */
-  readonly netherNetSignalling: string;
   /** The product's own mod with items and blocks, by its project on Modrinth. */
   readonly contentModProject: string;
   /** Where the same items and blocks are delivered for Bedrock players. */
   readonly contentDelivery: string;
-  /** The product's own web interface, through which CurseForge is asked. */
+  /** The product's own web interface, through which CurseForge is asked and hands out its files. */
   readonly webApi: string;
+  /** The hosts of CurseForge's files. A key of one's own opens them without the web interface. */
+  readonly curseForgeFiles: { readonly hosts: readonly string[]; readonly apiKey: string };
   /** The product's own site as texts name it, such as the message of the day of a new server. */
   readonly webDomain: string;
 }
@@ -85,14 +84,16 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   fabricMeta: 'https://meta.fabricmc.net',
   quiltMeta: 'https://meta.quiltmc.org',
   quiltMaven: 'https://maven.quiltmc.org',
-  forgeFiles: 'https://files.minecraftforge.net',
   forgeMaven: 'https://maven.minecraftforge.net',
   neoForgeMaven: 'https://maven.neoforged.net',
   modrinth: 'https://api.modrinth.com',
   geyser: 'https://download.geysermc.org/v2',
-  netherNetSignalling: '',
   contentModProject: '',
   contentDelivery: '',
   webApi: '',
+  curseForgeFiles: {
+    hosts: ['https://edge.forgecdn.net', 'https://mediafilez.forgecdn.net'],
+    apiKey: '',
+  },
   webDomain: 'vezorivarive.com',
 };

@@ -12,10 +12,77 @@ export const FAILURES = {
   serverNotFound: 'Server {{serverId}} not found',
   serverFolderMissing: 'The folder of {{server}} is missing: {{folder}}',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
+  serverMustStop: '{{server}} is running. Stop it first.',
+  newServerWithoutFolder: 'The new server needs a folder. Choose a place for it.',
+  newServerInPlaceOfAll:
+    '{{folder}} is the place for all servers. Choose a folder of its own for the new one.',
+  newServerInOtherServer: '{{folder}} belongs to another server. Choose another folder for the new one.',
+  newServerFolderNotEmpty:
+    '{{folder}} exists already and is not empty. Choose another name or place for the server.',
+  newServerFolderSilent:
+    '{{folder}} does not answer. If it lies on a network or external drive, connect that drive, or choose another place.',
+  folderInCloud:
+    '{{folder}} is synchronised with the cloud, which can damage the files of a server. Choose a folder outside it.',
+  folderWithSpaces:
+    'A folder in the path {{folder}} has a space in its name, which breaks scripts and mods. Choose a path without spaces.',
+  folderOfOthers:
+    '{{folder}} belongs to the system, to your documents or to the application. Choose a folder outside them.',
+  folderNotWritable: 'You may not write to {{folder}}. Choose a folder of your own.',
+  folderWithoutRoom:
+    'The drive of {{folder}} has only {{free}} MB left, and a server needs {{needed}} MB or more. Make room, or choose another drive.',
+  newServerNotPossible:
+    'Modpacks, mods, plugins and jar files of your own cannot be added to a new server yet. Create it without them, and put them into its folder afterwards.',
+  leftoverGame:
+    '{{server}} still runs from before and does not end. End its Java in the task manager of this computer, then start it again.',
+  javaNotFound: "Java executable not found at {{path}}. Please update your server's Java path.",
+  agreementRefused: 'Server startup cancelled at Java security advisory',
+  agreementNeeded:
+    'The protection of the Java of {{server}} cannot be verified, and it does not start by itself without your agreement. Start it by hand.',
+  serverNotInLine: 'Not everything of {{server}} could be brought up to date: {{detail}}',
+  serverEndedEarly: '{{server}}: Server process exited before startup completed. Its console says why.',
+  serverCrashed: '{{server}} has crashed (exit code {{exitCode}}). Its console says why.',
+  serverKilled:
+    '{{server}} was ended by this computer or by another program. Often the memory is full: give the server less, or close other programs.',
+  controlServiceLost: '{{server}}: Lost connection to mc_server. Start it again.',
+  serverNotActive: 'No active server for {{serverId}}',
+  stopFailed: 'Shutdown failed: {{detail}}',
   portOfOtherServer:
-    'Port {{port}} is already used by your server {{holder}}. Stop that one first, or change server-port in the server.properties of {{server}}.',
+    'Port {{port}} is already used by your server {{holder}}. Stop that one first, or change {{setting}} in the server.properties of {{server}}.',
   portOfOtherProgram:
-    'Port {{port}} is already used by another program on this computer, perhaps by another Minecraft server. Close it, or change server-port in the server.properties of {{server}}.',
+    'Port {{port}} is already used by another program on this computer, perhaps by another Minecraft server. Close it, or change {{setting}} in the server.properties of {{server}}.',
+  serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',
+  serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',
+  driveReadOnly:
+    'Nothing can be written to the drive of {{path}}. Choose another place, or make the drive writable.',
+  javaCannotRun:
+    'The Java at {{path}} does not run on this computer. Choose another Java for the server, or install this one again.',
+  requiredModsMissing:
+    '{{server}} needs mods that are missing and could not be downloaded: {{mods}}. Without them its world would lose their blocks and items. Check your internet connection and start it again.',
+  bedrockNotOnThisSystem:
+    'The game vendor makes Bedrock servers for Windows and Linux only. Choose a Paper server with Geyser: Bedrock players can join that one too.',
+  geyserUnavailable:
+    'Bedrock players need {{project}}, and its makers could not be asked for it. Check your internet connection, or try again later.',
+  geyserNeedsNewerGame:
+    'Bedrock players cannot join a server for Minecraft {{version}}: Geyser needs {{oldest}} or newer. Choose a newer version, or leave Geyser out.',
+  notAWorld: 'Selected path is not a valid world directory or server directory',
+  worldNotInServerFolder: 'Selected server directory does not contain a valid world folder',
+  worldIncomplete: 'Selected world directory is missing required elements: {{missing}}',
+  bedrockWorldIncomplete:
+    'Selected folder does not appear to be a valid Minecraft Bedrock world. Missing: {{missing}}.',
+  worldOfBedrock:
+    '{{world}} is a world of the Bedrock Edition, and this server is for the Java Edition. Choose a world of the Java Edition, or create a Bedrock server for this one.',
+  worldOfJava:
+    '{{world}} is a world of the Java Edition, and this server is for the Bedrock Edition. Choose a world of the Bedrock Edition, or create a Java server for this one.',
+  worldInUse: 'The game has {{world}} open. Close the world there, then choose it again.',
+  worldNotReadable: 'You may not read {{path}}. Copy the world into a folder of your own, and choose it there.',
+  worldFolderSilent:
+    '{{path}} does not answer. If it lies on a network or external drive, connect that drive, or choose another world.',
+  archiveNotThere: 'Archive file does not exist or is not accessible',
+  archiveNotAFile: 'Selected .mcworld path is not a file',
+  archiveWithoutWorld:
+    '{{archive}} is damaged or holds no world of the Bedrock Edition. Export the world from the game once more.',
+  archiveLeadsOut:
+    '{{archive}} would write files outside of its world, which no export of the game does. Get the world from somebody you trust.',
 } as const;
 
 export type Failure = Phrase<typeof FAILURES>;

@@ -19,11 +19,11 @@ export type Phrase<Table extends PhraseTable> = {
   [Code in keyof Table & string]: { readonly code: Code; readonly values: PhraseValues<Table[Code]> };
 }[keyof Table & string];
 
-/** The values of one code, left out where its sentence needs none. */
+/** The values of one code; where its sentence needs none they may be left out. */
 export type PhraseArguments<Table extends PhraseTable, Code extends keyof Table> = [
   Placeholder<Table[Code]>,
 ] extends [never]
-  ? []
+  ? [values?: Readonly<Record<string, never>>]
   : [values: PhraseValues<Table[Code]>];
 
 /** The sentence of a code, with its values in place. */

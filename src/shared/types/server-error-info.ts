@@ -1,3 +1,5 @@
+import type { CauseKind } from '../texts/causes';
+
 /** One likely cause of a failure, in words for the player. */
 export interface ServerErrorDescription {
   /** "disk_full", "port_conflict" and so on; "unknown" when nothing could be made out. */
@@ -16,4 +18,6 @@ export interface ServerErrorInfo {
   readonly title: string;
   readonly description: string;
   readonly descriptions: readonly ServerErrorDescription[];
+  /** In which table of texts its causes stand. */
+  readonly kind?: CauseKind;
 }

@@ -14,8 +14,8 @@ test('the channel table and the lists of the generic calls are complete, without
   };
   const sizes = Object.entries(tables).map(([name, list]) => [name, list.length, new Set(list).size]);
   expect(sizes).toEqual([
-    ['IPC_CHANNELS', 344, 344],
-    ['INVOKE_LIST', 267, 267],
+    ['IPC_CHANNELS', 345, 345],
+    ['INVOKE_LIST', 268, 268],
     ['ON_LIST', 66, 66],
     ['REMOVE_ALL_LIST', 33, 33],
     ['SEND_LIST', 20, 20],
@@ -32,6 +32,10 @@ test('a member and a generic call take and answer what the contract says', () =>
     bridge.ipc.invoke('save-auto-updates-enabled', 'yes');
     // @ts-expect-error -- has a member of its own
     bridge.ipc.invoke('APP_IDLE_STATUS');
+    // @ts-expect-error -- nobody answers it yet, so that it has no types
+    bridge.ipc.invoke('CHECK_FOR_APP_UPDATES');
+    // @ts-expect-error -- nor this one
+    bridge.pluginSearch('map');
     // @ts-expect-error -- gives the preferences
     bridge.ipc.on('preferences:updated', (text: string) => text);
     // @ts-expect-error -- takes a text

@@ -174,6 +174,10 @@ export type PassingMember = readonly [
   otherwise?: unknown,
 ];
 
+/*
+ * Everything below has the types of the contract. A channel that the contract does not know accepts no call until
+ * the family that answers it has written its types.
+ */
 interface ArgumentsUpTo {
   0: [];
   1: [first?: unknown];
@@ -181,24 +185,20 @@ interface ArgumentsUpTo {
   3: [first?: unknown, second?: unknown, third?: unknown];
 }
 
-/*
- * A channel that the contract knows has the contract's types everywhere below. The others take and give
- * `unknown` until the contract has them; nothing here needs to change for that.
- */
-type Answer<Channel> = Channel extends RequestChannel ? RequestAnswer<Channel> : unknown;
+type Answer<Channel> = Channel extends RequestChannel ? RequestAnswer<Channel> : never;
 
 /** `never`, which no call satisfies, when the contract has more arguments than the member sends. */
 type Sent<Channel, Count extends keyof ArgumentsUpTo> = Channel extends RequestChannel
   ? RequestArgs<Channel> extends ArgumentsUpTo[Count]
     ? RequestArgs<Channel>
     : never
-  : ArgumentsUpTo[Count];
+  : never;
 
 type FieldOfRequest<Channel, Field extends string> = Channel extends RequestChannel
   ? RequestArgs<Channel>[0] extends { readonly [Name in Field]: infer Value }
     ? Value
     : never
-  : unknown;
+  : never;
 
 type Passing<Row> = Row extends readonly [infer Channel, infer What, ...unknown[]]
   ? What extends keyof ArgumentsUpTo
@@ -208,31 +208,32 @@ type Passing<Row> = Row extends readonly [infer Channel, infer What, ...unknown[
       : never
   : { readonly [Name in keyof Row]: Passing<Row[Name]> };
 
-type InvokeChannel = (typeof INVOKE_LIST)[number];
-type OnChannel = (typeof ON_LIST)[number];
-type SendChannel = (typeof SEND_LIST)[number];
+type Listener<Channel> = Channel extends EventChannel ? (...payload: EventContract[Channel]) => void : never;
 
-type InvokeArgs<Channel> = Channel extends RequestChannel ? RequestArgs<Channel> : unknown[];
-type Payload<Channel> = Channel extends EventChannel ? EventContract[Channel] : unknown[];
-type SendArgs<Channel> = Channel extends MessageChannel ? MessageContract[Channel] : unknown[];
+type InvokeChannel = (typeof INVOKE_LIST)[number] & RequestChannel;
+type OnChannel = (typeof ON_LIST)[number] & EventChannel;
+type SendChannel = (typeof SEND_LIST)[number] & MessageChannel;
 
 /** The calls that name their channel. Each admits only the channels of its list. */
 export interface GenericCalls {
   /** Throws at once when the channel is not admitted. */
   invoke<Channel extends InvokeChannel>(
     channel: Channel,
-    ...args: InvokeArgs<Channel>
-  ): Promise<Answer<Channel>>;
+    ...args: RequestArgs<Channel>
+  ): Promise<RequestAnswer<Channel>>;
   /** The returned function ends this subscription and no other. Throws when the channel is not admitted. */
   on<Channel extends OnChannel>(
     channel: Channel,
-    callback: (...payload: Payload<Channel>) => void,
+    callback: (...payload: EventContract[Channel]) => void,
   ): () => void;
   /** Ends one subscription of this callback. */
-  off<Channel extends OnChannel>(channel: Channel, callback: (...payload: Payload<Channel>) => void): void;
+  off<Channel extends OnChannel>(
+    channel: Channel,
+    callback: (...payload: EventContract[Channel]) => void,
+  ): void;
   /** Ends every subscription on the channel in this window. */
   removeAllListeners(channel: (typeof REMOVE_ALL_LIST)[number]): void;
-  send<Channel extends SendChannel>(channel: Channel, ...args: SendArgs<Channel>): void;
+  send<Channel extends SendChannel>(channel: Channel, ...args: MessageContract[Channel]): void;
 }
 
 export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice[] }>;
@@ -254,11 +255,11 @@ interface OwnMembers {
   getLanIPv4(): Promise<string | null>;
   /** Never rejects. */
   notifyIdleStatus(idle: boolean): Promise<PlainResult>;
-  onPlayitPingProgress(listener: (progress: Payload<typeof C.PLAYIT_PING_PROGRESS>[0]) => void): () => void;
+  onPlayitPingProgress(listener: Listener<typeof C.PLAYIT_PING_PROGRESS>): () => void;
   /** Sends one record: the project and the options. */
   getCfModFiles(
-    modId: number,
-    options?: Omit<InvokeArgs<typeof C.GET_CF_MOD_FILES>[0] & object, 'modId'>,
+    modId: FieldOfRequest<typeof C.GET_CF_MOD_FILES, 'modId'>,
+    options?: Omit<Sent<typeof C.GET_CF_MOD_FILES, 1>[0], 'modId'>,
   ): Promise<Answer<typeof C.GET_CF_MOD_FILES>>;
   /** These four never reject. */
   getForgeLoaderVersions(): Promise<VersionChoices>;

@@ -17,6 +17,7 @@ const REQUEST_CHANNELS = {
   GET_CLOSE_BEHAVIOR: 'get-close-behavior',
   SAVE_CLOSE_BEHAVIOR: 'save-close-behavior',
   APPLY_CLOSE_BEHAVIOR_AND_CLOSE: 'apply-close-behavior-and-close',
+  HAS_TRAY: 'has-tray',
   SAVE_LAST_SEEN_VERSION: 'save-last-seen-version',
   GET_LAST_SEEN_VERSION: 'get-last-seen-version',
   GET_OPEN_ON_STARTUP: 'get-open-on-startup',

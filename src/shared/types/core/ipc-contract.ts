@@ -15,6 +15,7 @@ import type { ServerLiveEvents, ServerLiveRequests } from '../contract/servers/l
 import type { ServerLogsRequests } from '../contract/servers/logs';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/servers/running';
 import type { CatalogueRequests } from '../contract/servers/versions';
+import type { WorldRequests } from '../contract/servers/worlds';
 import type { IPC_CHANNELS } from './ipc-channels';
 
 /*
@@ -33,7 +34,8 @@ interface RequestsByKey
     ServerLogsRequests,
     ServerRunRequests,
     ServerRuntimeRequests,
-    SystemInfoRequests {}
+    SystemInfoRequests,
+    WorldRequests {}
 interface EventsByKey
   extends CreationEvents,
     HostCoreEvents,

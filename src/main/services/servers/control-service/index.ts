@@ -1,13 +1,10 @@
 export {
+  askService,
   authHeaders,
   type ConsoleRelayOptions,
   type GameOutput,
+  type McServerConnection,
   McServerHttpError,
-  mcDelete,
-  mcGet,
-  mcPost,
-  mcPut,
-  type RequestLimits,
   relayConsoleWs,
   relayPerformanceWs,
 } from './mc-server-client';
@@ -17,7 +14,6 @@ export {
   getMcServerProcessDebugState,
   getOrSpawnMcConnectionForDir,
   getOrSpawnMcConnectionForServerId,
-  type McServerConnection,
   type McServerConnectionOfServer,
   type McServerProcessState,
   spawnMcServerForDir,

@@ -1,30 +1,28 @@
 import type { RawData, WebSocket } from 'ws';
+import { budgetHeaders } from '#node/budget';
+import { errorOf } from '#node/failure';
 import { request } from '#node/http';
+import type { Failure } from '#shared/texts/failures';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
+import type { GameStatus } from '#shared/types/control/console';
+import type { ControlRefusal } from '#shared/types/control/route';
+import type {
+  ControlRoute,
+  ControlStreams,
+  RouteAnswer,
+  RouteBody,
+  RouteParams,
+  RouteQuery,
+} from '#shared/types/control/routes';
 import { PacedWork } from './paced-work';
 
+/** Where a running service answers, and what it wants to see. Never for the window. */
+export interface McServerConnection {
+  readonly url: string;
+  readonly token: string;
+}
+
 export type GameOutput = 'stdout' | 'stderr';
-
-export interface RequestLimits {
-  readonly signal?: AbortSignal;
-}
-
-/** A control service refused a POST. */
-export class McServerHttpError extends Error {
-  override readonly name = 'McServerHttpError';
-
-  constructor(
-    readonly status: number,
-    readonly responseBody: string,
-    path: string,
-  ) {
-    super(`mc_server ${path} returned ${status}: ${responseBody}`);
-  }
-}
-
-/** What every request to a control service carries. */
-export const authHeaders = (token: string | undefined): Readonly<Record<string, string>> =>
-  token ? { authorization: `Bearer ${token}` } : {};
 
 function parsed(text: string): unknown {
   try {
@@ -34,54 +32,99 @@ function parsed(text: string): unknown {
   }
 }
 
+/** A control service refused a request. */
+export class McServerHttpError extends Error {
+  override readonly name = 'McServerHttpError';
+  /** What the service said, without what only logs need. */
+  readonly failure?: Failure;
+
+  constructor(
+    readonly status: number,
+    readonly responseBody: string,
+    route: string,
+  ) {
+    super(`mc_server ${route} returned ${status}: ${responseBody}`);
+    const { error, failure } = (parsed(responseBody) ?? {}) as Partial<ControlRefusal>;
+    this.failure = failure ?? (error ? { code: 'unexpected', values: { detail: error } } : undefined);
+  }
+}
+
+/** What every request to a control service carries. */
+export const authHeaders = (token: string | undefined): Readonly<Record<string, string>> =>
+  token ? { authorization: `Bearer ${token}` } : {};
+
+type Field<Name extends string, Value> = undefined extends Value
+  ? { readonly [Key in Name]?: undefined }
+  : object extends Value
+    ? { readonly [Key in Name]?: Value }
+    : { readonly [Key in Name]: Value };
+
+type AskOptions<Name extends ControlRoute> = {
+  readonly signal?: AbortSignal;
+  /** How long the service may still wait for everything outside this computer; no limit when nothing is said. */
+  readonly outsideMs?: number;
+} & Field<'body', RouteBody<Name>> &
+  Field<'query', RouteQuery<Name>> &
+  Field<'params', unknown extends RouteParams<Name> ? undefined : RouteParams<Name>>;
+
+interface AnyOptions {
+  readonly params?: Readonly<Record<string, string | number>>;
+  readonly query?: Readonly<Record<string, string>>;
+  readonly body?: object;
+  readonly signal?: AbortSignal;
+  readonly outsideMs?: number;
+}
+
+/** Pictures travel as bytes, everything else as JSON. */
+type JsonRoute = {
+  [Name in ControlRoute]: Uint8Array extends RouteAnswer<Name> | RouteBody<Name> ? never : Name;
+}[ControlRoute];
+
+const fillIn = (path: string, params: Readonly<Record<string, string | number>>) =>
+  path.replace(/:(\w+)/g, (_whole, name: string) => encodeURIComponent(String(params[name])));
+
 /**
+ * Asks a service, and returns what it says. A refusal that the player is to read fails with a `FailureError`, every
+ * other one with a `McServerHttpError`, by whose status callers tell one from another.
+ *
  * An answer takes as long as the work behind it: a stop lasts until the world is saved. Whoever waits is not left
  * hanging, because a service that no longer answers at all is ended, and its connections with it.
  */
-async function ask(
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
-  url: string,
-  token: string,
-  path: string,
-  body?: unknown,
-  { signal }: RequestLimits = {},
-): Promise<unknown> {
-  const answer = await request(url + path, {
+export async function askService<Name extends JsonRoute>(
+  { url, token }: McServerConnection,
+  name: Name,
+  ...[options]: object extends AskOptions<Name> ? [AskOptions<Name>?] : [AskOptions<Name>]
+): Promise<RouteAnswer<Name>> {
+  const { params = {}, query = {}, body, signal, outsideMs } = (options ?? {}) as AnyOptions;
+  const [method, path] = name.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
+  const search = new URLSearchParams(query).toString();
+  const target = fillIn(path, params) + (search && `?${search}`);
+  const answer = await request(url + target, {
     method,
-    headers: { ...authHeaders(token), ...(method !== 'GET' && { 'content-type': 'application/json' }) },
+    headers: {
+      ...authHeaders(token),
+      ...budgetHeaders(outsideMs),
+      ...(method !== 'GET' && { 'content-type': 'application/json' }),
+    },
     body: body === undefined ? undefined : JSON.stringify(body),
     signal,
     headersTimeout: 0,
     bodyTimeout: 0,
   });
-  if (answer.statusCode >= 200 && answer.statusCode < 300) return parsed(await answer.body.text());
+  if (answer.statusCode >= 200 && answer.statusCode < 300) {
+    return (await answer.body.json()) as RouteAnswer<Name>;
+  }
   const text = await answer.body.text().catch(() => '');
-  if (method === 'POST') throw new McServerHttpError(answer.statusCode, text, path);
-  throw new Error(`mc_server ${method} ${path} returned ${answer.statusCode}: ${text}`);
+  const route = method === 'POST' ? target : `${method} ${target}`;
+  const error = new McServerHttpError(answer.statusCode, text, route);
+  const isForPlayer = error.failure && error.failure.code !== 'unexpected';
+  throw isForPlayer ? errorOf(error.failure, { cause: error }) : error;
 }
 
-type Ask = (
-  url: string,
-  token: string,
-  path: string,
-  body?: unknown,
-  limits?: RequestLimits,
-) => Promise<unknown>;
+type SocketPath = '/console/stream' | '/performance/stream';
 
-/*
- * All four answer what the service said, or null when that was nothing or no JSON. Only a refused POST fails with a
- * `McServerHttpError`, by whose status callers tell one refusal from another.
- */
-export const mcGet = (url: string, token: string, path: string, limits?: RequestLimits): Promise<unknown> =>
-  ask('GET', url, token, path, undefined, limits);
-export const mcPost: Ask = (...args) => ask('POST', ...args);
-export const mcPut: Ask = (...args) => ask('PUT', ...args);
-export const mcDelete: Ask = (...args) => ask('DELETE', ...args);
-
-type Message = Readonly<Record<string, unknown>>;
-
-interface StreamOptions {
-  readonly onMessage: (message: Message) => void;
+interface StreamOptions<Path extends SocketPath> {
+  readonly onMessage: (message: ControlStreams[Path]) => void;
   /** Hears of the end, whoever brought it about. */
   readonly onClose?: () => void;
   readonly onError?: (error: Error) => void;
@@ -91,7 +134,11 @@ interface StreamOptions {
 const incoming = new PacedWork();
 
 /** Follows one of the service's streams. It is not opened again once it has closed. */
-export function openStream(url: string, token: string, path: string, options: StreamOptions): () => void {
+export function openStream<Path extends SocketPath>(
+  { url, token }: McServerConnection,
+  path: Path,
+  options: StreamOptions<Path>,
+): () => void {
   let socket: WebSocket | undefined;
   let isUnwanted = false;
   const open = async () => {
@@ -107,7 +154,8 @@ export function openStream(url: string, token: string, path: string, options: St
     opened.on('message', (data: RawData) =>
       incoming.add(() => {
         const message = parsed(String(data));
-        if (typeof message === 'object' && message !== null) options.onMessage(message as Message);
+        if (typeof message === 'object' && message !== null)
+          options.onMessage(message as ControlStreams[Path]);
       }),
     );
   };
@@ -121,7 +169,8 @@ export function openStream(url: string, token: string, path: string, options: St
 export interface ConsoleRelayOptions {
   readonly serverId: string;
   readonly onLine: (line: string, stream: GameOutput) => void;
-  readonly onStatus?: (status: string) => void;
+  /** `exitCode` comes with the end of a game; null when a signal ended it. */
+  readonly onStatus?: (status: GameStatus, exitCode?: number | null) => void;
   /** From here on no status is missed; one from before is not told again, so this is the moment to ask for it. */
   readonly onOpen?: () => void;
   readonly onClose?: () => void;
@@ -131,15 +180,12 @@ export interface ConsoleRelayOptions {
  * Hands on the console of a service: first the lines that it kept of this run, then every new one. The returned
  * function ends the relay.
  */
-export function relayConsoleWs(url: string, token: string, options: ConsoleRelayOptions): () => void {
+export function relayConsoleWs(service: McServerConnection, options: ConsoleRelayOptions): () => void {
   const { serverId, onLine, onStatus, onOpen, onClose } = options;
-  return openStream(url, token, '/console/stream', {
-    onMessage: ({ type, line, stream, status }) => {
-      if (type === 'console' && typeof line === 'string') {
-        onLine(line, stream === 'stderr' ? 'stderr' : 'stdout');
-      } else if (type === 'server_status' && typeof status === 'string') {
-        onStatus?.(status);
-      }
+  return openStream(service, '/console/stream', {
+    onMessage: (event) => {
+      if (event.type === 'console') onLine(event.line, event.stream);
+      else if (event.type === 'server_status') onStatus?.(event.status, event.exitCode);
     },
     onError: (error) => console.error('[mcServerClient] console WS error:', serverId, error.message),
     onOpen,
@@ -149,15 +195,13 @@ export function relayConsoleWs(url: string, token: string, options: ConsoleRelay
 
 /** Hands on what was measured of the run so far, then a new point each second. */
 export function relayPerformanceWs(
-  url: string,
-  token: string,
+  service: McServerConnection,
   serverId: string,
   onPoint: (point: PerformancePoint) => void,
 ): () => void {
-  return openStream(url, token, '/performance/stream', {
-    onMessage: ({ type, point, history }) => {
-      if (type === 'update' && point) onPoint(point as PerformancePoint);
-      if (type === 'history' && Array.isArray(history)) for (const each of history) onPoint(each);
+  return openStream(service, '/performance/stream', {
+    onMessage: (event) => {
+      for (const point of event.type === 'history' ? event.history : [event.point]) onPoint(point);
     },
     onError: (error) => console.error('[mcServerClient] performance WS error:', serverId, error.message),
   });

@@ -4,13 +4,8 @@ import { SerialQueue } from '#node/serial-queue';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
 import { getServerRecord, readServerList } from '../list';
+import type { McServerConnection } from './mc-server-client';
 import { type ServiceExit, type ServiceLimits, ServiceProcess } from './service-process';
-
-/** Where a running service answers, and what it wants to see. Never for the window. */
-export interface McServerConnection {
-  readonly url: string;
-  readonly token: string;
-}
 
 export interface McServerConnectionOfServer extends McServerConnection {
   readonly serverPath: string;

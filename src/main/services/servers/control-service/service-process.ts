@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline';
 import type { WebSocket } from 'ws';
 import { abortableSleep } from '#node/cancellation';
 import { startProgram } from '#node/processes';
-import { mcPost, openStream } from './mc-server-client';
+import { askService, openStream } from './mc-server-client';
 
 export interface ServicePlan {
   /** The server folder that it will serve. */
@@ -62,8 +62,13 @@ export class ServiceProcess {
       ],
       {
         cwd: dirname(plan.script),
-        // Everybody on this machine can read a command line.
-        env: { ...process.env, MC_SERVER_TOKEN: this.token },
+        env: {
+          ...process.env,
+          // Everybody on this machine can read a command line.
+          MC_SERVER_TOKEN: this.token,
+          // Once we are gone, it launches nothing more.
+          MC_SERVER_HOST_PID: String(process.pid),
+        },
         stdio: ['ignore', 'pipe', 'pipe'],
       },
     );
@@ -109,7 +114,7 @@ export class ServiceProcess {
     if (this.#hasExited) return;
     const timer = setTimeout(() => this.#kill(), this.#limits.endMs);
     // Windows knows no polite signal.
-    if (process.platform === 'win32') await mcPost(this.#url, this.token, '/stop', {}).catch(() => {});
+    if (process.platform === 'win32') await askService(this, 'POST /stop', { body: {} }).catch(() => {});
     this.#child.kill('SIGTERM');
     await this.exited;
     clearTimeout(timer);
@@ -159,7 +164,7 @@ export class ServiceProcess {
     let socket: WebSocket | undefined;
     let closeStream: (() => void) | undefined;
     const open = () => {
-      closeStream = openStream(this.#url, this.token, '/performance/stream', {
+      closeStream = openStream(this, '/performance/stream', {
         onOpen: (opened) => {
           missed = 0;
           socket = opened.on('pong', () => {

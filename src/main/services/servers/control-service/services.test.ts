@@ -2,9 +2,10 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative, resolve } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { StandIn } from '../../../../../sandbox/frame';
 import { installGame } from '../../../../../sandbox/game';
-import { type McServerConnection, McServerHttpError, mcGet, mcPost, relayConsoleWs } from '.';
+import { askService, type McServerConnection, McServerHttpError, relayConsoleWs } from '.';
 import { ServiceRegistry } from './mc-server-manager';
 import type { ServiceLimits } from './service-process';
 
@@ -30,8 +31,8 @@ afterEach(async () => {
 });
 
 const pidOf = (where = dir) => services.state(where)?.pid as number;
-const startGame = ({ url, token }: McServerConnection) =>
-  mcPost(url, token, '/start', { ramMB: 64, allowUnprotectedJava: true });
+const startGame = (service: McServerConnection) =>
+  askService(service, 'POST /start', { body: { ramMB: 64, allowUnprotectedJava: true } });
 
 it('has one service for a folder, whoever asks at the same time, and keeps its token to itself', async () => {
   const [first, second] = await Promise.all([
@@ -40,10 +41,12 @@ it('has one service for a folder, whoever asks at the same time, and keeps its t
   ]);
   expect(second).toEqual(first);
   expect(await services.spawn(dir, 'java')).toEqual(first);
-  expect(await mcGet(first.url, first.token, '/status')).toMatchObject({ running: false, serverDir: dir });
+  expect(await askService(first, 'GET /status')).toMatchObject({ running: false, serverDir: dir });
 
-  await expect(mcGet(first.url, '', '/status')).rejects.toThrow('mc_server GET /status returned 401: ');
-  const refusal = await mcPost(first.url, first.token, '/command', { command: 'list' }).catch(
+  await expect(askService({ ...first, token: '' }, 'GET /status')).rejects.toThrow(
+    'mc_server GET /status returned 401: ',
+  );
+  const refusal = await askService(first, 'POST /command', { body: { command: 'list' } }).catch(
     (error) => error,
   );
   expect(refusal).toBeInstanceOf(McServerHttpError);
@@ -52,6 +55,30 @@ it('has one service for a folder, whoever asks at the same time, and keeps its t
     message: expect.stringMatching(/^mc_server \/command returned 409: /),
   });
   expect(await readFile(`/proc/${pidOf()}/cmdline`, 'utf8')).not.toContain(first.token);
+});
+
+it('hears from a service what the player can do about a failure', async () => {
+  const failure = { code: 'serviceSilent', values: { service: 'meta.fabricmc.net' } };
+  const service = new StandIn('control service', {
+    'POST /update': { status: 500, json: { error: 'meta.fabricmc.net does not answer', failure } },
+    'GET /java/17/path': { json: { path: '/java/17' } },
+  });
+  await service.start();
+  onTestFinished(() => service.stop());
+  const connection = { url: service.url, token: 'secret' };
+  await expect(
+    askService(connection, 'POST /update', { body: { serverType: 'fabric' } }),
+  ).rejects.toMatchObject({ name: 'FailureError', failure, cause: { status: 500 } });
+  expect(await askService(connection, 'GET /java/:version/path', { params: { version: 17 } })).toEqual({
+    path: '/java/17',
+  });
+  const wrong = () => {
+    // @ts-expect-error -- the command is missing
+    void askService(connection, 'POST /command', { body: {} });
+    // @ts-expect-error -- no such route
+    void askService(connection, 'GET /stop');
+  };
+  expect(wrong).toBeTypeOf('function');
 });
 
 it('notices a service that was killed, and starts another one', async () => {
@@ -66,7 +93,7 @@ it('notices a service that was killed, and starts another one', async () => {
   });
   const second = await services.spawn(dir, 'java');
   expect(second.token).not.toBe(first.token);
-  expect(await mcGet(second.url, second.token, '/health')).toMatchObject({ ok: true });
+  expect(await askService(second, 'GET /health')).toMatchObject({ ok: true });
 });
 
 it('ends a service that hangs, so that nobody waits for its answer', async () => {
@@ -75,7 +102,7 @@ it('ends a service that hangs, so that nobody waits for its answer', async () =>
   await new Promise((done) => setTimeout(done, 1800));
   expect(services.connection(dir)).toEqual({ url, token });
   process.kill(pidOf(), 'SIGSTOP');
-  await expect(mcPost(url, token, '/stop', {})).rejects.toThrow();
+  await expect(askService({ url, token }, 'POST /stop', { body: {} })).rejects.toThrow();
   expect(services.connection(dir)).toBeNull();
   await vi.waitFor(
     () => expect(services.state(dir)).toMatchObject({ alive: false, signal: 'SIGKILL' }),
@@ -88,7 +115,7 @@ it('lets the game save when its service is stopped, and begins nothing in the fo
   const first = await services.spawn(dir, 'java');
   const console: string[] = [];
   const closed = vi.fn();
-  relayConsoleWs(first.url, first.token, {
+  relayConsoleWs(first, {
     serverId: 's',
     onLine: (line) => void console.push(line),
     onStatus: (status) => void console.push(status),
@@ -104,7 +131,7 @@ it('lets the game save when its service is stopped, and begins nothing in the fo
   expect(existsSync(join(dir, 'world', 'level.dat'))).toBe(true);
   expect(console.join('\n')).toMatch(/Saving chunks[\s\S]*All dimensions are saved[\s\S]*offline/);
   expect(closed).toHaveBeenCalledOnce();
-  expect(await mcGet(second.url, second.token, '/status')).toMatchObject({ running: false });
+  expect(await askService(second, 'GET /status')).toMatchObject({ running: false });
 });
 
 it('stops a service that is only on its way up', async () => {

@@ -13,13 +13,12 @@ export {
   clearLogCacheForServer,
   getLogCacheForServer,
 } from './console-log';
+export { initializeAllStatusesOffline, noteServerEnd } from './last-ends';
 export { refreshOnlinePlayersViaListCommand } from './list-command';
 export {
-  addPlayerCountListener,
   addStatusListener,
   broadcastAllCachedStatuses,
   getCachedServerStatus,
-  initializeAllStatusesOffline,
   type LiveStatusUpdate,
   onPlayerListUpdate,
   setCachedServerStatus,

@@ -4,6 +4,7 @@ import { type PlayerCount, parsePlayerNamesFromList, readPlayerCount } from '#sh
 import type { OnlinePlayersAnswer } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
+import { getServerListSnapshot } from '../list';
 import { addLogLineListener } from './console-log';
 import { replaceOnlinePlayers } from './online-players';
 import { recomputeAndBroadcastPlayerData } from './player-data';
@@ -48,6 +49,12 @@ export async function refreshOnlinePlayersViaListCommand(serverId: string): Prom
   return answer;
 }
 
+/** Plugins of Paper answer "list" in words of their own; under its full name the command is the game's. */
+const listCommandOf = (serverId: string): string =>
+  getServerListSnapshot().some(({ id, serverType }) => id === serverId && serverType === 'paper')
+    ? 'minecraft:list'
+    : 'list';
+
 function askForList(serverId: string): Promise<OnlinePlayersAnswer> {
   return new Promise((resolve) => {
     const list = new ListAnswer();
@@ -66,7 +73,7 @@ function askForList(serverId: string): Promise<OnlinePlayersAnswer> {
       () => finish({ success: false, error: 'Timed out waiting for command output' }),
       ANSWER_MS,
     );
-    sendCommand(serverId, 'list').then(
+    sendCommand(serverId, listCommandOf(serverId)).then(
       (sent) => {
         if (!sent) finish({ success: false, error: 'Server is not running' });
       },

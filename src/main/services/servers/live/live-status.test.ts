@@ -3,7 +3,6 @@ import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { ShellWindow } from '../../../shell';
 import { setBroadcastRendererWindow } from '../../app/broadcast';
 import {
-  addPlayerCountListener,
   addStatusListener,
   getCachedServerStatus,
   type LiveStatusUpdate,
@@ -73,9 +72,8 @@ it('tells the window and every listener, also after one that fails or leaves', (
   ]);
 });
 
-it('notes how many are online, and when the last one leaves a server that goes on', () => {
+it('notes when the last player leaves a server that goes on', () => {
   const heard: unknown[] = [];
-  const remove = addPlayerCountListener(({ onlinePlayers }) => void heard.push(onlinePlayers?.length));
   setOnServerEmptiedHandler((id) => {
     heard.push(id);
     throw new Error('no');
@@ -83,6 +81,5 @@ it('notes how many are online, and when the last one leaves a server that goes o
   for (const players of [['A', 'B'], ['A', 'C'], ['A'], [], []]) onPlayerListUpdate(serverId, players);
   onPlayerListUpdate(serverId, ['A']);
   setCachedServerStatus({ serverId, status: 'offline' });
-  remove();
-  expect(heard).toEqual([2, 1, 0, serverId, 1, 0]);
+  expect(heard).toEqual([serverId]);
 });

@@ -1,7 +1,6 @@
 import { Listeners } from '#node/listeners';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 
 /** What somebody has learned about a server. What it does not speak of stays as it was. */
@@ -9,7 +8,6 @@ export type LiveStatusUpdate = Pick<LiveStatus, 'serverId'> & Partial<LiveStatus
 
 const statusCache = new Map<string, LiveStatus>();
 const statusListeners = new Listeners<[LiveStatus]>('ServerStatusCache');
-const playerCountListeners = new Listeners<[LiveStatus]>('ServerStatusCache');
 let onServerEmptied: ((serverId: string) => unknown) | undefined;
 
 /** A server that goes offline loses what was known of its players, ports and reachability. */
@@ -23,6 +21,7 @@ export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveSt
     onlinePlayers: update.onlinePlayers ?? (goesOffline ? [] : previous?.onlinePlayers),
     reachability: overlaid(previous?.reachability, update.reachability),
     ports: overlaid(previous?.ports, update.ports),
+    lastEnd: update.lastEnd ?? previous?.lastEnd,
   };
 }
 
@@ -36,9 +35,7 @@ export function setCachedServerStatus(update: LiveStatusUpdate): void {
 
   const countBefore = previous?.onlinePlayers?.length ?? 0;
   const count = status.onlinePlayers?.length ?? 0;
-  if (count === countBefore) return;
-  playerCountListeners.tell(status);
-  if (count === 0 && status.status === 'online') void tellEmptied(status.serverId);
+  if (count === 0 && countBefore > 0 && status.status === 'online') void tellEmptied(status.serverId);
 }
 
 async function tellEmptied(serverId: string): Promise<void> {
@@ -55,10 +52,6 @@ export const getCachedServerStatus = (serverId: string): LiveStatus | undefined 
 export const addStatusListener = (listener: (status: LiveStatus) => unknown): (() => void) =>
   statusListeners.add(listener);
 
-/** Hears when more or fewer players are online than before: what is published of a server has to follow. */
-export const addPlayerCountListener = (listener: (status: LiveStatus) => unknown): (() => void) =>
-  playerCountListeners.add(listener);
-
 /** Who is told when the last player leaves a server that goes on. */
 export function setOnServerEmptiedHandler(handler: (serverId: string) => unknown): void {
   onServerEmptied = handler;
@@ -67,10 +60,6 @@ export function setOnServerEmptiedHandler(handler: (serverId: string) => unknown
 /** Tells the window once more, for a page that has just begun to listen. */
 export function broadcastAllCachedStatuses(): void {
   for (const status of statusCache.values()) sendToRenderer(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, status);
-}
-
-export function initializeAllStatusesOffline(servers: readonly Pick<StoredServer, 'id'>[]): void {
-  for (const { id } of servers) setCachedServerStatus({ serverId: id, status: 'offline' });
 }
 
 /** Takes in who is online. A server that nobody knew of yet must be running to say so. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -72,16 +72,15 @@ async function addServer(game: InstalledGame = {}, fields: Partial<StoredServer>
 
 /** As the start of a server does it. */
 async function startGame(): Promise<void> {
-  const { url, token } = await services.getOrSpawnMcConnectionForServerId(serverId);
-  services.relayConsoleWs(url, token, {
+  const service = await services.getOrSpawnMcConnectionForServerId(serverId);
+  services.relayConsoleWs(service, {
     serverId,
     onLine: (line) => live.addLogLineToCache(serverId, line),
     onStatus: (status) => live.setCachedServerStatus({ serverId, status: status as 'online' }),
-    onOpen: () => void services.mcPost(url, token, '/start', { ramMB: 64, allowUnprotectedJava: true }),
+    onOpen: () =>
+      void services.askService(service, 'POST /start', { body: { ramMB: 64, allowUnprotectedJava: true } }),
   });
-  services.relayPerformanceWs(url, token, serverId, (point) =>
-    live.broadcastPerformanceUpdate(serverId, point),
-  );
+  services.relayPerformanceWs(service, serverId, (point) => live.broadcastPerformanceUpdate(serverId, point));
   await vi.waitFor(
     () => expect(live.getLogCacheForServer(serverId).join()).toMatch(/Done \(|Server started/),
     20_000,
@@ -166,6 +165,16 @@ it('remembers the players of a Bedrock server, and finds them by "list"', async 
   ]);
   const answer = await window.ask('refresh-online-players', serverId);
   expect(answer).toMatchObject({ players: ['Some Player'], count: 1, max: 10 });
+});
+
+it('hears who plays on Paper from the game itself, whatever plugins make of "list"', async () => {
+  await addServer({ version: 'paper-1.21.4' }, { serverType: 'paper' });
+  await mkdir(join(dir, 'plugins'));
+  await writeFile(join(dir, 'plugins/EssentialsX.jar'), '');
+  await startGame();
+  await live.sendCommand(serverId, 'join Mara');
+  const answer = await window.ask('refresh-online-players', serverId);
+  expect(answer).toMatchObject({ players: ['Mara'], count: 1, max: 20 });
 });
 
 it('follows the files of a server, and hands on only what is whole', async () => {

@@ -1,11 +1,12 @@
 import { messageOf } from '#node/errors';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
+import type { PerformanceScale } from '#shared/types/control/performance';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
-import { getMcConnectionForServerId, mcGet } from '../control-service';
+import { askService, getMcConnectionForServerId } from '../control-service';
 import { WindowSubscriptions } from './window-subscriptions';
 
-const VALID_SCALES = ['5m', '30m', '1h', '4h'];
+const SCALES: readonly PerformanceScale[] = ['5m', '30m', '1h', '4h'];
 
 const performanceMonitors = new WindowSubscriptions();
 const monitorCount = (serverId: string) => [...performanceMonitors.windows(serverId)].length;
@@ -20,11 +21,8 @@ export function broadcastPerformanceUpdate(serverId: string, point: PerformanceP
 async function historyOf(serverId: string, scale: string): Promise<readonly PerformancePoint[]> {
   const service = await getMcConnectionForServerId(serverId);
   if (!service) return [];
-  const path = `/performance?scale=${VALID_SCALES.includes(scale) ? scale : '5m'}`;
-  const answer = (await mcGet(service.url, service.token, path)) as {
-    history?: readonly PerformancePoint[];
-  } | null;
-  return Array.isArray(answer?.history) ? answer.history : [];
+  const query = { scale: SCALES.find((known) => known === scale) ?? '5m' };
+  return (await askService(service, 'GET /performance', { query })).history;
 }
 
 export function registerPerformanceHistoryHandlers(): void {

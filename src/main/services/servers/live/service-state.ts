@@ -1,4 +1,4 @@
-import { getMcConnectionForDir, mcPost } from '../control-service';
+import { askService, getMcConnectionForDir } from '../control-service';
 import { getServerRecord } from '../list';
 
 /** The servers whose game runs here: from its launch, or from when we found it running, until its end is dealt with. */
@@ -12,6 +12,6 @@ export async function sendCommand(serverId: string, command: string): Promise<bo
   const serverPath = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
   const service = serverPath ? getMcConnectionForDir(serverPath) : null;
   if (!service) return false;
-  await mcPost(service.url, service.token, '/command', { command });
+  await askService(service, 'POST /command', { body: { command } });
   return true;
 }

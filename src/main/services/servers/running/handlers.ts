@@ -3,9 +3,11 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { sendCommand } from '../live';
 import { type JavaSecurityParts, registerJavaSecurityHandlers } from './java-security';
+import type { ServerRoads } from './runner';
 import {
   cancelStartingServer,
   isServerActive,
+  provideServerRoads,
   restartExistingServer,
   startExistingServer,
   stopExistingServer,
@@ -18,10 +20,14 @@ const read = <Options extends object>(target: ServerTarget<Options>) =>
   (typeof target === 'string' ? { serverId: target } : target) as { serverId: string } & Partial<Options>;
 
 /** Answers what the window wants of servers that run, or are to. */
-export function registerServerRunHandlers(parts: JavaSecurityParts): void {
+export function registerServerRunHandlers({
+  roads,
+  ...parts
+}: JavaSecurityParts & { readonly roads: ServerRoads }): void {
+  provideServerRoads(roads);
   handle(IPC_CHANNELS.START_EXISTING_SERVER, async (_event, target) => {
-    const { serverId } = read(target);
-    return serverId ? startExistingServer(serverId) : NO_SERVER;
+    const { serverId, ...options } = read(target);
+    return serverId ? startExistingServer(serverId, options) : NO_SERVER;
   });
   handle(IPC_CHANNELS.STOP_EXISTING_SERVER, async (_event, target) => {
     const { serverId, ...options } = read(target);

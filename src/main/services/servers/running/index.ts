@@ -1,6 +1,9 @@
+export { ensureCleanLogs } from './current-log';
 export { registerServerRunHandlers } from './handlers';
-export { type StartContext, type StartedGame, startMcServerWithSecurity } from './java-security';
-export { claimFreePort, getAvailablePort, releaseListenPort } from './listen-port';
+export { claimFreePort, claimListenPort, getAvailablePort, releaseListenPort } from './listen-port';
+export type { Run, StartReason } from './run';
+export { endOf } from './run-end';
+export type { ServerRoads } from './runner';
 export {
   cancelStartingServer,
   cleanServerProcesses,
@@ -15,3 +18,14 @@ export {
   stopExistingServer,
 } from './servers';
 export { syncSettings } from './settings';
+export {
+  addFloodgate,
+  bringFolderInLine,
+  checkFolder,
+  checkMods,
+  endLeftoverGame,
+  findJava,
+  greet,
+  launchGame,
+  tellStage,
+} from './starting';

@@ -72,7 +72,8 @@ it.each([
 });
 
 it('asks twice before a start goes unprotected, and again for the next one', async () => {
-  const refusal = { status: 428, json: { ...held, managedJavaUpdate: updated } };
+  const runs = { ...updated, javaPath: 'java' };
+  const refusal = { status: 428, json: { ...held, managedJavaUpdate: runs } };
   const started = { json: { pid: 7, javaSecurityStatus: 'unverified', managedJavaUpdate: updated } };
   answers = [refusal, started, refusal];
   const first = start();

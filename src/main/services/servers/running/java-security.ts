@@ -1,12 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import type { JavaSecurityAction, JavaSecurityAdvisory } from '#shared/types/contract/servers/running';
+import type {
+  JavaSecurityRefusal,
+  ManagedJavaUpdateResult,
+  StartedServer,
+  StartServerBody,
+} from '#shared/types/control/game';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { type ChannelEvent, handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
-import { type McServerConnection, McServerHttpError, mcGet, mcPost } from '../control-service';
+import { askService, type McServerConnection, McServerHttpError } from '../control-service';
+import { probeJava } from '../java';
 
 /** A service that nobody asks for a minute ends; the user may take longer to decide. */
 const KEEP_ALIVE_MS = 20_000;
@@ -16,26 +25,15 @@ export interface JavaSecurityParts {
   readonly desktop: Pick<Desktop, 'openPath' | 'openLink'>;
 }
 
-/** What a service tells of a runtime that it keeps up to date. */
-interface ManagedJavaUpdate {
-  readonly status?: unknown;
-  readonly javaPath?: unknown;
-  readonly major?: unknown;
-  readonly version?: unknown;
-}
-
-/** What a service answers when it has launched a game. */
-export interface StartedGame {
-  readonly pid?: number;
-  readonly javaSecurityStatus?: string;
-  readonly managedJavaUpdate?: ManagedJavaUpdate;
-}
-
 export interface StartContext {
   readonly serverId: string;
   readonly serverDirectory: string;
   readonly serverName?: string;
   readonly signal?: AbortSignal;
+  /** How long the service may still wait for everything outside this computer. */
+  readonly outsideMs?: number;
+  /** Perhaps nobody is there: the user is not asked, and the start fails instead. */
+  readonly isUnattended?: boolean;
   /** Hears which Java the server runs on from now on. */
   readonly onRuntimeResolved?: (javaPath: string) => unknown;
 }
@@ -64,9 +62,9 @@ const REASONS: readonly unknown[] = ['custom-script', 'verification-failed'];
 function readRefusal(error: unknown) {
   if (!(error instanceof McServerHttpError) || error.status !== 428) return undefined;
   try {
-    const { code, reason, managedJavaUpdate } = JSON.parse(error.responseBody);
+    const { code, reason, managedJavaUpdate }: JavaSecurityRefusal = JSON.parse(error.responseBody);
     if (code !== 'JAVA_SECURITY_ADVISORY_REQUIRED' || !REASONS.includes(reason)) return undefined;
-    return { reason: reason as JavaSecurityAdvisory['reason'], managedJavaUpdate };
+    return { reason, managedJavaUpdate };
   } catch {
     return undefined;
   }
@@ -74,7 +72,7 @@ function readRefusal(error: unknown) {
 
 /** Holds the start until the user has decided, and answers whether it may go on. */
 function askForApproval(
-  { url, token }: McServerConnection,
+  service: McServerConnection,
   reason: JavaSecurityAdvisory['reason'],
   { serverId, serverDirectory, serverName, signal }: StartContext,
 ): Promise<boolean> {
@@ -92,7 +90,7 @@ function askForApproval(
     const cancel = () => decide(false);
     const keepAlive = setInterval(() => {
       if (window.destroyed) cancel();
-      else mcGet(url, token, '/health').catch(cancel);
+      else askService(service, 'GET /health').catch(cancel);
     }, KEEP_ALIVE_MS).unref();
     signal?.addEventListener('abort', cancel);
     const advisory: JavaSecurityAdvisory = {
@@ -101,7 +99,7 @@ function askForApproval(
       serverName: serverName || basename(serverDirectory),
       reason,
       stage: 'advisory',
-      canOpenFiles: ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(url).hostname),
+      canOpenFiles: ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(service.url).hostname),
     };
     pending.set(id, { advisory, serverDirectory, decide });
     publish();
@@ -110,7 +108,7 @@ function askForApproval(
 }
 
 /** Tells the window of a runtime that was updated, or could not be: each news once for each start. */
-function runtimeNotices(serverId: string): (update: ManagedJavaUpdate | undefined) => void {
+function runtimeNotices(serverId: string): (update: ManagedJavaUpdateResult | undefined) => void {
   const told = new Set<string>();
   return (update) => {
     const { status, major } = update ?? {};
@@ -124,28 +122,43 @@ function runtimeNotices(serverId: string): (update: ManagedJavaUpdate | undefine
   };
 }
 
+/** One that does not run at all is no matter of trust. */
+async function checkJavaRuns(path: string | undefined): Promise<void> {
+  if (!path) return;
+  await probeJava(path).catch((cause) => {
+    throw new FailureError('javaCannotRun', { path }, { cause });
+  });
+}
+
 /**
  * Has a service launch its game. When it cannot vouch for the Java that would run, the user is asked first; an approval
  * counts for this one start.
  */
 export async function startMcServerWithSecurity(
   service: McServerConnection,
-  body: object,
+  body: StartServerBody,
   context: StartContext,
-): Promise<StartedGame> {
-  const { serverId, signal, onRuntimeResolved } = context;
-  if (signal?.aborted) throw new Error('Server startup cancelled');
+): Promise<StartedServer> {
+  const { serverId, serverDirectory, serverName, signal, outsideMs, isUnattended, onRuntimeResolved } =
+    context;
+  throwIfAborted(signal);
   const tellOfRuntime = runtimeNotices(serverId);
-  const start = async (agreed = {}): Promise<StartedGame> =>
-    (await mcPost(service.url, service.token, '/start', { ...body, ...agreed }, { signal })) ?? {};
+  const start = (agreed: StartServerBody = {}) =>
+    askService(service, 'POST /start', { body: { ...body, ...agreed }, signal, outsideMs });
 
   const started = await start().catch(async (error) => {
     const refusal = readRefusal(error);
     if (!refusal) throw error;
     tellOfRuntime(refusal.managedJavaUpdate);
+    if (refusal.reason === 'verification-failed') {
+      await checkJavaRuns(refusal.managedJavaUpdate?.javaPath ?? body.javaPath);
+    }
+    if (isUnattended) {
+      throw new FailureError('agreementNeeded', { server: serverName || basename(serverDirectory) });
+    }
     const isApproved = await askForApproval(service, refusal.reason, context);
     if (!isApproved || signal?.aborted) {
-      throw new Error('Server startup cancelled at Java security advisory');
+      throw new FailureError('agreementRefused');
     }
     return start({ allowUnprotectedJava: true });
   });

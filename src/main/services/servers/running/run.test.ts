@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -15,7 +15,12 @@ beforeAll(async () => {
 });
 afterAll(() => stage.leave());
 
-const CANCELLED = { success: false, error: 'Start cancelled' };
+const refused = (code: string, error: unknown, values: object = {}) => ({
+  success: false,
+  error,
+  failure: { code, values },
+});
+const CANCELLED = refused('startCancelled', 'Start cancelled');
 const statuses = (id: string) => stage.page.statuses(id);
 const becomes = (id: string, status: string) => stage.page.until(() => statuses(id).at(-1) === status);
 const log = (id: string) => stage.runtime.getLogCacheForServer(id).join('\n');
@@ -33,6 +38,7 @@ const says = (id: string, text: string) =>
       resolve();
     });
   });
+const lastEnd = (id: string) => stage.runtime.getCachedServerStatus(id)?.lastEnd;
 const record = async (id: string) => (await stage.list.getServerRecord(id)) ?? {};
 
 it('starts one server for everybody who asks, and lets it save when it stops', async () => {
@@ -54,10 +60,10 @@ it('starts one server for everybody who asks, and lets it save when it stops', a
   expect(service('twice')?.alive).toBe(false);
   expect(await record('twice')).toMatchObject({ lastStoppedAt: expect.any(Number) });
   expect(await record('twice')).not.toHaveProperty('pid');
-  expect(await stopExistingServer('twice')).toEqual({
-    success: false,
-    error: 'No active server for twice',
-  });
+  expect(lastEnd('twice')).toEqual({ how: 'stopped', at: expect.any(Number) });
+  expect(await stopExistingServer('twice')).toEqual(
+    refused('serverNotActive', 'No active server for twice', { serverId: 'twice' }),
+  );
 });
 
 it.each([
@@ -125,6 +131,10 @@ it('brings a crashed server back, at the latest after a pause', async () => {
   await stage.runtime.startExistingServer('crashing');
   await stage.runtime.sendCommand('crashing', 'exit 1');
   await becomes('crashing', 'offline');
+  expect(lastEnd('crashing')).toMatchObject({
+    how: 'crashed',
+    failure: { code: 'serverCrashed', values: { server: 'crashing', exitCode: 1 } },
+  });
   await becomes('crashing', 'online');
   expect(launches('crashing')).toBe(1);
 
@@ -166,17 +176,28 @@ it('says why a server cannot start, and leaves it offline', async () => {
   rmSync(await stage.addServer('lost'), { recursive: true });
 
   const ids = ['unknown', 'without-java', 'mute', 'late-comer', 'lost'];
-  expect(await Promise.all(ids.map(startExistingServer))).toEqual([
-    { success: false, error: 'Server unknown not found', correlationId: expect.stringMatching(/^launch/) },
+  const answers = await Promise.all(ids.map((id) => startExistingServer(id)));
+  const folder = join(stage.folder, 'lost');
+  const [early, taken] = [
+    'exited before startup completed',
+    `Port ${port} is already used by another program`,
+  ];
+  expect(answers).toEqual([
     {
-      success: false,
-      error: "Java executable not found at /nowhere/java. Please update your server's Java path.",
+      ...refused('serverNotFound', 'Server unknown not found', { serverId: 'unknown' }),
       correlationId: expect.stringMatching(/^launch/),
     },
-    { success: false, error: 'Server process exited before startup completed' },
-    { success: false, error: expect.stringContaining(`Port ${port} is already used by another program`) },
-    { success: false, error: `The folder of lost is missing: ${join(stage.folder, 'lost')}` },
+    {
+      ...refused('javaNotFound', expect.stringMatching(/^Java executable not found/), {
+        path: '/nowhere/java',
+      }),
+      correlationId: expect.stringMatching(/^launch/),
+    },
+    refused('serverEndedEarly', expect.stringContaining(early), { server: 'mute' }),
+    refused('portOfOtherProgram', expect.stringContaining(taken), expect.objectContaining({ port })),
+    refused('serverFolderMissing', `The folder of lost is missing: ${folder}`, { server: 'lost', folder }),
   ]);
+  expect(lastEnd('mute')).toMatchObject({ how: 'failed', failure: { code: 'serverEndedEarly' } });
   expect(ids.map((id) => statuses(id).at(-1))).toEqual([undefined, ...Array(4).fill('offline')]);
   expect(log('mute')).toContain('Unrecognized VM option');
   expect(existsSync(join(stage.folder, 'lost'))).toBe(false);
@@ -195,10 +216,9 @@ it('starts no server whose folder somebody moves, copies or removes', async () =
   await stage.addServer('going');
   const removal = stage.page.ask('REMOVE_SERVER', 'going');
   await vi.waitFor(() => expect(stage.list.isServerFolderHeld('going')).toBe(true), 20_000);
-  expect(await stage.runtime.startExistingServer('going')).toEqual({
-    success: false,
-    error: 'going is being moved, copied or removed',
-  });
+  expect(await stage.runtime.startExistingServer('going')).toEqual(
+    refused('serverFolderHeld', 'going is being moved, copied or removed', { server: 'going' }),
+  );
   expect(await removal).toEqual({ success: true });
 });
 
@@ -209,16 +229,43 @@ it('asks before it runs a start script of the user, and lets go of a start that 
   const first = stage.runtime.startExistingServer('scripted');
   await held();
   await stage.page.ask('cancel-server-start', { serverId: 'scripted' });
-  expect(await first).toEqual({
-    success: false,
-    error: 'Server startup cancelled at Java security advisory',
-  });
+  expect(await first).toEqual(
+    refused('agreementRefused', 'Server startup cancelled at Java security advisory'),
+  );
 
   const second = stage.page.ask('start-existing-server', 'scripted');
   const { id } = await held();
   await stage.page.ask('java-security-action', id, 'request-start');
   await stage.page.ask('java-security-action', id, 'confirm-start');
   expect(await second).toEqual({ success: true });
+});
+
+it('asks nothing of a server that starts with the application, and says why it stays offline', async () => {
+  await stage.addServer('alone', { startOnAppLaunch: true }, { start: 'start.sh' });
+  stage.runtime.startServersOnLaunch();
+  await becomes('alone', 'offline');
+  expect(lastEnd('alone')).toMatchObject({ how: 'failed', failure: { code: 'agreementNeeded' } });
+  await stage.list.updateServerInList('alone', { startOnAppLaunch: false });
+
+  const stored = JSON.parse(readFileSync(join(stage.folder, 'user-data', 'server-ends.json'), 'utf8'));
+  expect(stored.alone).toEqual(lastEnd('alone'));
+});
+
+it('joins its game when that runs already, and lets one of an earlier run save and end', async () => {
+  const dir = await stage.addServer('running');
+  const service = await stage.services.spawnMcServerForDir(dir, 'java');
+  const ours = await stage.services.askService(service, 'POST /start', { body: { ramMB: 64 } });
+  expect(await stage.runtime.startExistingServer('running')).toEqual({ success: true });
+  await vi.waitFor(async () => expect(await record('running')).toMatchObject({ pid: ours.pid }), 20_000);
+  await stage.runtime.stopExistingServer('running', { waitForFullState: true });
+
+  const again = await stage.services.spawnMcServerForDir(dir, 'java');
+  const { pid } = await stage.services.askService(again, 'POST /start', { body: { ramMB: 64 } });
+  process.kill(stage.services.getMcServerProcessDebugState(dir)?.pid as number, 'SIGKILL');
+  stage.runtime.cleanServerProcesses();
+  await becomes('running', 'stopping');
+  await becomes('running', 'offline');
+  expect(isAlive(pid as number)).toBe(false);
 });
 
 it('takes commands for the console, and "stop" for the wish to stay offline', async () => {

@@ -2,25 +2,43 @@ import type { StartResult } from '#shared/types/contract/servers/running';
 import type { StoredServer } from '#shared/types/server-record';
 import type { McServerConnection } from '../control-service';
 
+/** Why a server is started. Steps of its road name the reasons for which they are left out. */
+export type StartReason =
+  | 'by hand'
+  | 'restart'
+  /** It comes back by itself. */
+  | 'crash'
+  /** With the application. */
+  | 'application'
+  /** For the first time, by whoever creates it. */
+  | 'creation';
+
+const UNATTENDED: readonly StartReason[] = ['crash', 'application'];
+
+/** For everything outside this computer together. */
+const OUTSIDE_MS = 4000;
+
 /**
  * One run of a server, from the wish to start it until nothing of it is left. Whatever belongs to a run hangs on it, so
  * that it can end nothing but itself.
  */
 export class Run {
-  /** Answers when the server is ready for players, or will not be. */
+  /** Resolves when the server is ready for players, or will not be. */
   readonly started: Promise<StartResult>;
-  /** Answers whoever waits for `started`. Only the first answer counts. */
+  /** Tells whoever waits for `started`. Only the first call counts. */
   readonly answer: (result: StartResult) => void;
 
-  /** The server as its record stood when the run began. */
+  /** The server as its record stood when the run began, with what the start has changed since. */
   server: StoredServer | undefined;
   service: McServerConnection | undefined;
   /** Of the game, or of the script above it. */
   pid: number | undefined;
-  /** When its game ran for certain, in milliseconds since 1970. */
-  launchedAt: number | undefined;
-  /** The game was not launched for this run: it ran already. */
-  isFound = false;
+  /** Mods that its server needs, that are not in the folder and that cannot be had now. */
+  missingMods: readonly string[] = [];
+  /** The player knows that mods are missing, and wants to start all the same. */
+  acceptsMissingMods = false;
+  /** Whether its game was launched, as far as we know. */
+  isLaunched = false;
   hasGameEnded = false;
   /** Was ready for players once. */
   wasOnline = false;
@@ -35,13 +53,15 @@ export class Run {
   /** Nothing is left. */
   end: Promise<void> = Promise.resolve();
 
-  readonly #goingUp = new AbortController();
-  readonly #patience = new AbortController();
-  readonly #relays: (() => void)[] = [];
+  readonly #start = new AbortController();
+  readonly #force = new AbortController();
+  readonly #closers: (() => void)[] = [];
+  #outsideMs = OUTSIDE_MS;
 
   constructor(
     readonly serverId: string,
     readonly number: number,
+    readonly reason: StartReason,
   ) {
     let answer = (_result: StartResult) => {};
     this.started = new Promise((resolve) => {
@@ -55,30 +75,51 @@ export class Run {
     return `run ${this.number} of ${this.server?.name ?? this.serverId}`;
   }
 
+  /** For steps that come after the server was found. */
+  get record(): StoredServer {
+    if (!this.server) throw new Error(`Nothing is known of ${this.serverId} yet`);
+    return this.server;
+  }
+
+  /** Perhaps nobody is there to answer a question. */
+  get isUnattended(): boolean {
+    return UNATTENDED.includes(this.reason);
+  }
+
   /** Aborted as soon as the run is to end, or has ended: no step towards a running server is taken after that. */
   get signal(): AbortSignal {
-    return this.#goingUp.signal;
+    return this.#start.signal;
   }
 
-  /** Aborted when nobody waits any longer for the game to save. */
-  get patience(): AbortSignal {
-    return this.#patience.signal;
+  /** Aborted when the game is to end at once, whether it has saved or not. */
+  get forceSignal(): AbortSignal {
+    return this.#force.signal;
   }
 
-  giveUp(): void {
-    this.#goingUp.abort();
+  cancelStart(): void {
+    this.#start.abort();
   }
 
-  losePatience(): void {
-    this.#patience.abort();
+  forceEnd(): void {
+    this.#force.abort();
   }
 
-  /** Something that follows the game and is closed with the run. */
-  follow(close: () => void): void {
-    this.#relays.push(close);
+  /** Does something that may ask outside services for `msLeft`, which the start has for all of them together. */
+  async askOutside<Value>(work: (msLeft: number) => Promise<Value>): Promise<Value> {
+    const startedAt = performance.now();
+    try {
+      return await work(this.#outsideMs);
+    } finally {
+      this.#outsideMs = Math.max(0, this.#outsideMs - (performance.now() - startedAt));
+    }
   }
 
-  closeRelays(): void {
-    for (const close of this.#relays.splice(0)) close();
+  /** Called when the run ends: for whatever listens to the game. */
+  onEnd(close: () => void): void {
+    this.#closers.push(close);
+  }
+
+  closeStreams(): void {
+    for (const close of this.#closers.splice(0)) close();
   }
 }

@@ -1,6 +1,9 @@
-import { isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { walk } from '#node/steps';
+import { FailureError } from '#node/failure';
+import { gameRunningIn } from '#node/game-process';
+import { type Step, walk } from '#node/steps';
+import { FAILURES, type Failure } from '#shared/texts/failures';
+import { wordPhrase } from '#shared/texts/phrase';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
@@ -9,12 +12,12 @@ import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
 import { safeUpdateTrayMenu } from '../../app/tray';
 import { getServerRecord, updateServerInList } from '../list';
-import { activeProcesses, setCachedServerStatus } from '../live';
-import { endSteps } from './ending';
-import { endGame, followGame } from './game';
-import { Run } from './run';
-import { fileStartFailure, StartFailure } from './start-failure';
-import { findServer, onlineSteps, startSteps } from './starting';
+import { activeProcesses, addLogLineToCache, setCachedServerStatus } from '../live';
+import { endGame, listenToGame } from './game';
+import { releaseListenPort } from './listen-port';
+import { Run, type StartReason } from './run';
+import { answerOfEnded, refusal } from './run-end';
+import { findServer, GameIsRunning } from './starting';
 import {
   admitCrashRestart,
   isGoingUp,
@@ -25,6 +28,23 @@ import {
 } from './states';
 
 const RECOVERY_PAUSE_MS = 3000;
+
+/** What a server goes through, in its order. These steps know all families, so they are handed in. */
+export interface ServerRoads {
+  /** To a launched game. */
+  readonly start: readonly Step<Run>[];
+  /** Once players are let in. */
+  readonly online: readonly Step<Run>[];
+  /** From the end of the game until the next run may begin. */
+  readonly stop: readonly Step<Run>[];
+}
+
+export interface StartOptions {
+  /** The record of a server that is not on the list yet. */
+  readonly server?: StoredServer;
+  /** Also when mods are missing, whose blocks its world then loses. */
+  readonly withoutMissingMods?: boolean;
+}
 
 export interface StopOptions {
   /** Answers when nothing is left of the run, and not as soon as its game has ended. */
@@ -43,39 +63,44 @@ export class ServerRunner {
   #crashRestarts: readonly number[] = [];
   #recovery: NodeJS.Timeout | undefined;
 
-  constructor(readonly serverId: string) {
-    this.#run = new Run(serverId, 0);
+  constructor(
+    readonly serverId: string,
+    private readonly roads: ServerRoads,
+  ) {
+    this.#run = new Run(serverId, 0, 'by hand');
   }
 
   get state(): ServerState {
     return this.#state;
   }
 
-  /** Shares a start that is under way. A server that is not on the list yet comes with its record. */
-  start(server?: StoredServer): Promise<StartResult> {
+  /** Shares a start that is under way. */
+  start(reason: StartReason, { server, withoutMissingMods }: StartOptions = {}): Promise<StartResult> {
     if (application.isQuiting) {
-      return Promise.resolve({ success: false, error: `${application.name} is closing` });
+      return Promise.resolve(refusal(new FailureError('appClosing', { app: application.name })));
     }
     if (this.#state === 'online') return Promise.resolve({ success: true });
     if (isGoingUp(this.#state)) return this.#run.started;
-    this.#next ??= new Run(this.serverId, this.#run.number + 1);
+    this.#next ??= new Run(this.serverId, this.#run.number + 1, reason);
     this.#next.server ??= server;
+    this.#next.acceptsMissingMods ||= withoutMissingMods === true;
     const { started } = this.#next;
     this.#enter('start', this.#run);
     return started;
   }
 
   async stop({ waitForFullState = false, force = false }: StopOptions = {}): Promise<PlainResult> {
-    if (this.#state === 'offline') return { success: false, error: `No active server for ${this.serverId}` };
+    const { serverId } = this;
+    if (this.#state === 'offline') return refusal(new FailureError('serverNotActive', { serverId }));
     const run = this.#run;
     run.isStopWanted = true;
-    if (force) run.losePatience();
-    this.#next?.answer({ success: false, error: 'Start cancelled' });
+    if (force) run.forceEnd();
+    this.#next?.answer(refusal(new FailureError('startCancelled')));
     this.#next = undefined;
     this.#enter('stop', run);
     const result = await run.gameEnd.then(
       (): PlainResult => ({ success: true }),
-      (error): PlainResult => ({ success: false, error: `Shutdown failed: ${messageOf(error)}` }),
+      (error): PlainResult => refusal(new FailureError('stopFailed', { detail: messageOf(error) })),
     );
     if (waitForFullState) await run.end;
     return result;
@@ -83,17 +108,18 @@ export class ServerRunner {
 
   /** Only a server that is up has to go down first. Its game saves. */
   restart(): Promise<StartResult> {
-    if (this.#state === 'online') void this.stop();
-    return this.start();
+    if (this.#state !== 'online') return this.start('by hand');
+    void this.stop();
+    return this.start('restart');
   }
 
   /** Ends what an earlier run of the application has left running. A start waits for that as for any other end. */
-  endLeftover(server: StoredServer): void {
-    if (this.#state !== 'offline' || server.pid === undefined) return;
-    const run = new Run(this.serverId, this.#run.number + 1);
+  async endLeftover(server: StoredServer): Promise<void> {
+    const isRunning = server.serverPath && (await gameRunningIn(server.serverPath));
+    if (!isRunning || this.#state !== 'offline') return; // a start that has begun meanwhile sees to it itself
+    const run = new Run(this.serverId, this.#run.number + 1, 'by hand');
     run.server = server;
-    run.pid = server.pid;
-    run.launchedAt = server.lastActive ?? 0;
+    run.isLaunched = true;
     run.isStopWanted = true;
     this.#run = run;
     this.#enter('found', run);
@@ -108,6 +134,8 @@ export class ServerRunner {
     clearTimeout(this.#recovery);
     if (state === 'preparing') this.#begin();
     if (state === 'ending' && before !== 'restarting') this.#finish(from);
+    // Kept while the server is to come back: nobody may take it in between.
+    if (state === 'offline') releaseListenPort(this.serverId);
     if (state === 'recovering') this.#recovery = setTimeout(() => this.#recover(), RECOVERY_PAUSE_MS);
     this.#tell();
     return true;
@@ -124,7 +152,7 @@ export class ServerRunner {
   }
 
   #begin(): void {
-    const run = this.#next ?? new Run(this.serverId, this.#run.number + 1);
+    const run = this.#next ?? new Run(this.serverId, this.#run.number + 1, 'crash');
     this.#next = undefined;
     this.#run = run;
     run.launch = this.#goUp(run);
@@ -132,58 +160,56 @@ export class ServerRunner {
 
   async #goUp(run: Run): Promise<void> {
     const { serverId } = this;
+    let warnings: readonly Failure[] = [];
+    let wasRunning = false;
     try {
-      const server = run.server ?? (await findServer(serverId));
-      run.server = server;
+      run.server ??= await findServer(serverId);
       this.#tell();
-      await walk(`Start, ${run.name}`, startSteps(run, server), { on: run, signal: run.signal });
+      const { reason, signal } = run;
+      warnings = await walk(`Start, ${run.name}`, this.roads.start, { on: run, reason, signal });
     } catch (error) {
-      run.failure = error;
-      this.#enter('ended', run);
-      return;
+      wasRunning = error instanceof GameIsRunning;
+      if (!wasRunning) {
+        run.failure = error;
+        this.#enter('ended', run);
+        return;
+      }
     }
+    run.isLaunched = true;
     if (!this.#enter('launched', run)) return;
+    for (const warning of warnings) addLogLineToCache(serverId, wordPhrase(FAILURES, warning));
     activeProcesses.add(serverId);
-    followGame(run, {
-      ready: () => this.#goOnline(run),
-      ended: (reason) => {
-        if (this.#enter('ended', run)) run.failure = new Error(reason);
+    listenToGame(run, {
+      ready: () => this.#goOnline(run, warnings),
+      ended: (cause) => {
+        if (this.#enter('ended', run)) run.failure = cause;
       },
     });
-    if (run.isFound) this.#goOnline(run);
+    if (wasRunning) this.#goOnline(run, warnings);
     await updateServerInList(serverId, { pid: run.pid }).catch((error) =>
       console.error(`[startExistingServer] Failed to persist pid ${run.pid} for ${serverId}:`, error),
     );
   }
 
-  #goOnline(run: Run): void {
+  #goOnline(run: Run, warnings: readonly Failure[]): void {
     if (!this.#enter('ready', run)) return;
     run.wasOnline = true;
-    run.answer({ success: true });
-    void walk(`Start, ${run.name}`, onlineSteps(run), { on: run, signal: run.signal }).catch(() => {});
+    run.answer({ success: true, ...(warnings.length > 0 && { warnings }) });
+    const { reason, signal } = run;
+    void walk(`Start, ${run.name}`, this.roads.online, { on: run, reason, signal }).catch(() => {});
   }
 
   #finish(run: Run): void {
-    run.giveUp();
+    run.cancelStart();
     run.gameEnd = run.launch.then(() => endGame(run));
     run.end = run.gameEnd
       .catch((error) => console.error(`[End, ${run.name}] The game does not end:`, error))
-      .then(() => walk(`End, ${run.name}`, endSteps(run), { on: run }))
+      .then(() => walk(`End, ${run.name}`, this.roads.stop, { on: run }))
       .then(() => this.#comesBack(run))
       .then((comesBack) => {
         this.#enter(comesBack ? 'crashed' : 'tidied', run);
-        run.answer(this.#refusal(run));
+        run.answer(answerOfEnded(run));
       });
-  }
-
-  #refusal({ failure, isStopWanted }: Run): StartResult {
-    const { serverId } = this;
-    if (failure instanceof StartFailure) {
-      const error = failure.message + failure.advice;
-      return { success: false, error, correlationId: fileStartFailure(serverId, failure) };
-    }
-    if (isAbort(failure) || (isStopWanted && !failure)) return { success: false, error: 'Start cancelled' };
-    return { success: false, error: messageOf(failure) };
   }
 
   /** Whether a server that has crashed is to be started again. */
@@ -206,7 +232,7 @@ export class ServerRunner {
   }
 
   async #recover(): Promise<void> {
-    const result = await this.start();
+    const result = await this.start('crash');
     if (!result.success) {
       console.error(`[AutoRestart] Failed to auto-restart server ${this.serverId}:`, result.error);
     }

@@ -1,3 +1,5 @@
+import { messageOf } from '#node/errors';
+import { endGameIn } from '#node/game-process';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import type { PlainResult } from '#shared/types/result';
 import type { StoredServer } from '#shared/types/server-record';
@@ -6,13 +8,19 @@ import { killJavaProcessesForDir, stopMcServerForDir } from '../control-service'
 import { getServerListSnapshot } from '../list';
 import { getCachedServerStatus } from '../live';
 import { getCachedServerProperties } from '../properties';
-import { ServerRunner, type StopOptions } from './runner';
+import { type ServerRoads, ServerRunner, type StartOptions, type StopOptions } from './runner';
 import { isGoingUp } from './states';
 
 const runners = new Map<string, ServerRunner>();
+let roads: ServerRoads | undefined;
+
+export function provideServerRoads(given: ServerRoads): void {
+  roads = given;
+}
 
 function runnerOf(serverId: string): ServerRunner {
-  const runner = runners.get(serverId) ?? new ServerRunner(serverId);
+  if (!roads) throw new Error('No server can be started before the steps of a start are known');
+  const runner = runners.get(serverId) ?? new ServerRunner(serverId, roads);
   runners.set(serverId, runner);
   return runner;
 }
@@ -21,11 +29,14 @@ function runnerOf(serverId: string): ServerRunner {
  * Answers when the server is ready for players, or will not be. A start that is under way is shared, a server that is
  * just ending is started as soon as nothing is left of its run, and one that is online is left alone.
  */
-export const startExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).start();
+export const startExistingServer = (
+  serverId: string,
+  options?: Pick<StartOptions, 'withoutMissingMods'>,
+): Promise<StartResult> => runnerOf(serverId).start('by hand', options);
 
 /** Starts a server for the first time. Who creates it puts it on the list once this has succeeded. */
 export const startNewServer = (server: StoredServer): Promise<StartResult> =>
-  runnerOf(server.id).start(server);
+  runnerOf(server.id).start('creation', { server });
 
 /** Ends a server, or a start that is under way. Its game saves first, unless it is forced. */
 export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>
@@ -50,12 +61,16 @@ export const isServerActive = (serverId: string): boolean =>
 /** Ends the control service of a folder, and whatever game runs there. */
 export async function endServiceOfFolder(serverPath: string): Promise<void> {
   await stopMcServerForDir(serverPath);
+  await endGameIn(serverPath);
   await killJavaProcessesForDir(serverPath);
 }
 
-/** Ends the games that an earlier run of the application has left running. Answers as soon as it knows of them. */
+/** Ends the games that an earlier run of the application has left running. They save first, and nobody waits for them. */
 export function cleanServerProcesses(): void {
-  for (const server of getServerListSnapshot()) runnerOf(server.id).endLeftover(server);
+  for (const server of getServerListSnapshot()) {
+    const end = runnerOf(server.id).endLeftover(server);
+    end.catch((error) => console.error(`[Cleanup] The folder of ${server.name}:`, messageOf(error)));
+  }
 }
 
 /** Starts the servers that are marked to start with the application. Nobody waits for them. */
@@ -63,9 +78,12 @@ export function startServersOnLaunch(): void {
   for (const { id, name, startOnAppLaunch } of getServerListSnapshot()) {
     if (!startOnAppLaunch) continue;
     console.log(`[AutoStart] Starting server on app launch: ${name} (${id})`);
-    void startExistingServer(id).then((result) => {
-      if (!result.success) console.error(`[AutoStart] Failed to start server ${id} on launch:`, result.error);
-    });
+    void runnerOf(id)
+      .start('application')
+      .then((result) => {
+        if (!result.success)
+          console.error(`[AutoStart] Failed to start server ${id} on launch:`, result.error);
+      });
   }
 }
 

@@ -1,16 +1,19 @@
+import { loaderAmong } from '#shared/rules/server-kinds';
+import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
-import { getMcConnectionForDir, type McServerConnection, mcPost } from '../control-service';
-
-const LOADERS: readonly unknown[] = ['fabric', 'quilt', 'forge', 'neoforge'];
+import {
+  askService,
+  getMcConnectionForDir,
+  type McServerConnection,
+  McServerHttpError,
+} from '../control-service';
 
 /** What the service needs of the record to bring the folder in line with it. */
 const folderSettings = (server: StoredServer) => ({
   serverType: server.serverType,
   version: server.version,
   paperBuild: server.paperBuild,
-  loaderType: [server.loaderType, server.serverType]
-    .map((type) => type?.trim().toLowerCase())
-    .find((type) => LOADERS.includes(type)),
+  loaderType: loaderAmong(server.loaderType, server.serverType),
   selectedPlugins: server.selectedPlugins,
   required_mods: server.required_mods,
   vezorivariveContentEnabled: server.vezorivariveContentEnabled === true,
@@ -21,21 +24,38 @@ const folderSettings = (server: StoredServer) => ({
   gamemode: server.gamemode,
 });
 
-/** Brings the folder of a server that is about to start in line with its record. */
+/** What a folder lacks after it was brought in line with its record. */
+export type FolderState = Pick<SyncConfigResult, 'failures' | 'missing'>;
+
+/** A refusal says what could not be brought in line, as an answer does. */
+function stateIn(error: unknown): FolderState {
+  if (!(error instanceof McServerHttpError) || error.status !== 500) throw error;
+  try {
+    const { failures, missing = [] }: Partial<SyncConfigResult> = JSON.parse(error.responseBody);
+    if (failures) return { failures, missing };
+  } catch {
+    // It says nothing of the kind.
+  }
+  throw error;
+}
+
+/** Brings the folder of a server that is about to start in line with its record. Returns what could not be. */
 export const syncFolder = (
-  { url, token }: McServerConnection,
+  service: McServerConnection,
   server: StoredServer,
-  signal: AbortSignal,
-): Promise<unknown> => mcPost(url, token, '/sync-config', folderSettings(server), { signal });
+  limits: { readonly signal: AbortSignal; readonly outsideMs: number },
+): Promise<FolderState> =>
+  askService(service, 'POST /sync-config', { body: folderSettings(server), ...limits }).catch(stateIn);
 
 /** The same for what was just changed in a record. Without a service the next start sees to it. */
 export async function syncSettings(server: StoredServer, change: ServerChange): Promise<void> {
   const service = server.serverPath ? getMcConnectionForDir(server.serverPath) : null;
   if (!service) return;
   const { vezorivariveContentEnabled, ...settings } = folderSettings(server);
-  await mcPost(service.url, service.token, '/sync-config', {
+  const body = {
     ...settings,
     ...('vezorivariveContentEnabled' in change && { vezorivariveContentEnabled }),
     propsOnly: true,
-  });
+  };
+  await askService(service, 'POST /sync-config', { body });
 }

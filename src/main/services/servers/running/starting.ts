@@ -1,168 +1,132 @@
-import { existsSync } from 'node:fs';
 import { abortableSleep } from '#node/cancellation';
-import { messageOf } from '#node/errors';
-import type { Step } from '#node/steps';
+import { FailureError } from '#node/failure';
+import { endGameIn, gameRunningIn } from '#node/game-process';
+import { exists } from '#node/places';
+import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
-import { analyticsService } from '../../app/analytics';
 import { sendToRenderer } from '../../app/broadcast';
-import { McServerHttpError, relayPerformanceWs, spawnMcServerForDir } from '../control-service';
+import { getMcConnectionForDir } from '../control-service';
 import { checkAndFixJavaPath } from '../java';
 import { getServerRecord, isServerFolderHeld, updateServerInList } from '../list';
-import { addLogLineToCache, broadcastPerformanceUpdate, clearLogCacheForServer, sendCommand } from '../live';
-import { ensureCleanLogs } from './current-log';
+import { addLogLineToCache, sendCommand } from '../live';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
 import { startMcServerWithSecurity } from './java-security';
-import { claimListenPort } from './listen-port';
 import type { Run } from './run';
 import { syncFolder } from './settings';
-import { StartFailure } from './start-failure';
 
-const DEFAULT_JAVA = 'java';
-/** How long a game that is on its way out may take until another can be launched. */
-const RETRY_MS = 3000;
+export const DEFAULT_JAVA = 'java';
 const GREETING_MS = 750;
 
 /** A run begins with what the record says at that moment. */
 export async function findServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
-  if (!server) throw new StartFailure('SERVER_NOT_FOUND', `Server ${serverId} not found`);
+  if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
   return server;
 }
 
-/** Tells the player what a start does at this moment. */
-function tellStage(serverId: string, stage: string): void {
-  addLogLineToCache(serverId, stage);
-  sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status: stage });
+/** Ends the steps of a start early: the game runs already, and the run joins it. */
+export class GameIsRunning extends Error {}
+
+export async function checkFolder(run: Run): Promise<void> {
+  const { id, name, serverPath = '' } = run.record;
+  if (isServerFolderHeld(id)) throw new FailureError('serverFolderHeld', { server: name });
+  if (!(await exists(serverPath))) {
+    throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
+  }
+  const service = getMcConnectionForDir(serverPath);
+  const game = service && (await askForGame(service));
+  if (!service || !game?.running) return;
+  run.service = service;
+  run.pid = game.pid ?? undefined;
+  throw new GameIsRunning();
 }
 
-function checkFolder({ id, name, serverPath }: StoredServer): void {
-  if (isServerFolderHeld(id)) throw new Error(`${name} is being moved, copied or removed`);
-  if (!serverPath) throw new Error(`Server path not found for serverId: ${id}`);
-  if (!existsSync(serverPath)) throw new Error(`The folder of ${name} is missing: ${serverPath}`);
+/** Lets a game save and end that an earlier run of the application, or anybody else, has left running in the folder. */
+export async function endLeftoverGame({ serverId, record }: Run): Promise<void> {
+  const { name, serverPath = '' } = record;
+  if (!(await gameRunningIn(serverPath))) return;
+  tellStage(serverId, stageOf('endingLeftoverGame'));
+  await endGameIn(serverPath).catch((cause) => {
+    throw new FailureError('leftoverGame', { server: name }, { cause });
+  });
+}
+
+/** Tells the player what a start does at this moment. */
+export function tellStage(serverId: string, phrase: Stage): void {
+  const status = wordStage(phrase);
+  addLogLineToCache(serverId, status);
+  sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status, phrase });
 }
 
 /** The Java to run on, which may have to be found or fetched anew. */
-async function findJava(
-  { serverId, signal }: Run,
-  { serverType, javaPath = DEFAULT_JAVA }: StoredServer,
-): Promise<string> {
-  if (serverType === 'bedrock') return javaPath;
-  const onStage = (stage: string) => tellStage(serverId, stage);
+export async function findJava(run: Run, signal: AbortSignal): Promise<void> {
+  const { serverId, record } = run;
+  const { serverType, javaPath = DEFAULT_JAVA } = record;
+  if (serverType === 'bedrock') return;
+  const onStage = (stage: Stage) => tellStage(serverId, stage);
   const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal });
-  if (java.ok) return java.javaPath;
-  throw new StartFailure(
-    'JAVA_PATH_INVALID',
-    `Java executable not found at ${javaPath}`,
-    ". Please update your server's Java path.",
-    { javaPath },
-  );
+  if (!java.ok) throw new FailureError('javaNotFound', { path: javaPath });
+  run.server = { ...record, javaPath: java.javaPath };
 }
 
-const isRunningAlready = (error: unknown) =>
-  (error instanceof McServerHttpError && error.status === 409) || /already running/i.test(messageOf(error));
+/** Bedrock players come in through Geyser, and without Floodgate only those who own the Java Edition too. */
+export async function addFloodgate(run: Run): Promise<void> {
+  if (!needsFloodgate(run.record)) return;
+  run.server = { ...run.record, ...withFloodgate(run.record) };
+  await updateServerInList(run.serverId, withFloodgate);
+}
 
-/** Launches the game, or finds that it runs already. */
-async function launchGame(run: Run, server: StoredServer): Promise<void> {
-  const { service, serverId, signal } = run;
+/** Jar, mods, plugins and settings. What is missing does not keep the server from starting. */
+export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<void> {
+  const { service, record } = run;
+  if (!service) return;
+  const { failures, missing } = await run.askOutside((outsideMs) =>
+    syncFolder(service, record, { signal, outsideMs }),
+  );
+  run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
+  if (failures.length === 0) return;
+  const detail = failures.map(({ message }) => message).join('; ');
+  throw new FailureError('serverNotInLine', { server: record.name, detail });
+}
+
+/** A world that is loaded without one of its mods loses the blocks and items of that mod for good. */
+export function checkMods({ record, missingMods, acceptsMissingMods }: Run): void {
+  if (missingMods.length === 0 || acceptsMissingMods) return;
+  throw new FailureError('requiredModsMissing', { server: record.name, mods: missingMods.join(', ') });
+}
+
+export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
+  const { service, serverId, record } = run;
   if (!service) throw new Error('A game cannot be launched without its control service');
-  const launch = () =>
+  const started = await run.askOutside((outsideMs) =>
     startMcServerWithSecurity(
       service,
       {
-        javaPath: server.javaPath ?? DEFAULT_JAVA,
-        ramMB: server.ram,
-        noNogui: server.enableNogui === false,
-        extraJvmArgs: server.jvmArgs ?? [],
+        javaPath: record.javaPath ?? DEFAULT_JAVA,
+        ramMB: record.ram,
+        noNogui: record.enableNogui === false,
+        extraJvmArgs: record.jvmArgs ?? [],
       },
       {
         serverId,
-        serverDirectory: server.serverPath ?? '',
-        serverName: server.name,
+        serverDirectory: record.serverPath ?? '',
+        serverName: record.name,
         signal,
+        outsideMs,
+        isUnattended: run.isUnattended,
         onRuntimeResolved: (javaPath) =>
           updateServerInList(serverId, { javaPath }).catch((error) =>
             console.error('[startExistingServer] Could not save updated Java path:', error),
           ),
       },
-    );
-  const started = await launch().catch(async (error) => {
-    if (!isRunningAlready(error)) throw error;
-    const game = await askForGame(service);
-    run.isFound = game?.running === true;
-    if (run.isFound) return game;
-    await abortableSleep(RETRY_MS, signal);
-    return launch();
-  });
-  run.launchedAt = Date.now();
-  run.pid = started?.pid ?? (await askForGame(service))?.pid ?? undefined;
+    ),
+  );
+  run.pid = started.pid;
 }
 
-/** From the wish to play to a launched game. */
-export function startSteps(run: Run, found: StoredServer): readonly Step[] {
-  const { serverId, signal } = run;
-  const { serverPath = '' } = found;
-  let server = found;
-  return [
-    { name: 'folder', run: () => checkFolder(server), onFailure: 'ends' },
-    { name: 'empty console', run: () => clearLogCacheForServer(serverId) },
-    { name: 'port', run: () => claimListenPort(server), onFailure: 'ends' },
-    {
-      name: 'Java',
-      run: async () => {
-        server = { ...server, javaPath: await findJava(run, server) };
-      },
-      onFailure: 'ends',
-    },
-    { name: 'stage', run: () => tellStage(serverId, 'Starting server') },
-    { name: 'empty log', run: () => ensureCleanLogs(serverPath) },
-    {
-      name: 'control service',
-      run: async () => {
-        run.service = await spawnMcServerForDir(serverPath, server.javaPath ?? DEFAULT_JAVA);
-      },
-      onFailure: 'ends',
-    },
-    {
-      name: 'Floodgate beside Geyser',
-      run: async () => {
-        if (!needsFloodgate(server)) return;
-        server = { ...server, ...withFloodgate(server) };
-        await updateServerInList(serverId, withFloodgate);
-      },
-    },
-    {
-      name: 'folder in line with the record',
-      run: () => run.service && syncFolder(run.service, server, signal),
-    },
-    { name: 'game', run: () => launchGame(run, server), onFailure: 'ends' },
-  ];
-}
-
-/** What begins when a server is ready for players. None of it can fail the start. */
-export function onlineSteps(run: Run): readonly Step[] {
-  const { serverId, service, signal } = run;
-  const now = Date.now();
-  return [
-    { name: 'times', run: () => updateServerInList(serverId, { lastActive: now, lastStartedAt: now }) },
-    { name: 'analytics', run: () => void analyticsService.track('server_start_succeeded', { serverId }) },
-    {
-      name: 'greeting',
-      run: async () => {
-        await abortableSleep(GREETING_MS, signal);
-        await sendCommand(serverId, '/say VezorIvarive Setup Complete');
-      },
-    },
-    {
-      name: 'performance',
-      run: () =>
-        service &&
-        run.follow(
-          relayPerformanceWs(service.url, service.token, serverId, (point) =>
-            broadcastPerformanceUpdate(serverId, point),
-          ),
-        ),
-    },
-  ];
+export async function greet({ serverId }: Run, signal: AbortSignal): Promise<void> {
+  await abortableSleep(GREETING_MS, signal);
+  await sendCommand(serverId, '/say VezorIvarive Setup Complete');
 }

@@ -9,6 +9,8 @@ export interface HostCoreRequests {
   SAVE_CLOSE_BEHAVIOR: Request<[behavior: CloseBehavior], true>;
   GET_CLOSE_BEHAVIOR: Request<[], CloseBehavior | undefined>;
   APPLY_CLOSE_BEHAVIOR_AND_CLOSE: Request<[behavior: CloseBehavior], PlainResult>;
+  /** Without a tray, "close to the tray" minimises the window; the servers run on either way. */
+  HAS_TRAY: Request<[], boolean>;
   ANALYTICS_SET_ENABLED: Request<[enabled: boolean], true>;
   DISCORD_PRESENCE_SET_ENABLED: Request<[enabled: boolean], true>;
   DISCORD_SHOW_SERVERS: Request<[show: boolean], true>;

@@ -1,13 +1,19 @@
+import type { Failure } from '../../../texts/failures';
+import type { Stage } from '../../../texts/stages';
 import type { Result } from '../../result';
 import type { WizardConfig } from '../../wizard-config';
 import type { Request } from '../request';
 
-/** What happens while a server is created. */
+/**
+ * What happens while a server is created: each text in English, and as the window puts it into words. What has no
+ * phrase is shown as it is.
+ */
 export type CreationNews =
   | {
       readonly kind: 'layout';
       /** The steps of this run, in their order. Comes first, and once. */
       readonly stepLabels: readonly string[];
+      readonly steps?: readonly Stage[];
     }
   /** `stepIndex` counts the steps of the layout from 0. Nothing follows a step that failed. */
   | { readonly kind: 'step_done'; readonly stepIndex: number; readonly success: true }
@@ -16,11 +22,12 @@ export type CreationNews =
       readonly stepIndex: number;
       readonly success: false;
       readonly errorMessage: string;
+      readonly failure?: Failure;
     }
   /** What the running step does at this moment. */
-  | { readonly kind: 'detail'; readonly message: string }
+  | { readonly kind: 'detail'; readonly message: string; readonly phrase?: Stage }
   /** A line that stays. */
-  | { readonly kind: 'console'; readonly message: string };
+  | { readonly kind: 'console'; readonly message: string; readonly phrase?: Stage };
 
 export type WizardCreationUiUpdate = { readonly serverId: string } & (
   | CreationNews
@@ -65,7 +72,7 @@ export interface CreationRequests {
     ],
     number
   >;
-  /** Answered when nothing is left of the creation. */
+  /** Answered when nothing is left of the creation. A server that stands in the list already stays. */
   CANCEL_SERVER_STARTUP: Request<[{ readonly serverId: string }], { readonly success: true }>;
 }
 

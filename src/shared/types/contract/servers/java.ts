@@ -1,3 +1,4 @@
+import type { Stage } from '../../../texts/stages';
 import type { PlainResult, Result } from '../../result';
 import type { Request } from '../request';
 
@@ -76,6 +77,12 @@ export interface JavaRequests {
 export interface JavaEvents {
   JAVA_LIST_UPDATED: [{ readonly list: readonly CachedJavaEntry[] }];
   JAVA_DOWNLOAD_PROGRESS: [
-    { readonly majorVersion: number; readonly stage: string; readonly serverId?: string },
+    {
+      readonly majorVersion: number;
+      /** In English, and as the window puts it into words. */
+      readonly stage: string;
+      readonly phrase: Stage;
+      readonly serverId?: string;
+    },
   ];
 }

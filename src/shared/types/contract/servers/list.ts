@@ -1,3 +1,4 @@
+import type { Failure } from '../../../texts/failures';
 import type { PlainResult } from '../../result';
 import type { ServerChange, ServerRecord, StoredServer } from '../../server-record';
 import type { Request } from '../request';
@@ -48,9 +49,10 @@ export interface ServerRuntimeRequests {
   RECOVER_FROM_SPECIFIC_BACKUP: Request<[path: string], ServerListBackupAnswer>;
   RECOVER_SERVERS_FROM_BACKUP: Request<[], { readonly success: boolean; readonly message: string }>;
 
+  /** Whether servers can be made under a folder: it is no forbidden one, and there are rights and room. */
   VALIDATE_SERVER_DIRECTORY_PATH: Request<
     [path: string],
-    { readonly ok: true } | { readonly ok: false; readonly label: string }
+    { readonly ok: true } | { readonly ok: false; readonly label: string; readonly failure?: Failure }
   >;
   GET_EXISTING_SERVERS: Request<[folder: string], readonly string[]>;
   OPEN_FOLDER: Request<[folder: string], { readonly success: true }>;

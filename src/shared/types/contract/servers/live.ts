@@ -1,9 +1,20 @@
+import type { Failure } from '../../../texts/failures';
 import type { PlainResult } from '../../result';
 import type { ServerStatus } from '../../server-record';
 import type { Request } from '../request';
 
 /** Java and Bedrock players come over different protocols and ports. */
 export type GameProtocol = 'java' | 'bedrock';
+
+/** How a server came to be offline. */
+export interface ServerEnd {
+  /** "failed": it never was ready for players. */
+  readonly how: 'stopped' | 'crashed' | 'failed';
+  /** Milliseconds since the epoch. */
+  readonly at: number;
+  /** Why, unless somebody wanted it. */
+  readonly failure?: Failure;
+}
 
 /** What is known of a server at this moment. */
 export interface LiveStatus {
@@ -14,6 +25,8 @@ export interface LiveStatus {
   /** Whether players can come in from outside; absent while that is not known. */
   readonly reachability?: Readonly<Partial<Record<GameProtocol, boolean>>>;
   readonly ports?: Readonly<Partial<Record<GameProtocol, number>>>;
+  /** How its last run ended, also in an earlier run of the application. */
+  readonly lastEnd?: ServerEnd;
 }
 
 /** A player as the files of a server know them. */

@@ -1,4 +1,5 @@
 import type { Failure } from '../../../texts/failures';
+import type { Stage } from '../../../texts/stages';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
@@ -7,7 +8,11 @@ export type ServerTarget<Options extends object = object> =
   string | ({ readonly serverId: string } & Readonly<Options>);
 
 export type StartResult =
-  | { readonly success: true }
+  | {
+      readonly success: true;
+      /** What the player should know of a server that runs all the same, such as missing mods. */
+      readonly warnings?: readonly Failure[];
+    }
   | {
       readonly success: false;
       readonly error: string;
@@ -32,8 +37,11 @@ export interface JavaSecurityAdvisory {
 export type JavaSecurityAction = 'cancel' | 'files' | 'blog' | 'request-start' | 'back' | 'confirm-start';
 
 export interface ServerRunRequests {
-  /** Answered when the server is ready for players, or will not be. */
-  START_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
+  /**
+   * Answered when the server is ready for players, or will not be. After a refusal for missing mods, `withoutMissingMods`
+   * starts it all the same.
+   */
+  START_EXISTING_SERVER: Request<[server: ServerTarget<{ withoutMissingMods?: boolean }>], StartResult>;
   /** `force` ends the game at once, without a chance to save. */
   STOP_EXISTING_SERVER: Request<
     [server: ServerTarget<{ waitForFullState?: boolean; force?: boolean }>],
@@ -52,8 +60,10 @@ export interface ServerRunRequests {
 }
 
 export interface ServerRunEvents {
-  /** A status, or a sentence about what a start does at this moment. */
-  SERVER_STATUS_UPDATE: [update: { readonly serverId: string; readonly status: string }];
+  /** A status, or what a start does at this moment: in English, and as the window puts it into words. */
+  SERVER_STATUS_UPDATE: [
+    update: { readonly serverId: string; readonly status: string; readonly phrase?: Stage },
+  ];
   JAVA_SECURITY_UPDATED: [pending: readonly JavaSecurityAdvisory[]];
   JAVA_SECURITY_MITIGATED: [{ readonly serverId: string }];
   JAVA_RUNTIME_UPDATE: [

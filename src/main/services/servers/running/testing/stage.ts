@@ -16,11 +16,13 @@ export async function stageServers() {
   const list = await import('../../list');
   const services = await import('../../control-service');
   const runtime = { ...(await import('../../live')), ...(await import('..')) };
+  const { serverRoads } = await import('../../../../roads');
   const page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
   list.registerServerListHandlers(runtime);
   runtime.registerServerLiveHandlers();
   runtime.registerServerRunHandlers({
+    roads: serverRoads,
     mainWindow: () => page.window,
     desktop: { openPath: async () => {}, openLink: async () => {} },
   });

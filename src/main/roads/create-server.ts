@@ -1,0 +1,68 @@
+import type { Step } from '#node/steps';
+import {
+  addToList,
+  beginFolder,
+  type Creation,
+  chooseVersion,
+  endPrograms,
+  fillFolder,
+  findJava,
+  protectLog,
+  removeFolder,
+  startFirstTime,
+  trackSuccess,
+  writeSettings,
+} from '../services/servers/creation';
+import { saveDefaultServerIcon } from '../services/servers/icons';
+import { startWatchers } from '../services/servers/live';
+import { releaseListenPort } from '../services/servers/running';
+
+/**
+ * From the wish for a server to its place in the list. What fails or is cancelled before that leaves nothing behind;
+ * from there on somebody may have played, and nothing takes the server back.
+ */
+export const createServer: readonly Step<Creation>[] = [
+  // Its own look at the drive is limited, and says which folder does not answer.
+  { name: 'folder', run: beginFolder, undo: removeFolder, onFailure: 'ends', cancel: 'after' },
+  { name: 'game version', run: chooseVersion, after: ['folder'], onFailure: 'ends' },
+  { name: 'Java', run: findJava, after: ['folder'], onFailure: 'ends' },
+  {
+    name: 'server files',
+    run: fillFolder,
+    undo: endPrograms,
+    after: ['folder', 'game version', 'Java'],
+    onFailure: 'ends',
+  },
+  { name: 'protection of the log', run: protectLog, after: ['server files'], onFailure: 'ends' },
+  {
+    name: 'icon',
+    run: ({ server }) => saveDefaultServerIcon(server.serverPath, server.serverType),
+    limitMs: 10_000,
+  },
+  { name: 'files are told', run: ({ progress }) => progress.finishStep() },
+  {
+    name: 'settings',
+    run: writeSettings,
+    undo: ({ server }) => releaseListenPort(server.id),
+    after: ['server files'],
+    limitMs: 10_000,
+    onFailure: 'ends',
+  },
+  {
+    name: 'first start',
+    run: startFirstTime,
+    undo: endPrograms, // a server that has started keeps its port until it stops
+    after: ['protection of the log', 'settings'],
+    limitMs: 30 * 60_000,
+    onFailure: 'ends',
+  },
+  { name: 'place in the list', run: addToList, after: ['first start'], onFailure: 'ends', cancel: 'after' },
+  {
+    name: 'files to follow',
+    run: ({ server }) => startWatchers(server.id),
+    after: ['place in the list'],
+    cancel: 'no',
+  },
+  { name: 'start is told', run: ({ progress }) => progress.finishStep(), cancel: 'no' },
+  { name: 'analytics', run: trackSuccess, waited: 'no', cancel: 'no' },
+];

@@ -1,0 +1,94 @@
+import { type Step, walk } from '#node/steps';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { whenWindowSettled } from '../lifecycle/main-window';
+import { sendToRenderer } from '../services/app/broadcast';
+import { userPreferencesService } from '../services/app/preferences';
+import { broadcastRunningCreations } from '../services/servers/creation';
+import {
+  getServerListSnapshot,
+  isServerListComplete,
+  onServerListChange,
+  readServerList,
+  sendServerList,
+} from '../services/servers/list';
+import {
+  broadcastAllCachedStatuses,
+  initializeAllStatusesOffline,
+  startWatchers,
+} from '../services/servers/live';
+import { refreshServerProperties } from '../services/servers/properties';
+import { cleanServerProcesses, startServersOnLaunch } from '../services/servers/running';
+
+/** The window is not held up by a drive that sleeps. What comes later reaches it by itself. */
+const PATIENCE_MS = 2000;
+
+/** What each page is sent that has begun to listen: what the host knows at that moment. */
+export const pageSteps: readonly Step[] = [
+  { name: 'server list', run: sendServerList, limitMs: PATIENCE_MS },
+  { name: 'statuses', run: broadcastAllCachedStatuses, after: ['server list'] },
+  { name: 'servers that come into being', run: broadcastRunningCreations, after: ['server list'] },
+  { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
+  { name: 'properties of the servers', run: readProperties, waited: 'no' },
+];
+
+/** What happens to the servers once in the life of the host, as soon as it knows them. */
+export const serverSteps: readonly Step[] = [
+  { name: 'statuses', run: () => initializeAllStatusesOffline(getServerListSnapshot()) },
+  // Knows of them at once; a server that starts meanwhile waits for the end of its own.
+  { name: 'games of an earlier run', run: cleanServerProcesses, after: ['statuses'] },
+  { name: 'window before the user', run: whenWindowSettled },
+  { name: 'files of the servers', run: followFiles, waited: 'no' },
+  {
+    name: 'servers that start with the application',
+    run: startServersOnLaunch,
+    after: ['games of an earlier run', 'window before the user'],
+  },
+];
+
+export async function fillWindow(): Promise<void> {
+  await walk('Filling the window', pageSteps, { on: undefined });
+  void setServersGoing();
+}
+
+let going: Promise<void> | undefined;
+
+/** Called for each page, and also when none comes up: the servers need no window. */
+export function setServersGoing(): Promise<void> {
+  going ??= whenServersAreKnown().then(async () => {
+    await walk('Servers', serverSteps, { on: undefined });
+  });
+  return going;
+}
+
+/** The list may be held by a virus scanner or lie on a drive that comes late. */
+function whenServersAreKnown(): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (!isServerListComplete()) return;
+      stop();
+      resolve();
+    };
+    const stop = onServerListChange(look);
+    void readServerList().then(look);
+  });
+}
+
+async function sendPreferences(): Promise<void> {
+  sendToRenderer(IPC_CHANNELS.PREFERENCES_UPDATED, await userPreferencesService.getAll());
+}
+
+/** Each server alone: one whose folder cannot be reached is left out. */
+async function readProperties(): Promise<void> {
+  await Promise.all(
+    getServerListSnapshot().map(({ id, serverPath }) =>
+      serverPath ? refreshServerProperties({ id, serverPath }) : undefined,
+    ),
+  );
+}
+
+/** One server after another: many at once would keep the page from being answered. */
+async function followFiles(): Promise<void> {
+  for (const { id } of getServerListSnapshot()) {
+    await startWatchers(id).catch((error) => console.error(`[Servers] Files of ${id}:`, error));
+  }
+}

@@ -1,0 +1,41 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const [catalogue, probes] = [modrinth(), connectivity()];
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  await Promise.all([catalogue.start(), probes.start()]);
+  stage = await stageServers();
+  const file = join(stage.folder, 'services.json');
+  writeServicesFile([catalogue, probes], file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+});
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all([catalogue.stop(), probes.stop()]);
+});
+
+it('no world is loaded without a mod that it needs, and it is once the mod can be had', async () => {
+  const row = { type: 'mod', source: 'modrinth', id: 'Lantern1', name: 'Lantern Lights' };
+  const required_mods = [{ ...row, versionId: 'LanternB', fileName: 'lantern.jar' }];
+  const folder = await stage.addServer('modded', { required_mods });
+  const { startExistingServer } = stage.runtime;
+
+  catalogue.behave({ refuse: 503 });
+  expect(await startExistingServer('modded')).toMatchObject({
+    success: false,
+    failure: { code: 'requiredModsMissing', values: { server: 'modded', mods: 'Lantern Lights' } },
+  });
+  expect(existsSync(join(folder, 'world'))).toBe(false);
+
+  catalogue.behave();
+  expect(await startExistingServer('modded')).toEqual({ success: true });
+  expect(existsSync(join(folder, 'mods/lantern.jar'))).toBe(true);
+});

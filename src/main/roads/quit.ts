@@ -1,0 +1,71 @@
+import { type Step, walk } from '#node/steps';
+import { application } from '../application';
+import type { Host, QuitReason } from '../lifecycle/host';
+import { currentMainWindow } from '../lifecycle/main-window';
+import { analyticsService } from '../services/app/analytics';
+import { errorRingBufferService } from '../services/app/failures';
+import { stopAllMcServers } from '../services/servers/control-service';
+import { endCreations } from '../services/servers/creation';
+import { stopAllServers } from '../services/servers/running';
+
+interface Quit extends Host {
+  readonly reason: QuitReason;
+  /** Aborted when somebody asks a second time: from then on nothing waits for the world outside. */
+  readonly hurry: AbortSignal;
+}
+
+/** When the system ends, only worlds count; the next start makes up for the rest. */
+const notFor: readonly QuitReason[] = ['system'];
+
+/** What belongs together in time: the road goes on when the last of them is over. */
+const sideBySide = (name: string, ...steps: readonly Step<Quit>[]): Step<Quit> => ({
+  name,
+  run: (on) => Promise.all(steps.map((step) => walk('Quit', [step], { on, reason: on.reason }))),
+});
+
+/** A step that is worth waiting for, but not for somebody who asks a second time. */
+const unlessInHurry = (step: Step<Quit>): Step<Quit> => ({
+  ...step,
+  run: (on, signal, msLeft) =>
+    Promise.race([
+      step.run(on, signal, msLeft),
+      new Promise<void>((resolve) => {
+        if (on.hurry.aborted) resolve();
+        else on.hurry.addEventListener('abort', () => resolve(), { once: true });
+      }),
+    ]),
+});
+
+export const quitSteps: readonly Step<Quit>[] = [
+  sideBySide(
+    'games and creations',
+    { name: 'worlds saved', run: stopAllServers, limitMs: 310_000 },
+    unlessInHurry({ name: 'unfinished creations', run: endCreations, limitMs: 20_000, notFor }),
+  ),
+  {
+    name: 'control services',
+    run: stopAllMcServers,
+    after: ['games and creations'],
+    limitMs: 10_000,
+    notFor,
+  },
+  unlessInHurry({ name: 'analytics', run: () => analyticsService.shutdown(), limitMs: 3000, notFor }),
+  { name: 'failures', run: () => errorRingBufferService.flush(), limitMs: 3000, notFor },
+  { name: 'window', run: () => currentMainWindow()?.destroy(), limitMs: 6000, notFor },
+  { name: 'desktop', run: ({ desktop }) => desktop.close(), limitMs: 5000, notFor },
+  // Last: whoever starts now must not find files that this run still writes.
+  { name: 'way free', run: ({ lock }) => lock.release(), limitMs: 5000 },
+];
+
+const hurry = new AbortController();
+
+/**
+ * Ends the application. Whatever asks for it (the tray, the window, a signal, the dialog about closing) comes through
+ * here, and the road is walked once.
+ */
+export async function quit(host: Host, reason: QuitReason = 'user'): Promise<void> {
+  if (application.isQuiting) return hurry.abort();
+  application.isQuiting = true;
+  await walk('Quit', quitSteps, { on: { ...host, reason, hurry: hurry.signal }, reason });
+  process.exit(0);
+}

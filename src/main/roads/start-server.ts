@@ -1,0 +1,109 @@
+import type { Step } from '#node/steps';
+import { stageOf } from '#shared/texts/stages';
+import { analyticsService } from '../services/app/analytics';
+import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
+import { updateServerInList } from '../services/servers/list';
+import { broadcastPerformanceUpdate, clearLogCacheForServer } from '../services/servers/live';
+import {
+  addFloodgate,
+  bringFolderInLine,
+  checkFolder,
+  checkMods,
+  claimListenPort,
+  endLeftoverGame,
+  ensureCleanLogs,
+  findJava,
+  greet,
+  launchGame,
+  type Run,
+  type StartReason,
+  tellStage,
+} from '../services/servers/running';
+import { placeLog4jSettings } from '../services/servers/versions';
+
+const notFor = (...reasons: readonly StartReason[]) => reasons;
+
+/**
+ * From the wish to play to a launched game. Nothing is written into the folder before it is certain that no game runs
+ * there. Whatever ends or cancels this leads into the end of the run.
+ */
+export const startServer: readonly Step<Run>[] = [
+  { name: 'folder', run: checkFolder, limitMs: 10_000, onFailure: 'ends' },
+  { name: 'empty console', run: ({ serverId }) => clearLogCacheForServer(serverId) },
+  // It would hold its port, and write the same world.
+  { name: 'left-over game', run: endLeftoverGame, after: ['folder', 'empty console'], onFailure: 'ends' },
+  {
+    name: 'port',
+    run: ({ record }) => claimListenPort(record),
+    after: ['left-over game'],
+    limitMs: 10_000,
+    onFailure: 'ends',
+  },
+  { name: 'Java', run: findJava, onFailure: 'ends' },
+  { name: 'stage', run: ({ serverId }) => tellStage(serverId, stageOf('startingServer')) },
+  {
+    name: 'empty log',
+    run: ({ record }) => ensureCleanLogs(record.serverPath ?? ''),
+    after: ['left-over game'],
+    limitMs: 10_000,
+  },
+  {
+    // Some old versions let players take the server over through its log, and silently, where these files are missing.
+    name: 'log settings',
+    run: ({ record }) => placeLog4jSettings(record.serverPath ?? '', record.jvmArgs ?? []),
+    after: ['left-over game'],
+    onFailure: 'ends',
+  },
+  {
+    name: 'control service',
+    run: async (run) => {
+      const { serverPath = '', javaPath = 'java' } = run.record;
+      run.service = await spawnMcServerForDir(serverPath, javaPath);
+    },
+    after: ['folder', 'Java'],
+    onFailure: 'ends',
+    cancel: 'after',
+  },
+  { name: 'Floodgate beside Geyser', run: addFloodgate },
+  {
+    name: 'folder in line with the record',
+    run: bringFolderInLine,
+    after: ['port', 'control service', 'Floodgate beside Geyser'],
+    onFailure: 'tells',
+    // A server that comes back by itself runs on the same files as before.
+    notFor: notFor('crash'),
+  },
+  { name: 'mods complete', run: checkMods, after: ['folder in line with the record'], onFailure: 'ends' },
+  {
+    name: 'game',
+    run: launchGame,
+    after: ['port', 'Java', 'empty log', 'log settings', 'control service', 'mods complete'],
+    onFailure: 'ends',
+  },
+];
+
+/** What begins when a server is ready for players. None of it can fail the start. */
+export const serverIsOnline: readonly Step<Run>[] = [
+  {
+    name: 'times',
+    run: ({ serverId }) => {
+      const now = Date.now();
+      return updateServerInList(serverId, { lastActive: now, lastStartedAt: now });
+    },
+  },
+  {
+    name: 'analytics',
+    run: ({ serverId }) => void analyticsService.track('server_start_succeeded', { serverId }),
+  },
+  {
+    name: 'performance',
+    run: (run) => {
+      const { service, serverId } = run;
+      if (!service) return;
+      run.onEnd(
+        relayPerformanceWs(service, serverId, (point) => broadcastPerformanceUpdate(serverId, point)),
+      );
+    },
+  },
+  { name: 'greeting', run: greet, waited: 'no' },
+];

@@ -1,0 +1,162 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type Step, walk } from '#node/steps';
+import { application } from '../application';
+import { DEEP_LINK_SCHEME, extractDeepLinkFromArgv } from '../lifecycle/deep-links';
+import type { Host } from '../lifecycle/host';
+import { writeLauncher } from '../lifecycle/launcher';
+import {
+  bringToFront,
+  createWindow,
+  currentMainWindow,
+  listenToPage,
+  whenWindowSettled,
+} from '../lifecycle/main-window';
+import { registerPageRequests } from '../lifecycle/page-requests';
+import { openTray } from '../lifecycle/tray-at-start';
+import { analyticsService } from '../services/app/analytics';
+import { cleanupOldLogs } from '../services/app/app-log';
+import { errorRingBufferService } from '../services/app/failures';
+import {
+  registerUserPreferencesHandlers,
+  renewOpenAtLogin,
+  userPreferencesService,
+} from '../services/app/preferences';
+import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
+import { registerSystemInfoHandler } from '../services/app/system-info';
+import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
+import { registerServerIconHandlers } from '../services/servers/icons';
+import { cleanupTempFiles, registerJavaHandlers } from '../services/servers/java';
+import { registerServerDirectoryHandler, registerServerListHandlers } from '../services/servers/list';
+import {
+  onServerFileChange,
+  onServerFilesWatched,
+  registerServerLiveHandlers,
+  startWatchers,
+  stopWatchersAsync,
+} from '../services/servers/live';
+import { registerServerLogsHandlers } from '../services/servers/logs';
+import { followPropertiesFiles } from '../services/servers/properties';
+import {
+  endServiceOfFolder,
+  isServerActive,
+  registerServerRunHandlers,
+  serversForTray,
+  stopExistingServer,
+  syncSettings,
+} from '../services/servers/running';
+import { registerMinecraftVersionHandlers } from '../services/servers/versions';
+import { registerWorldHandlers } from '../services/servers/worlds';
+import { createServer, serverRoads } from '.';
+import { fillWindow, setServersGoing } from './fill-window';
+
+const mainWindow = currentMainWindow;
+
+/** Every family answers its part of what the window asks. One that fails takes no other with it. */
+const handlerFamilies: readonly Step<Host>[] = [
+  { name: 'page requests', run: ({ desktop }) => registerPageRequests(desktop) },
+  {
+    name: 'requests for preferences',
+    run: ({ desktop, quit }) => registerUserPreferencesHandlers({ quit, mainWindow, desktop }),
+  },
+  { name: 'seasonal icon', run: ({ desktop }) => registerSeasonalIconHandlers({ mainWindow, desktop }) },
+  {
+    name: 'server list',
+    run: () =>
+      registerServerListHandlers({
+        isServerActive,
+        stopExistingServer,
+        endServiceOfFolder,
+        startWatchers,
+        stopWatchersAsync,
+        syncSettings,
+      }),
+  },
+  { name: 'server folders', run: ({ desktop }) => registerServerDirectoryHandler(desktop) },
+  { name: 'server icons', run: () => registerServerIconHandlers() },
+  {
+    name: 'server properties',
+    run: () => followPropertiesFiles({ onServerFileChange, onServerFilesWatched }),
+  },
+  { name: 'live servers', run: () => registerServerLiveHandlers() },
+  {
+    name: 'start and stop of servers',
+    run: ({ desktop }) => registerServerRunHandlers({ mainWindow, desktop, roads: serverRoads }),
+  },
+  { name: 'server logs', run: () => registerServerLogsHandlers() },
+  { name: 'Java', run: ({ desktop }) => registerJavaHandlers(desktop) },
+  { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
+  { name: 'worlds of the player', run: ({ desktop }) => registerWorldHandlers(desktop) },
+  { name: 'new servers', run: () => registerMinecraftHandlers({ road: createServer }) },
+  { name: 'this computer', run: () => registerSystemInfoHandler() },
+];
+
+/** The browser for the window starts beside these from the beginning. */
+export const startSteps: readonly Step<Host>[] = [
+  { name: 'later starts', run: hearLaterStarts },
+  { name: 'failure log', run: () => errorRingBufferService.initialize(), waited: 'no' },
+  { name: 'preferences', run: () => userPreferencesService.initialize(), limitMs: 2000 },
+  { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir), limitMs: 2000 },
+  // A start, a move or a removal waits for its own folder.
+  { name: 'cut-short folder work', run: settleFolderWork, waited: 'no' },
+  { name: 'left-over downloads', run: removeDownloads, waited: 'no' },
+  ...handlerFamilies,
+  { name: 'messages of the page', run: ({ deepLinks }) => listenToPage(deepLinks, fillWindow) },
+  {
+    name: 'window',
+    run: (host) => createWindow(host, host.firstWindow),
+    after: ['preferences', 'new servers', 'messages of the page'],
+    onFailure: 'ends',
+  },
+  // Until then the machine is the window's.
+  { name: 'window before the user', run: whenWindowSettled, after: ['window'] },
+  { name: 'servers', run: setServersGoing, waited: 'no' },
+  // A desktop may take its time to answer, or have no tray at all.
+  {
+    name: 'tray',
+    run: (host) => openTray({ ...host, mainWindow, servers: serversForTray }, host),
+    waited: 'no',
+  },
+  { name: 'end of the system', run: hearSystemEnd },
+  { name: 'launcher', run: writeLauncher },
+  {
+    name: 'links',
+    run: ({ desktop }) => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher),
+    after: ['launcher'],
+    waited: 'no',
+    limitMs: 10_000,
+  },
+  {
+    name: 'start at login',
+    run: ({ desktop }) => renewOpenAtLogin(desktop),
+    after: ['launcher'],
+    waited: 'no',
+    limitMs: 10_000,
+  },
+  { name: 'left-over temporary files', run: cleanupTempFiles, waited: 'no' },
+  { name: 'analytics', run: () => analyticsService.initialize(), waited: 'no' },
+];
+
+export async function startApplication(host: Host): Promise<void> {
+  await walk('Start', startSteps, { on: host });
+}
+
+/** Another start of the application brings its link along, and wants to see the window. */
+function hearLaterStarts(host: Host): void {
+  host.lock.onSecondStart((argv) => {
+    if (application.isQuiting) return;
+    host.deepLinks.handleDeepLink(extractDeepLinkFromArgv(argv));
+    bringToFront(host).catch((error) => console.error('[Window] It does not come to the front:', error));
+  });
+}
+
+function hearSystemEnd({ desktop, quit }: Host): void {
+  desktop.onPower((event) => {
+    if (event === 'shutdown') quit('system');
+  });
+}
+
+function removeDownloads(): Promise<void> {
+  const folder = join(application.userDataDir, 'curseforge-server-creation-cache');
+  return rm(folder, { recursive: true, force: true });
+}

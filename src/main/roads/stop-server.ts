@@ -1,0 +1,40 @@
+import type { Step } from '#node/steps';
+import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
+import { updateServerInList } from '../services/servers/list';
+import { activeProcesses, clearOnlinePlayersForServer, noteServerEnd } from '../services/servers/live';
+import { endOf, type Run } from '../services/servers/running';
+
+/**
+ * From the end of the game until nothing is left of its run on this computer. The next run waits for that. What others
+ * are told, and may answer late, is not waited for.
+ */
+export const stopServer: readonly Step<Run>[] = [
+  { name: 'streams', run: (run) => run.closeStreams() },
+  { name: 'mark of a running server', run: ({ serverId }) => activeProcesses.delete(serverId) },
+  {
+    name: 'control service',
+    // After a crash it stays a while: it still knows what happened.
+    run: ({ server, isStopWanted }) =>
+      isStopWanted && server?.serverPath && stopMcServerForDir(server.serverPath),
+    after: ['streams'],
+    limitMs: 10_000,
+  },
+  {
+    name: 'Java below a script',
+    run: ({ server }) => server?.serverPath && killJavaProcessesForDir(server.serverPath),
+    after: ['control service'],
+    limitMs: 10_000,
+  },
+  {
+    name: 'record',
+    run: ({ serverId, isLaunched }) => {
+      const now = Date.now();
+      return (
+        isLaunched && updateServerInList(serverId, { lastActive: now, lastStoppedAt: now, pid: undefined })
+      );
+    },
+    limitMs: 10_000,
+  },
+  { name: 'players', run: ({ serverId }) => clearOnlinePlayersForServer(serverId) },
+  { name: 'why it ended', run: (run) => run.server && noteServerEnd(run.serverId, endOf(run)) },
+];

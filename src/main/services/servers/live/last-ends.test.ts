@@ -1,0 +1,26 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+
+it('the next run of the application knows how a server ended', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-ends-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  process.argv.push(`--user-data=${folder}`);
+  const open = async () => {
+    vi.resetModules();
+    return { list: await import('../list'), live: await import('.') };
+  };
+  const lastEnd = { how: 'crashed', at: 7, failure: { code: 'startCancelled', values: {} } } as const;
+  const first = await open();
+  await first.list.upsertServerInList({ id: 's', name: 's' });
+  await first.live.noteServerEnd('s', lastEnd);
+  await first.live.noteServerEnd('never listed', lastEnd);
+
+  const { live } = await open();
+  live.initializeAllStatusesOffline([{ id: 's' }, { id: 'never listed' }]);
+  await vi.waitFor(() =>
+    expect(live.getCachedServerStatus('s')).toMatchObject({ status: 'offline', lastEnd }),
+  );
+  expect(live.getCachedServerStatus('never listed')?.lastEnd).toBeUndefined();
+});

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { listensOf, playerPorts, portProperties } from './listen-ports';
+
+const written = (type: string, properties: Parameters<typeof listensOf>[1]) =>
+  listensOf(type, properties).map(({ protocol, first, last }) => `${protocol} ${first}-${last}`);
+
+test.each([
+  ['paper', {}, ['tcp 25565-25565']],
+  ['paper', { 'server-port': 0 }, []],
+  ['fabric', { 'server-port': 25570, 'server-udp-ports': '1-2' }, ['tcp 25570-25570']],
+  ['bedrock', {}, ['tcp 19132-19132', 'udp 19132-19132']],
+  ['bedrock', portProperties('bedrock', 19140), ['tcp 19140-19140', 'udp 19140-19140', 'udp 19140-19159']],
+])('a %s server with %j listens on %j', (type, properties, ports) => {
+  expect(written(type, properties)).toEqual(ports);
+});
+
+test.each([
+  [{ 'server-port': 19132, 'max-players': 3 }, '19132-19134'],
+  [{ 'server-udp-ports': '20000-20004', 'max-players': 3 }, '20000-20004'],
+  [{ 'server-udp-ports': '20000-20004', 'max-players': 10 }, '20000-20009'],
+  [{ 'server-udp-ports': 'any', 'max-players': 1 }, '19132-19132'],
+  [{ 'server-port': 0 }, undefined],
+])('%j gives the players the ports %s', (properties, ports) => {
+  expect(playerPorts(properties)).toBe(ports);
+});

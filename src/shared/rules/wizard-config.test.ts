@@ -1,0 +1,119 @@
+import { describe, expect, it } from 'vitest';
+import type { WizardConfig, WizardConfigChange, WizardServerType } from '../types/wizard-config';
+import {
+  changeWizardConfig,
+  choosingServerType,
+  getInitialServerConfig,
+  hasAllVersions,
+  stepBeside,
+  stepsFor,
+  wizardServerTypeOf,
+} from './wizard-config';
+
+const start = getInitialServerConfig('/srv/games');
+const configAfter = (...changes: readonly WizardConfigChange[]): WizardConfig =>
+  changes.reduce(changeWizardConfig, start);
+const choose = choosingServerType;
+
+const PAPER: WizardConfigChange = {
+  selectedMinecraftVersion: '1.21.8',
+  selectedPaperBuild: 7,
+  serverName: 'Harbour',
+  selectedPlugins: [],
+  ram: 6144,
+  javaPath: '/java',
+  serverDirectory: '/srv/games/Harbour',
+  maxBackupsToKeep: 9,
+  worldSeed: '42',
+};
+const PACK: WizardConfigChange = { modpackProjectId: 'abc', modpackVersionId: 'v1', modpackIconUrl: 'icon' };
+
+describe('a change of what kind of server it is', () => {
+  it('forgets what was chosen for the kind before, and nothing else', () => {
+    const vanilla = configAfter(choose('paper'), PAPER, choose('vanilla'));
+    expect(vanilla).toMatchObject({
+      ram: 0,
+      tunnelType: 'minecraft-java',
+      isModpack: false,
+      javaPath: '/java',
+      serverDirectory: '/srv/games/Harbour',
+      maxBackupsToKeep: 9,
+      worldSeed: '42',
+    });
+    for (const field of ['selectedMinecraftVersion', 'selectedPaperBuild', 'serverName', 'selectedPlugins']) {
+      expect(vanilla).toHaveProperty(field, undefined);
+    }
+  });
+
+  it('keeps everything when the kind stays the same', () => {
+    expect(configAfter(choose('paper'), PAPER, { serverType: 'paper' })).toMatchObject(PAPER);
+  });
+
+  it.each<[what: string, change: WizardConfigChange, type: WizardServerType, keepsPack: boolean]>([
+    ['a pack that tells its loader', { serverType: 'forge', loaderType: 'forge' }, 'modpack', true],
+    ['another loader without a pack', { serverType: 'forge' }, 'forge', false],
+    [
+      'another program, whatever comes with it',
+      { serverType: 'paper', modpackName: undefined },
+      'paper',
+      false,
+    ],
+    // A pack counts as a Fabric server until its loader is known: the type alone does not tell the two apart.
+    ['a plain server of the same loader', choose('fabric'), 'fabric', false],
+  ])('takes %s for what it is', (_what, change, type, keepsPack) => {
+    const config = configAfter(choose('modpack'), PACK, change);
+    expect(wizardServerTypeOf(config)).toBe(type);
+    expect(config.modpackProjectId).toBe(keepsPack ? 'abc' : undefined);
+    expect(config.modpackIconUrl).toBe(keepsPack ? 'icon' : undefined);
+  });
+});
+
+it.each<[type: WizardServerType, content: boolean]>([
+  ['paper', true],
+  ['fabric', false],
+  ['modpack', false],
+  ['bedrock', false],
+])('has %s servers start with the companion content when it was wanted before: %s', (type, content) => {
+  expect(configAfter({ enableQuorlContent: true }, choose(type)).enableQuorlContent).toBe(content);
+});
+
+it('keeps the companion content that was switched on for a modded server', () => {
+  const config = configAfter(choose('fabric'), { enableQuorlContent: true }, { ram: 8192 });
+  expect(config.enableQuorlContent).toBe(true);
+});
+
+describe('the way through the steps', () => {
+  const STEPS = [
+    { id: 'flavor' },
+    { id: 'plugins', isFor: ({ serverType }: WizardConfig) => serverType === 'paper' },
+    { id: 'world' },
+  ] as const;
+
+  it('leads past those that a server does not have, in both directions', () => {
+    expect(stepsFor(STEPS, start).map(({ id }) => id)).toEqual(['flavor', 'world']);
+    expect(stepBeside(STEPS, start, 'flavor', 1)).toBe('world');
+    const paper = configAfter(choose('paper'));
+    expect(stepBeside(STEPS, paper, 'flavor', 1)).toBe('plugins');
+    expect(stepBeside(STEPS, paper, 'world', -1)).toBe('plugins');
+  });
+
+  it('ends at both ends', () => {
+    expect(stepBeside(STEPS, start, 'flavor', -1)).toBe('flavor');
+    expect(stepBeside(STEPS, start, 'world', 1)).toBe('world');
+  });
+});
+
+it.each<[what: string, type: WizardServerType, chosen: WizardConfigChange, isComplete: boolean]>([
+  ['a version without Java', 'vanilla', { selectedMinecraftVersion: '1.21' }, false],
+  ['both', 'vanilla', { selectedMinecraftVersion: '1.21', javaPath: 'jdk-21' }, true],
+  ['no build', 'paper', { selectedMinecraftVersion: '1.21', javaPath: 'jdk-21' }, false],
+  [
+    'a loader without its installer',
+    'fabric',
+    { selectedMinecraftVersion: '1.21', javaPath: 'jdk-21', selectedFabricLoaderVersion: '0.16' },
+    false,
+  ],
+  ['nothing', 'bedrock', {}, true],
+])('knows whether %s is enough for a %s server', (_what, type, chosen, isComplete) => {
+  expect(hasAllVersions(configAfter(choose(type), chosen))).toBe(isComplete);
+});

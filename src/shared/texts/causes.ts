@@ -1,0 +1,201 @@
+/**
+ * Why a new server failed, as far as its console and the failure itself show it. The other languages stand in the
+ * window's `causes` texts; a cause without its text there does not compile.
+ */
+export const CAUSES = {
+  /** Its files could not be prepared. */
+  preparation: {
+    curseforge_browser_required: {
+      title: 'CurseForge download not completed',
+      description:
+        'This mod or modpack must be downloaded through CurseForge directly because its author disabled API downloads. A CurseForge window should have opened — complete the download there, then try again.',
+    },
+    curseforge_no_download_url: {
+      title: 'Mod unavailable for download',
+      description:
+        'CurseForge did not return a working download for this file, and the browser download did not complete. The file may have been removed or restricted — try a different version of the mod, or install it from the CurseForge page in the app.',
+    },
+    mc_server_error: {
+      title: 'Server service error',
+      description:
+        'The server management service hit an internal error during setup. This is often antivirus software blocking a file operation, or another process holding a server file open. Try excluding the server folder from antivirus scans, then try again.',
+    },
+    installer_failed: {
+      title: 'Mod loader installation failed',
+      description:
+        'The Forge, Fabric, or NeoForge installer exited with an error. This is usually a corrupted download or an incompatible Java version — check the console output above for the installer’s own error message.',
+    },
+    tunnel_creation_failed: {
+      title: 'Tunnel creation failed',
+      description:
+        'A network tunnel could not be created for your server. This is often temporary — check your internet connection and try again. If it keeps happening, try signing out and back in to refresh your tunnel account.',
+    },
+    process_terminated: {
+      title: 'Setup was interrupted',
+      description:
+        'The setup process ended before it finished. This can happen if the app was closed during setup, or if a download connection dropped. Try running setup again.',
+    },
+    world_not_found: {
+      title: 'World not found',
+      description:
+        'The world folder you selected could not be found or is not a valid world. Make sure the folder still exists and contains a level.dat file, then try again.',
+    },
+    world_in_use: {
+      title: 'World is in use',
+      description:
+        'The world you are importing appears to be locked by another process. Close Minecraft and any other server using that world, then try again.',
+    },
+    disk_full: {
+      title: 'Disk is full',
+      description:
+        'There is not enough free space on the drive to set up this server. Free up some space and try again.',
+    },
+    resource_busy: {
+      title: 'File is in use',
+      description:
+        'A file needed for setup is locked by another process — often antivirus software or a server that is still running. Close other applications and try again.',
+    },
+    version_not_found: {
+      title: 'Minecraft version not available',
+      description:
+        'The selected Minecraft version could not be found for this server type. It may not be released yet or may not be supported by this loader — try selecting a different version.',
+    },
+    server_already_running: {
+      title: 'Server is already running',
+      description: 'Setup cannot continue while the server is running. Stop the server, then try again.',
+    },
+    permission_denied: {
+      title: 'Permission denied',
+      description:
+        'Setup was blocked from creating or modifying a file. This is usually folder permissions or antivirus software — try choosing a different server folder, or run the app as administrator.',
+    },
+    missing_file: {
+      title: 'Missing file',
+      description:
+        'A file needed for setup could not be found. A download may have been incomplete — try running setup again.',
+    },
+    download_error: {
+      title: 'Download failed',
+      description:
+        'A required file failed to download or arrived incomplete. Check your internet connection and try again.',
+    },
+    java_not_found: {
+      title: 'Java not found',
+      description:
+        'Java could not be found at the configured path. Make sure Java is installed, then check the Java path in server settings.',
+    },
+    java_version_mismatch: {
+      title: 'Wrong Java version',
+      description:
+        'The installed Java version may not be compatible with this Minecraft version or mod loader. Check the Java version in server settings.',
+    },
+    unknown: {
+      title: 'Setup failed',
+      description: "We couldn't determine why setup failed. Check the console output above for more details.",
+    },
+  },
+  /** Its game did not start. */
+  start: {
+    port_conflict: {
+      title: 'Port already in use',
+      description:
+        'Another application appears to be using the port this server needs. Try changing the server port in settings or closing the conflicting application.',
+    },
+    out_of_memory: {
+      title: 'Not enough memory',
+      description:
+        'The server may have run out of memory, or more RAM was allocated than this machine can provide. Try reducing the RAM allocation in server settings.',
+    },
+    java_version_mismatch: {
+      title: 'Wrong Java version',
+      description:
+        'The installed Java version may not be compatible with this server. Check the Java version requirement for your Minecraft version in server settings.',
+    },
+    world_lock: {
+      title: 'World is locked',
+      description:
+        'The world appears to be locked by another process. Make sure no other server instance or Minecraft client is using this world, then try again.',
+    },
+    plugin_crash: {
+      title: 'Plugin failed to load',
+      description:
+        'One or more plugins may have crashed on startup. Check the console output to see which plugin caused the issue, then try removing or updating it.',
+    },
+    fabric_mod_error: {
+      title: 'Mod loading error (Fabric)',
+      description:
+        'Fabric could not load one or more mods. A mod may be incompatible with your Minecraft version or with another installed mod — check the console output for the mod named in the error.',
+    },
+    forge_mod_error: {
+      title: 'Mod loading error (Forge)',
+      description:
+        'Forge could not load one or more mods. A mod may be incompatible with your Minecraft or Forge version — check the console output for the mod named in the error.',
+    },
+    mod_conflict_error: {
+      title: 'Mod conflict',
+      description:
+        'Two or more mods appear to be incompatible with each other. Check the console output to identify the conflicting mods, then try removing one of them.',
+    },
+    mod_crash_error: {
+      title: 'Server crashed on startup',
+      description:
+        'The server crashed during launch. This is often caused by a broken or incompatible mod — try removing recently added mods and starting again.',
+    },
+    client_mod_error: {
+      title: 'Client-only mod on server',
+      description:
+        'One or more installed mods appear to be client-only and cannot run on a dedicated server. Remove the mod named in the console output from the server’s mods folder.',
+    },
+    minecraft_crash_report: {
+      title: 'Minecraft crash',
+      description:
+        'Minecraft generated a crash report. Check the crash-reports folder in your server directory for details on what went wrong.',
+    },
+    missing_file: {
+      title: 'Missing file',
+      description:
+        'A required file may be missing — the server jar or a critical library may not have downloaded correctly. Try running setup again.',
+    },
+    java_not_found: {
+      title: 'Java not found',
+      description:
+        'Java could not be found at the configured path. Try updating the Java path in server settings.',
+    },
+    permission_denied: {
+      title: 'Permission denied',
+      description:
+        'The server was blocked from accessing a required file or directory. This can be caused by antivirus software or folder permissions — try running the app as administrator or excluding the server folder from antivirus scans.',
+    },
+    invalid_path: {
+      title: 'Invalid server path',
+      description:
+        'The server directory path contains characters (like ! or +) that are not supported. Move the server to a different folder and try again.',
+    },
+    download_error: {
+      title: 'Download failed',
+      description: 'A required file failed to download. Check your internet connection and try again.',
+    },
+    unsupported_mc_version: {
+      title: 'Unsupported Minecraft version',
+      description:
+        'This Minecraft version may not be supported by the selected mod loader. Try a different loader or Minecraft version.',
+    },
+    eula_not_accepted: {
+      title: 'EULA not accepted',
+      description:
+        'The Minecraft End User License Agreement has not been accepted, so the server cannot start. Try running setup again to regenerate the eula file.',
+    },
+    timeout: {
+      title: 'Startup timed out',
+      description:
+        'The server took too long to start. This can happen on slower machines or with large modpacks — try starting the server again.',
+    },
+    unknown: {
+      title: 'Unknown error',
+      description:
+        "We couldn't determine why the server failed to start. Check the console output above for more information.",
+    },
+  },
+} as const;
+
+export type CauseKind = keyof typeof CAUSES;

@@ -1,0 +1,31 @@
+/** A jar that the control service has put into a server's folder. */
+export interface InstalledJar {
+  /** From the server folder, such as "mods/lantern.jar". */
+  readonly path: string;
+  /** "modrinth", "curseforge" or "custom"; "pack" for what came with the server's modpack. */
+  readonly source: string;
+  readonly projectId?: string;
+  readonly versionId?: string;
+  /** The game's version that it was chosen for. */
+  readonly gameVersion?: string;
+  /** The server's list names it, and it goes when the list no longer does. Others stay until somebody removes them. */
+  readonly isListed?: boolean;
+  /** By which loaders know what is in it. */
+  readonly modIds?: readonly string[];
+  /** A file with another one is no longer what was installed: it is the user's. */
+  readonly sha512: string;
+}
+
+/** What a server folder tells of the jars in it that its user has not put there. */
+export interface ContentRecord {
+  readonly version: 1;
+  readonly jars: readonly InstalledJar[];
+}
+
+/** A mod or plugin that a server wants, that its folder has not, and that could not be fetched. */
+export interface MissingJar {
+  readonly kind: 'mod' | 'plugin';
+  readonly name: string;
+  readonly fileName: string;
+  readonly projectId?: string;
+}

@@ -1,0 +1,42 @@
+import type { Done, Route } from './route';
+
+export type BackupType = 'manual' | 'automatic';
+
+/** An archive as the host and the window know it. */
+export interface BackupInfo {
+  readonly id: string;
+  readonly name: string;
+  /** When it was made, as text. */
+  readonly timestamp: string;
+  /** The same in milliseconds since the epoch. */
+  readonly ts: number;
+  readonly size: string;
+  readonly type: BackupType;
+  readonly path: string;
+}
+
+export interface BackupRequest {
+  /** Manual when nothing is said. */
+  readonly type?: BackupType;
+  /** How many automatic backups stay, this one included: 5 when nothing is said. */
+  readonly maxBackupsToKeep?: number;
+  readonly backupsRoot?: string;
+  /** The caller makes the game hold still, and lets it go on. */
+  readonly skipSaveBarrier?: boolean;
+}
+
+export interface RestoreRequest {
+  readonly backupPath: string;
+  /** Also brings back the settings and player lists that the archive has and the server has not. */
+  readonly fullRestore?: boolean;
+  readonly backupsRoot?: string;
+  readonly serverType?: string;
+}
+
+export interface BackupRoutes {
+  'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
+  'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
+  'POST /backups': Route<{ readonly backup: BackupInfo }, BackupRequest>;
+  'POST /backups/restore': Route<Done, RestoreRequest>;
+  'DELETE /backups': Route<Done, { readonly backupPath: string; readonly backupsRoot?: string }>;
+}

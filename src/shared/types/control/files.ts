@@ -1,0 +1,15 @@
+import type { Done, Route } from './route';
+
+export interface FileRoutes {
+  'GET /properties': Route<{ readonly content: string }>;
+  'PUT /properties': Route<Done, { readonly content: string }>;
+  /** Replaces a list inside the server folder, such as `ops.json`. */
+  'PUT /files/json': Route<Done, { readonly fileName: string; readonly data: readonly unknown[] }>;
+  'DELETE /files/player-data': Route<
+    Done & { readonly deleted: readonly string[] },
+    { readonly playerId: string; readonly worldName?: string }
+  >;
+  /** A picture of type PNG. */
+  'GET /icon': Route<Uint8Array>;
+  'PUT /icon': Route<Done, Uint8Array>;
+}

@@ -1,0 +1,17 @@
+import type { Route } from './route';
+
+/** The program that a server runs. Bedrock servers are always brought to the newest version. */
+export interface ServerProgram {
+  readonly serverType: string;
+  readonly version?: string;
+  readonly paperBuild?: number | null;
+}
+
+export interface ServiceRoutes {
+  'GET /health': Route<{ readonly ok: true; readonly version: string; readonly uptime: number }>;
+  'POST /update': Route<
+    | { readonly updated: true; readonly version: string; readonly build?: number }
+    | { readonly updated: boolean; readonly serverType: string },
+    ServerProgram
+  >;
+}
