@@ -3,6 +3,8 @@ import cors from '@fastify/cors';
 import websocket from '@fastify/websocket';
 import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
 import { messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
+import type { ControlRefusal } from '#shared/types/control/route';
 import { version } from '../../package.json';
 import { beginRequest, touchActivity } from './activity';
 import { registerBackupRoutes } from './backups';
@@ -18,6 +20,7 @@ import { registerModpackRoutes } from './modpacks';
 import { registerPerformanceRoutes } from './performance';
 import { registerPlayerRoutes } from './players';
 import { Refusal } from './refusal';
+import { route } from './route';
 import { registerSyncRoute } from './sync';
 import { registerUpdateRoute } from './update';
 
@@ -64,7 +67,8 @@ export async function buildApp(): Promise<FastifyInstance> {
     if (error instanceof Refusal) return reply.code(error.status).send({ error: error.message });
     if (isOfFramework(error)) return reply.send(error);
     request.log.error(error);
-    return reply.code(500).send({ error: messageOf(error) });
+    const failure = knownFailureOf(error);
+    return reply.code(500).send({ error: messageOf(error), failure } satisfies ControlRefusal);
   });
 
   const readJson = app.getDefaultJsonParser('error', 'error');
@@ -79,7 +83,7 @@ export async function buildApp(): Promise<FastifyInstance> {
     async (_request: unknown, body: unknown) => body,
   );
 
-  app.get('/health', () => ({ ok: true, version, uptime: process.uptime() }));
+  route(app, 'GET /health', () => ({ ok: true, version, uptime: process.uptime() }));
   for (const register of ROUTE_GROUPS) register(app);
   return app;
 }

@@ -2,8 +2,9 @@ import type { FastifyInstance } from 'fastify';
 import { updateBedrockServer } from './bedrock';
 import { config } from './configuration';
 import { isServerRunning, serializeLifecycle } from './game';
-import { type ServerJarUpdate, updateServerJar } from './jars';
+import { updateServerJar } from './jars';
 import { Refusal } from './refusal';
+import { route } from './route';
 
 function refuseWhileRunning(): void {
   if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');
@@ -11,7 +12,7 @@ function refuseWhileRunning(): void {
 
 /** Replaces the program that the server runs. A start waits until that is done. */
 export function registerUpdateRoute(app: FastifyInstance): void {
-  app.post<{ Body: Partial<ServerJarUpdate> }>('/update', ({ body: { serverType, version, paperBuild } }) => {
+  route(app, 'POST /update', ({ body: { serverType, version, paperBuild } }) => {
     if (!serverType) throw new Refusal(400, 'serverType required');
     refuseWhileRunning();
     const isBedrock = serverType === 'bedrock';

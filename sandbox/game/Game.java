@@ -4,6 +4,7 @@ import java.io.DataInputStream;
 import java.io.DataOutputStream;
 import java.io.File;
 import java.io.FileInputStream;
+import java.io.FileNotFoundException;
 import java.io.FileOutputStream;
 import java.io.IOException;
 import java.io.InputStream;
@@ -15,9 +16,11 @@ import java.net.DatagramSocket;
 import java.net.InetSocketAddress;
 import java.net.ServerSocket;
 import java.net.Socket;
+import java.net.URI;
 import java.nio.channels.OverlappingFileLockException;
 import java.nio.charset.StandardCharsets;
 import java.nio.file.Files;
+import java.nio.file.NoSuchFileException;
 import java.text.SimpleDateFormat;
 import java.util.ArrayList;
 import java.util.Date;
@@ -26,9 +29,11 @@ import java.util.Map;
 import java.util.Properties;
 import java.util.TreeMap;
 import java.util.UUID;
+import java.util.concurrent.locks.LockSupport;
 import java.util.regex.Matcher;
 import java.util.regex.Pattern;
 import java.util.zip.GZIPOutputStream;
+import java.util.zip.ZipFile;
 
 /**
  * A stand-in for the game server: it has the console, files, port and manners of a real one, and no world to play in.
@@ -38,8 +43,6 @@ import java.util.zip.GZIPOutputStream;
  * "write HEX" (those bytes as they are) and "exit CODE" (ends at once, as in a crash).
  */
 public final class Game {
-  static final String VERSION = "1.21.1";
-
   final boolean isBedrock;
   final Properties manners = load("stand-in.properties");
   final Properties properties = load("server.properties");
@@ -47,18 +50,42 @@ public final class Game {
   final Map<String, String> whitelist = new TreeMap<>();
   final File world;
   final OutputStream log;
+  /** What it stands in for, such as "paper-1.12.2-1620.jar": it speaks and behaves as that version does. */
+  final String kind;
+  final String version;
   boolean saves = true;
   int port;
+  /** Of a Bedrock server: how many can play. */
+  int places = Integer.MAX_VALUE;
 
-  Game(boolean isBedrock) throws IOException {
-    this.isBedrock = isBedrock;
+  Game(String[] arguments) throws Exception {
+    isBedrock = arguments.length > 0 && arguments[0].equals("bedrock");
+    kind = manners.getProperty("version", arguments.length > 1 ? arguments[1] : nameOfJar());
+    Matcher found = Pattern.compile("\\d+(\\.\\d+)+").matcher(kind);
+    version = found.find() ? found.group() : "1.21.1";
     String name = properties.getProperty("level-name", isBedrock ? "Bedrock level" : "world");
     world = new File(isBedrock ? new File("worlds") : new File("."), name);
     log = isBedrock ? new ByteArrayOutputStream() : openLog();
   }
 
   public static void main(String[] arguments) throws Exception {
-    new Game(arguments.length > 0 && arguments[0].equals("bedrock")).run();
+    new Game(arguments).run();
+  }
+
+  /** The comment of the archive that we run from; the one in the project's folder has none. */
+  static String nameOfJar() throws Exception {
+    URI place = Game.class.getProtectionDomain().getCodeSource().getLocation().toURI();
+    try (ZipFile jar = new ZipFile(new File(place))) {
+      return jar.getComment() == null ? "" : jar.getComment();
+    } catch (FileNotFoundException | NoSuchFileException elsewhere) {
+      return "";
+    }
+  }
+
+  boolean isBefore(int major, int minor) {
+    String[] numbers = version.replaceFirst("^1\\.(?=[2-9][6-9]\\.)", "").split("\\.");
+    int difference = Integer.parseInt(numbers[0]) - major;
+    return difference < 0 || difference == 0 && Integer.parseInt(numbers[1]) < minor;
   }
 
   static Properties load(String name) {
@@ -122,9 +149,13 @@ public final class Game {
   }
 
   boolean startJava() throws Exception {
+    if (kind.startsWith("paper") && isBefore(1, 13) && !new File("cache/mojang_" + version + ".jar").exists()) {
+      System.err.println("Downloading vanilla jar...\nFailed to download vanilla jar");
+      System.exit(1);
+    }
     long begin = System.currentTimeMillis();
     System.out.println("Starting net.minecraft.server.Main");
-    say("Starting minecraft server version " + VERSION);
+    say("Starting minecraft server version " + version);
     say("Loading properties");
     if (!load("eula.txt").getProperty("eula", "").equals("true")) {
       say("WARN", "Failed to load eula.txt");
@@ -161,19 +192,44 @@ public final class Game {
   void startBedrock() throws Exception {
     System.out.println("NO LOG FILE! - setting up server logging...");
     say("Starting Server");
-    say("Version: " + VERSION + ".07");
+    say("Version: " + version);
     say("Level Name: " + world.getName());
     say("Game mode: 0 Survival");
     say("Difficulty: 1 EASY");
     say("Opening level 'worlds/" + world.getName() + "/db'");
     new File(world, "db").mkdirs();
     load();
-    int wanted = Integer.parseInt(properties.getProperty("server-port", "19132"));
+    boolean speaksNetherNet = !isBefore(26, 50) && "nethernet".equals(properties.getProperty("transport"));
+    try {
+      int wanted = Integer.parseInt(properties.getProperty("server-port", "19132"));
+      if (speaksNetherNet) listenForNetherNet(wanted);
+      else listenForRakNet(wanted);
+    } catch (IOException taken) {
+      say("ERROR", "Network port occupied, can't start server.");
+      System.exit(1);
+    }
+    // The games that belong to these versions know nothing else any more.
+    if (!speaksNetherNet && !isBefore(26, 60)) places = 0;
+    say("IPv4 supported, port: " + port + ": Used for gameplay and LAN discovery");
+    say("Server started.");
+  }
+
+  void listenForRakNet(int wanted) throws IOException {
     DatagramSocket socket = new DatagramSocket(wanted);
     port = socket.getLocalPort();
-    say("IPv4 supported, port: " + port + ": Used for gameplay and LAN discovery");
     serve(() -> answerUnconnectedPing(socket));
-    say("Server started.");
+  }
+
+  /** Games call over TCP, and then each player gets a UDP port. */
+  void listenForNetherNet(int wanted) throws IOException {
+    ServerSocket socket = new ServerSocket(wanted);
+    port = socket.getLocalPort();
+    serve(() -> socket.accept().close());
+    if (wanted == 0) return;
+    String[] range = properties.getProperty("server-udp-ports", "0-0").split("-");
+    int first = Integer.parseInt(range[0]);
+    places = first == 0 ? 0 : Integer.parseInt(range[1]) - first + 1;
+    for (int place = 0; place < places; place++) new DatagramSocket(first + place);
   }
 
   void load() throws InterruptedException {
@@ -239,7 +295,9 @@ public final class Game {
     out.writeUTF(name);
   }
 
-  void obey(String line) throws IOException {
+  void obey(String typed) throws IOException {
+    boolean isPaper = kind.startsWith("paper");
+    String line = isPaper ? typed.replaceFirst("^minecraft:", "") : typed;
     String[] words = line.split(" ", 2);
     String rest = words.length > 1 ? words[1] : "";
     switch (words[0]) {
@@ -270,6 +328,11 @@ public final class Game {
         Runtime.getRuntime().halt(Integer.parseInt(rest));
         return;
       case "list":
+        if (new File("plugins/EssentialsX.jar").exists() && line.equals(typed)) {
+          say("There are " + players.size() + " out of maximum 20 players online.");
+          say("default: " + String.join(", ", players.keySet()));
+          return;
+        }
         list();
         return;
       case "say":
@@ -285,9 +348,10 @@ public final class Game {
 
   boolean obeyJava(String line, String rest) throws IOException {
     if (line.equals("save-all") || line.equals("save-all flush")) {
-      say("Saving the game (this may take a moment!)");
+      say(isBefore(1, 13) ? "Saving..." : "Saving the game (this may take a moment!)");
+      if (line.endsWith("flush") && isBefore(1, 10)) LockSupport.park(); // it never answers again
       save();
-      say("Saved the game");
+      say(isBefore(1, 13) ? "Saved the world" : "Saved the game");
     } else if (line.equals("save-off") || line.equals("save-on")) {
       boolean wanted = line.equals("save-on");
       if (saves == wanted) say("Saving is already turned " + (wanted ? "on" : "off"));
@@ -325,6 +389,7 @@ public final class Game {
 
   void join(String name) {
     if (isBedrock) {
+      if (players.size() >= places) return;
       players.put(name, xuid(name));
       say("Player connected: " + name + ", xuid: " + xuid(name));
       return;
@@ -353,6 +418,7 @@ public final class Game {
     String max = properties.getProperty("max-players", isBedrock ? "10" : "20");
     String names = String.join(", ", players.keySet());
     if (isBedrock) System.out.println("There are " + players.size() + "/" + max + " players online:\n" + names);
+    else if (isBefore(1, 13)) say("There are " + players.size() + "/" + max + " players online:\n" + names);
     else say("There are " + players.size() + " of a max of " + max + " players online: " + names);
   }
 
@@ -492,7 +558,7 @@ public final class Game {
 
   String status() {
     String text = properties.getProperty("motd", "A Minecraft Server").replace("\\", "\\\\").replace("\"", "\\\"");
-    return "{\"version\":{\"name\":\"" + VERSION + "\",\"protocol\":767},\"players\":{\"max\":"
+    return "{\"version\":{\"name\":\"" + version + "\",\"protocol\":767},\"players\":{\"max\":"
         + properties.getProperty("max-players", "20") + ",\"online\":" + players.size()
         + "},\"description\":{\"text\":\"" + text.replace("\n", "\\n") + "\"}}";
   }
@@ -517,7 +583,7 @@ public final class Game {
     byte[] ping = packet.getData(); // 1, the time, a fixed text, the client's id
     if (packet.getLength() < 25 || ping[0] != 1) return;
     String status = String.join(
-        ";", "MCPE", properties.getProperty("server-name", "Dedicated Server"), "712", VERSION,
+        ";", "MCPE", properties.getProperty("server-name", "Dedicated Server"), "712", version,
         String.valueOf(players.size()), properties.getProperty("max-players", "10"), "1", world.getName(),
         "Survival", "1", String.valueOf(port), String.valueOf(port), "");
     ByteArrayOutputStream bytes = new ByteArrayOutputStream();

@@ -3,6 +3,8 @@ import { join, resolve } from 'node:path';
 
 /** What makes the stand-in game differ from one that does as it is told, at once. */
 export interface GameManners {
+  /** Speaks and behaves as this version does, such as "1.8.8" or "paper-1.21.4". */
+  readonly version?: string;
   /** How long it takes until it is ready for players. */
   readonly startMs?: number;
   /** How long it saves after "stop", telling of its progress. */

@@ -1,9 +1,12 @@
+import java.io.BufferedReader;
 import java.io.IOException;
 import java.io.InputStream;
+import java.io.InputStreamReader;
 import java.nio.charset.StandardCharsets;
 import java.nio.file.Files;
 import java.nio.file.Path;
 import java.nio.file.Paths;
+import java.util.Arrays;
 
 /**
  * A stand-in for the installers of mod loaders. What it leaves in the folder where it runs looks as theirs does and
@@ -16,18 +19,23 @@ public final class Installer {
         .getFileName().toString();
     if (command.matches("install server \\S+ \\S+ --download-server") && jar.startsWith("quilt-installer-")) {
       installQuilt(arguments[2], arguments[3]);
-    } else if (command.equals("--installServer") && jar.startsWith("neoforge-")) {
-      installModules("net/neoforged/neoforge", jar.replaceAll("^neoforge-|-installer.jar$", ""));
-    } else if (command.equals("--installServer") && jar.startsWith("forge-")) {
-      installForge(jar.replaceAll("^forge-|-installer.jar$", ""));
+    } else if (command.equals("--installServer") && jar.matches("(neo)?forge-.*-installer.jar")) {
+      String version = jar.replaceAll("^(neo)?forge-|-installer.jar$", "");
+      if (read("group").startsWith("net/neoforged")) installModules(read("group"), version);
+      else installForge(version);
     } else {
       System.err.println(jar + " does not understand: " + command);
       System.exit(2);
     }
   }
 
+  /** Like the real one, it ends with 0 whatever happens. */
   static void installQuilt(String game, String loader) throws IOException {
     System.out.println("Installing server launcher for " + game + " with loader version " + loader);
+    if (!Arrays.asList(read("loaders").split(" ")).contains(loader)) {
+      System.err.println("Failed to install: specified loader version " + loader + " was not found");
+      return;
+    }
     putGame("server/quilt-server-launch.jar");
     putGame("server/server.jar");
     put("server/libraries/org/quiltmc/quilt-loader/" + loader + "/quilt-loader.txt", "");
@@ -55,12 +63,20 @@ public final class Installer {
     put(folder + "/unix_args.txt", program);
     put(folder + "/win_args.txt", program);
     put("user_jvm_args.txt", "# Xmx and Xms set the maximum and minimum RAM usage, respectively.\n# -Xmx4G\n");
+    boolean isByYears = version.matches("[2-9][6-9]\\..*");
     String command = "java @user_jvm_args.txt @" + folder;
-    put("run.sh", "#!/usr/bin/env sh\n# Add custom JVM arguments to the user_jvm_args.txt\n" + command
-        + "/unix_args.txt \"$@\"\n");
+    put("run.sh", "#!/usr/bin/env sh\n# Add custom JVM arguments to the user_jvm_args.txt\n" + (isByYears ? "exec " : "")
+        + command + "/unix_args.txt \"$@\"\n");
     put("run.bat", "@echo off\r\nREM Add custom JVM arguments to the user_jvm_args.txt\r\n" + command
         + "/win_args.txt %*\r\npause\r\n");
     System.out.println("The server installed successfully");
+  }
+
+  /** What the maker of this installer has put into it beside the program. */
+  static String read(String name) throws IOException {
+    try (InputStream in = Installer.class.getResourceAsStream(name)) {
+      return new BufferedReader(new InputStreamReader(in, StandardCharsets.UTF_8)).readLine();
+    }
   }
 
   static void put(String name, String text) throws IOException {

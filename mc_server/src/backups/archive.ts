@@ -1,16 +1,16 @@
 import type { Stats } from 'node:fs';
-import { type FileHandle, mkdir, open, readdir, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
-import { join } from 'node:path';
+import { join, posix } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
+import { flushFolder } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { renameWhenFree } from '#node/safe-file';
+import type { BackupType } from '#shared/types/control/backups';
 import { logError } from '../log';
 import { readBackupDirectory } from './directory';
-import { flushFolder } from './durable';
 import { inOrder } from './in-order';
-import type { BackupType } from './list';
-import { BACKUP_MANIFEST_PATH, ManifestWriter } from './manifest';
+import { BACKUP_MANIFEST_PATH, ManifestWriter, TOP_FOLDER } from './manifest';
 import { type SavedLengths, savedLength } from './save-barrier';
 import { filesForBackup, type SourceFile } from './source-files';
 import { trace } from './trace';
@@ -133,6 +133,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   const begunAt = new Date();
   const manifest = new ManifestWriter(begunAt);
   const reader = new SourceReader(options.savedLengths);
+  const folders = new Set([TOP_FOLDER]);
 
   async function* blocks() {
     for await (const file of inOrder(filesForBackup(serverDir), FILES_AHEAD, (found) => reader.open(found))) {
@@ -153,6 +154,8 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
       await zip.write(block);
       if (at + BLOCK_SIZE < size) continue;
       zip.finish();
+      for (let above = posix.dirname(name); !folders.has(above); above = posix.dirname(above))
+        folders.add(above);
       manifest.add(name, { mtimeMs: Math.floor(stats.mtimeMs), atimeMs: Math.floor(stats.atimeMs) });
       if (handle) await reader.close(handle);
       if (zip.entries % 5000 === 1) trace('archive progress', { filesAdded: zip.entries, lastRel: name });
@@ -162,9 +165,19 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   }
 
   zip.begin({ name: BACKUP_MANIFEST_PATH, modifiedAt: new Date(), mode: 0o644, maxSize: 0 });
-  for (const block of manifest.blocks(reader.busy)) await zip.write(await packBlock(block));
+  const rights = await folderRights(serverDir, folders);
+  for (const block of manifest.blocks(reader.busy, rights)) await zip.write(await packBlock(block));
   zip.finish();
   trace('archive walk done', { filesAdded: zip.entries, ms: Date.now() - begunAt.getTime() });
+}
+
+async function folderRights(serverDir: string, folders: Iterable<string>): Promise<Map<string, number>> {
+  const rights = new Map<string, number>();
+  for (const name of folders) {
+    const found = await stat(join(serverDir, name)).catch(() => undefined); // deleted meanwhile
+    if (found) rights.set(name, found.mode & 0o777);
+  }
+  return rights;
 }
 
 /** What a restore would stumble over must show now, while the older backups are still there. */

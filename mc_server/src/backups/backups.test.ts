@@ -11,9 +11,9 @@ import {
 } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { putFiles } from '#node/folders/testing/files';
 import { ZipReader } from '#node/zip-reader';
 import { installGame } from '../../../sandbox/game';
-import { putFiles } from './testing/folders';
 import { canMount, Stage } from './testing/stage';
 
 let stage: Stage;
@@ -141,27 +141,33 @@ test('refuses places inside the server folder, and a second backup at the same t
   );
 });
 
-test('a running game saves, holds still and goes on, unless the caller sees to that', async () => {
-  await installGame(stage.folder);
-  const service = await stage.start();
-  await service.post('/start', { ramMB: 64 });
-  const console = await service.watch();
-  await console.until(/Done/);
-  const said = async (request: object, end: string) => {
-    const before = console.lines.length;
-    await service.post('/backups', request);
-    await service.post('/command', { command: `say ${end}` });
-    await console.until(new RegExp(`Server\\] ${end}`));
-    return console.lines
-      .slice(before)
-      .flatMap((line) => /saving is now \w+|Saved the game/.exec(line)?.[0] ?? []);
-  };
-  const all = ['saving is now disabled', 'Saved the game', 'saving is now enabled'];
-  expect(await said({}, 'first')).toEqual(all);
-  expect(await said({ skipSaveBarrier: true }, 'second')).toEqual([]);
-  writeFileSync(stage.backupsRoot, 'no folder');
-  expect(await said({ backupsRoot: stage.backupsRoot }, 'third')).toEqual(all);
-});
+test.each([
+  ['1.21.1', 'Saved the game'],
+  ['1.8.8', 'Saved the world'],
+])(
+  'a running game of %s saves, holds still and goes on, unless the caller sees to that',
+  async (version, saved) => {
+    await installGame(stage.folder, { version });
+    const service = await stage.start();
+    await service.post('/start', { ramMB: 64 });
+    const console = await service.watch();
+    await console.until(/Done/);
+    const said = async (request: object, end: string) => {
+      const before = console.lines.length;
+      await service.post('/backups', request);
+      await service.post('/command', { command: `say ${end}` });
+      await console.until(new RegExp(`Server\\] ${end}`));
+      return console.lines
+        .slice(before)
+        .flatMap((line) => /saving is now \w+|Saved the \w+/.exec(line)?.[0] ?? []);
+    };
+    const all = ['saving is now disabled', saved, 'saving is now enabled'];
+    expect(await said({}, 'first')).toEqual(all);
+    expect(await said({ skipSaveBarrier: true }, 'second')).toEqual([]);
+    writeFileSync(stage.backupsRoot, 'no folder');
+    expect(await said({ backupsRoot: stage.backupsRoot }, 'third')).toEqual(all);
+  },
+);
 
 /** A Bedrock server that needs a moment to save, and writes on while it holds still. */
 const BEDROCK = `#!/bin/sh

@@ -1,20 +1,11 @@
+import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { isServerRunning, watchGame } from '../game';
 import { type ArchiveOptions, createBackupArchive } from './archive';
-import { type BackupInfo, describeBackup, pruneAutomaticBackups } from './list';
+import { describeBackup, pruneAutomaticBackups } from './list';
 import { resolveBackupsDir } from './places';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
-
-export interface BackupRequest {
-  /** "automatic", or else manual. */
-  readonly type?: unknown;
-  /** How many automatic backups stay, this one included: 5 when nothing is said. */
-  readonly maxBackupsToKeep?: unknown;
-  readonly backupsRoot?: unknown;
-  /** The caller makes the game hold still, and lets it go on. */
-  readonly skipSaveBarrier?: unknown;
-}
 
 let isUnderWay = false;
 

@@ -8,6 +8,7 @@ export const backupExclusions: readonly string[] = [
   // the application's own
   'vezorivarive/',
   '.mc_server*',
+  '.vezorivarive-work.json',
   // settings and player lists
   'server.properties',
   'server-icon.png',

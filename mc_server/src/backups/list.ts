@@ -1,22 +1,8 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { findBackup, resolveBackupsDir } from './places';
-
-export type BackupType = 'manual' | 'automatic';
-
-/** An archive as the host and the window know it. */
-export interface BackupInfo {
-  readonly id: string;
-  readonly name: string;
-  /** When it was made, as text. */
-  readonly timestamp: string;
-  /** The same in milliseconds since the epoch. */
-  readonly ts: number;
-  readonly size: string;
-  readonly type: BackupType;
-  readonly path: string;
-}
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 

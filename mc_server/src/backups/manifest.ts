@@ -7,6 +7,11 @@ export interface FileTimes {
   readonly atimeMs?: number;
 }
 
+/** What a manifest calls the server folder itself. */
+export const TOP_FOLDER = '.';
+/** What a folder gets when nobody asks for anything else. */
+const USUAL_RIGHTS = 0o755;
+
 export interface BackupManifest {
   readonly v: 1;
   readonly createdAt: string;
@@ -14,6 +19,8 @@ export interface BackupManifest {
   readonly files: Readonly<Record<string, FileTimes>>;
   /** Files that could not be read, if there were any. They are not in the archive. */
   readonly busy?: readonly string[];
+  /** The rights of folders, as Unix counts them, where they are not the usual ones. */
+  readonly folders?: Readonly<Record<string, number>>;
 }
 
 /** Gathers a manifest, which can be as long as a world has files, and hands it out in pieces. */
@@ -29,8 +36,17 @@ export class ManifestWriter {
     this.#pieces.push(`${comma}${JSON.stringify(name)}:${JSON.stringify(times)}`);
   }
 
-  *blocks(busy: readonly string[]): Generator<Buffer> {
-    this.#pieces.push(busy.length > 0 ? `},"busy":${JSON.stringify(busy)}}` : '}}');
+  *blocks(busy: readonly string[], folders: ReadonlyMap<string, number>): Generator<Buffer> {
+    const unusual = [...folders].filter(([, rights]) => rights !== USUAL_RIGHTS);
+    const rest = {
+      ...(busy.length > 0 && { busy }),
+      ...(unusual.length > 0 && { folders: Object.fromEntries(unusual) }),
+    };
+    this.#pieces.push(
+      '}',
+      ...Object.entries(rest).map(([name, value]) => `,"${name}":${JSON.stringify(value)}`),
+      '}',
+    );
     for (let at = 0; at < this.#pieces.length; at += 2000) {
       yield Buffer.from(this.#pieces.slice(at, at + 2000).join(''));
     }

@@ -1,10 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { isAbsolute, join, relative, resolve, sep } from 'node:path';
-
-export function isInsideFolder(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
+import { join, resolve } from 'node:path';
+import { isWithin } from '#node/places';
 
 /** Where the backups of a server lie: in its folder `backups`, or in one that the user chose elsewhere. */
 export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): string {
@@ -12,7 +8,7 @@ export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): str
   const usual = join(server, 'backups');
   if (typeof backupsRoot !== 'string' || backupsRoot.trim() === '') return usual;
   const chosen = resolve(backupsRoot.trim());
-  if (chosen !== usual && isInsideFolder(server, chosen)) {
+  if (chosen !== usual && isWithin(chosen, server)) {
     throw new Error(
       'Invalid backupsRoot: use the default server/backups directory or a folder outside the server directory',
     );
@@ -23,7 +19,7 @@ export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): str
 /** Fails unless the path names an archive in the folder of the backups. */
 export function assertBackupPath(backupPath: string, backupsDir: string): void {
   if (!/\.zip$/i.test(backupPath)) throw new Error('Backup path must be a .zip file');
-  if (!isInsideFolder(backupsDir, resolve(backupPath))) {
+  if (!isWithin(resolve(backupPath), backupsDir)) {
     throw new Error('Backup file is not under the configured backups directory');
   }
 }

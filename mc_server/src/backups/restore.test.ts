@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { filesIn, putFiles } from '#node/folders/testing/files';
 import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { zipOf } from '../../../sandbox/zip';
-import { filesIn, putFiles } from './testing/folders';
 import { canMount, type Fault, Stage } from './testing/stage';
 
 const OLD_WORLD = {
@@ -36,9 +36,15 @@ describe('a restore', () => {
     });
     chmodSync(join(folder, 'config/secret.key'), 0o600);
     chmodSync(join(folder, 'start it.sh'), 0o755);
+    chmodSync(folder, 0o700);
+    chmodSync(join(folder, 'config'), 0o750);
     const service = await stage.start();
     const backup = await stage.backUp(service);
     const old = filesIn(folder);
+    const rights = (path: string) => (statSync(path).mode & 0o777).toString(8);
+    expect(rights(backup)).toBe('600');
+    const record = 'vezorivarive-restore-swap-1.json';
+    writeFileSync(join(folder, '..', record), ''); // the disk was full, or the power went
 
     rmSync(join(folder, 'world'), { recursive: true });
     rmSync(join(folder, 'config'), { recursive: true });
@@ -60,7 +66,8 @@ describe('a restore', () => {
       ...Object.fromEntries(Object.keys(kept).map((name) => [name, changed[name]])),
     };
     expect(filesIn(folder)).toEqual(expected);
-    expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
+    expect(['', 'config', 'world'].map((name) => rights(join(folder, name)))).toEqual(['700', '750', '755']);
+    expect(readdirSync(join(folder, '..'))).toEqual(['My server', record]);
   });
 
   test('brings back a server folder that was deleted', async () => {

@@ -1,26 +1,25 @@
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, mkdir, open } from 'node:fs/promises';
+import { chmod, type FileHandle, mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { extractZip } from '#node/archive';
+import { entryPath, extractZip } from '#node/archive';
+import { flush, seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
+import {
+  type ExchangePhase,
+  endInterruptedExchanges,
+  exchangeFolders,
+  type NewContent,
+} from '#node/folders/exchange';
+import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { readBackupDirectory } from './directory';
-import { flush, seconds } from './durable';
-import { endInterruptedExchanges, exchangeFolder, type RestorePhase } from './folder-exchange';
-import { BACKUP_MANIFEST_PATH, type FileTimes, parseManifest } from './manifest';
+import { isKept } from './exclusions';
+import { BACKUP_MANIFEST_PATH, type FileTimes, parseManifest, TOP_FOLDER } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup } from './save-barrier';
-
-export interface RestoreRequest {
-  readonly backupPath: string;
-  /** Also brings back the settings and player lists that the archive has and the server has not. */
-  readonly fullRestore?: unknown;
-  readonly backupsRoot?: unknown;
-  readonly serverType?: unknown;
-}
 
 const JAVA_CONFIG_FILES = [
   'server.properties',
@@ -51,8 +50,8 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   const leftOut = request.fullRestore === true ? [] : configFiles;
 
   const restoreId = randomUUID();
-  let lastPhase: RestorePhase = 'init';
-  const enter = (phase: RestorePhase) => {
+  let lastPhase: 'init' | 'stop_server_for_restore' | ExchangePhase = 'init';
+  const enter = (phase: typeof lastPhase) => {
     lastPhase = phase;
     logDebug('[Backup][mc_server][restore]', { restoreId, phase });
   };
@@ -61,9 +60,15 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
     if (isServerRunning()) await flushWorldForBackup();
     await stopServerAndWait();
     await endLeftoverGame();
-    await endInterruptedExchanges(serverDir);
-    await mkdir(serverDir, { recursive: true }); // somebody may have deleted it, and that is why they are here
-    await exchangeFolder(serverDir, (folder) => unpackBackup(archive, folder, leftOut), enter);
+    await endInterruptedExchanges(serverDir, { isKept });
+    // Somebody may have deleted it, and that is why they are here.
+    const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
+    const exchange: NewContent = {
+      folder: serverDir,
+      fill: async (folder, keep) =>
+        keep(await unpackBackup(archive, folder, leftOut, isNew ? serverDir : undefined)),
+    };
+    await exchangeFolders([exchange], { isKept, enter });
   };
   try {
     await alone(() => serializeLifecycle(restore));
@@ -74,11 +79,15 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   }
 }
 
-/** Answers the files that could not be read when the backup was made. */
+/**
+ * Returns the files that could not be read when the backup was made. A server folder that is new gets the rights that the
+ * old one had; one that is there keeps its own.
+ */
 async function unpackBackup(
   archive: string,
   folder: string,
   leftOut: readonly string[],
+  newServerDir: string | undefined,
 ): Promise<readonly string[]> {
   const { rights, manifest: text = '' } = await readBackupDirectory(archive);
   const manifest = parseManifest(text);
@@ -98,7 +107,18 @@ async function unpackBackup(
       }
     },
   });
+  for (const [name, mode] of Object.entries(manifest?.folders ?? {})) {
+    if (!Number.isInteger(mode)) continue;
+    const path = name === TOP_FOLDER ? newServerDir : join(folder, entryPath(name));
+    // Something may still have to be put into it.
+    if (path) await chmod(path, (mode & 0o777) | 0o700).catch(unlessGone);
+  }
   return manifest?.busy ?? [];
+}
+
+/** All that was in the folder may be left out of this restore. */
+function unlessGone(error: unknown): void {
+  if (codeOf(error) !== 'ENOENT') throw error;
 }
 
 async function applyTimes(file: FileHandle, times: Partial<FileTimes> = {}): Promise<void> {

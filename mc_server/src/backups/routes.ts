@@ -1,15 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
 import { messageOf } from '#node/errors';
+import { endInterruptedExchanges } from '#node/folders/exchange';
+import type { RestoreRequest } from '#shared/types/control/backups';
 import { beginJob } from '../activity';
 import { config } from '../configuration';
 import { serializeLifecycle } from '../game';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
-import { alone, type BackupRequest, createBackup, watchWorld } from './create';
-import { endInterruptedExchanges } from './folder-exchange';
+import { route } from '../route';
+import { alone, createBackup, watchWorld } from './create';
+import { isKept } from './exclusions';
 import { deleteBackupArchive, listBackupArchives } from './list';
-import { type RestoreRequest, restoreBackupArchive } from './restore';
+import { restoreBackupArchive } from './restore';
 import { trace } from './trace';
 
 /** The framework allows ten seconds before the first request. */
@@ -22,21 +25,21 @@ export function registerBackupRoutes(app: FastifyInstance): void {
     Promise.race([recover(), sleep(WAIT_FOR_RECOVERY_MS, undefined, { ref: false })]),
   );
 
-  app.get('/backups', async () => ({ backups: await listBackupArchives() }));
-  app.post<{ Body: { backupsRoot?: unknown } }>('/backups/list', async ({ body }) => ({
+  route(app, 'GET /backups', async () => ({ backups: await listBackupArchives() }));
+  route(app, 'POST /backups/list', async ({ body }) => ({
     backups: await listBackupArchives(body.backupsRoot),
   }));
-  app.post<{ Body: BackupRequest }>('/backups', ({ body }) =>
+  route(app, 'POST /backups', ({ body }) =>
     told('POST /backups', body, async () => ({ backup: await createBackup(body) })),
   );
-  app.post<{ Body: Partial<RestoreRequest> }>('/backups/restore', ({ body }) => {
+  route(app, 'POST /backups/restore', ({ body }) => {
     const backupPath = requirePath(body);
     return told('POST /backups/restore', body, async () => {
       await restoreBackupArchive({ ...body, backupPath });
       return { success: true };
     });
   });
-  app.delete<{ Body: Partial<RestoreRequest> }>('/backups', async ({ body }) => {
+  route(app, 'DELETE /backups', async ({ body }) => {
     await deleteBackupArchive(requirePath(body), body.backupsRoot);
     return { success: true };
   });
@@ -64,7 +67,7 @@ async function told<Answer>(request: string, body: object, answer: () => Promise
 async function recover(): Promise<void> {
   const endJob = beginJob();
   try {
-    await alone(() => serializeLifecycle(() => endInterruptedExchanges(config().serverDir)));
+    await alone(() => serializeLifecycle(() => endInterruptedExchanges(config().serverDir, { isKept })));
   } catch (error) {
     logError('[Backup][mc_server][restore] an interrupted restore could not be ended:', error);
   } finally {

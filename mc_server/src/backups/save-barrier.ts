@@ -1,15 +1,19 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { compareGameVersions } from '#shared/rules/game-versions';
 import { config } from '../configuration';
+import { getGameVersion } from '../console';
 import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
 import { trace } from './trace';
 
 export const SAVE_COMMANDS = {
   java: { hold: ['save-off', 'save-all flush'], resume: 'save-on' },
+  /** "flush" would make these stand still for ever. */
+  javaBefore110: { hold: ['save-off', 'save-all'], resume: 'save-on' },
   bedrock: { hold: ['save hold'], query: 'save query', resume: 'save resume' },
 } as const;
 
-const SAVED_LINE_PATTERN = /Saved the game|ThreadedAnvilChunkStorage: All chunks are saved/;
+const SAVED_LINE_PATTERN = /Saved the (?:game|world)|ThreadedAnvilChunkStorage: All chunks are saved/;
 const JAVA_WAIT_MS = 20_000;
 /** For a Bedrock server that does not answer. One that says that it still saves gets as long as the other. */
 const BEDROCK_WAIT_MS = 8_000;
@@ -127,7 +131,9 @@ export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   }
   const answer = new Listener();
   const isSaved = () => SAVED_LINE_PATTERN.test(answer.text);
-  for (const command of SAVE_COMMANDS.java.hold) send(command);
+  const version = getGameVersion();
+  const isOld = version !== undefined && compareGameVersions(version, '1.10') < 0;
+  for (const command of SAVE_COMMANDS[isOld ? 'javaBefore110' : 'java'].hold) send(command);
   await answer.wait(JAVA_WAIT_MS, isSaved);
   answer.stop();
   const saveCompleteLineSeen = isSaved();

@@ -1,9 +1,9 @@
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
+import { isWithin } from '#node/places';
 import { logError, logWarn } from '../log';
 import { canBeArchived, isLeftOut } from './exclusions';
-import { isInsideFolder } from './places';
 
 const MAX_ARCHIVE_DEPTH = 600;
 
@@ -72,7 +72,7 @@ async function follow(path: string, { path: above, trail }: Folder) {
   try {
     const target = await realpath(path);
     const here = [...trail, await realpath(above)];
-    if (here.some((place) => isInsideFolder(target, place))) return NOWHERE; // round in a circle
+    if (here.some((place) => isWithin(place, target))) return NOWHERE; // round in a circle
     const found = await stat(target);
     return { isFolder: found.isDirectory(), isFile: found.isFile(), trail: [...here, target] };
   } catch (error) {

@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
-import { flush } from './durable';
+import { flush } from '#node/durable';
 
 export interface ZipEntryInfo {
   /** With forward slashes. */
@@ -76,9 +76,9 @@ export class ZipWriter {
     this.#written = start;
   }
 
-  /** Fails when there is such a file. Whoever creates an archive closes it. */
+  /** Only the user may read it. Fails when there is such a file. Whoever creates an archive closes it. */
   static async create(path: string): Promise<ZipWriter> {
-    return new ZipWriter(await open(path, 'wx+'));
+    return new ZipWriter(await open(path, 'wx+', 0o600));
   }
 
   /** How many were begun and finished. */

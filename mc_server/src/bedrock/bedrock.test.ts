@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { wordStage } from '#shared/texts/stages';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setStage, tree } from '../jars/testing/stage';
@@ -12,14 +13,14 @@ const vendor = bedrock();
 const stage = setStage(vendor);
 
 beforeEach(() => {
-  Object.assign(vendor.current, { version: '1.21.124.2', answer: undefined });
+  Object.assign(vendor.current, { version: '1.26.50.3', answer: undefined });
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
 });
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
 const prepare = async (request: Parameters<typeof prepareBedrock>[0] = {}) => {
   const stages: string[] = [];
-  await prepareBedrock(request, (text) => stages.push(text), new AbortController().signal);
+  await prepareBedrock(request, (stage) => stages.push(wordStage(stage)), new AbortController().signal);
   return stages.filter((text) => !/(%|MB\))$/.test(text));
 };
 
@@ -41,9 +42,9 @@ test('a created server starts, and its update waits until it has stopped', async
   });
   await service.post('/stop');
   expect((await service.post('/update', update)).body).toEqual({ updated: false, serverType: 'bedrock' });
-  vendor.current.version = '1.21.130.1';
+  vendor.current.version = '1.26.60.2';
   expect((await service.post('/update', update)).body).toEqual({ updated: true, serverType: 'bedrock' });
-  expect(read('release-notes.txt')).toBe('Version 1.21.130.1\n');
+  expect(read('release-notes.txt')).toBe('Version 1.26.60.2\n');
   expect(existsSync(join(stage.serverDir, 'worlds/My world/db'))).toBe(true);
 });
 
@@ -64,6 +65,7 @@ describe('a new server', () => {
       'level-seed=old',
       'custom=yes',
       'server-portv6=19133',
+      'server-udp-ports=19132-19151',
       'level-name=ÜberdieBerge',
       'server-name=Über/die\\nBerge',
       'motd=Hosted using vezorivarive.com :)',
@@ -78,9 +80,9 @@ describe('a new server', () => {
       'content-log-file-enabled=true',
       'content-log-console-output-enabled=true',
       'content-log-level=warning',
-      'transport=raknet',
+      'transport=nethernet',
     ]);
-    expect(JSON.parse(read('bedrock-version.json'))).toEqual({ version: '1.21.124.2' });
+    expect(JSON.parse(read('bedrock-version.json'))).toEqual({ version: '1.26.50.3' });
   });
 
   test('begins with a fresh world, and no other is touched', async () => {
@@ -147,7 +149,7 @@ describe('an imported world', () => {
 describe('an update', () => {
   const own = {
     'worlds/a/level.dat': 'level',
-    'server.properties': 'max-players=5',
+    'server.properties': 'max-players=5\ntransport=nethernet\nserver-udp-ports=19132-19136',
     'permissions.json': '[{"permission":"operator","xuid":"1"}]',
     'allowlist.json': '[{"name":"Mara"}]',
     'config/default/permissions.json': '{"allowed_modules":["@minecraft/server-net"]}',
@@ -157,15 +159,15 @@ describe('an update', () => {
   beforeEach(async () => {
     await prepare({ skipServerProperties: true });
     put(stage.serverDir, own);
-    vendor.current.version = '1.21.130.1';
+    vendor.current.version = '1.26.60.2';
   });
 
   test('brings the program and its packs, and leaves everything that is the user’s', async () => {
     expect(await updateBedrockServer(stage.serverDir)).toBe(true);
     expect(tree(stage.serverDir)).toMatchObject({
       ...own,
-      'bedrock-version.json': JSON.stringify({ version: '1.21.130.1' }, null, 2),
-      'behavior_packs/vanilla/manifest.json': expect.stringContaining('1.21.130.1'),
+      'bedrock-version.json': JSON.stringify({ version: '1.26.60.2' }, null, 2),
+      'behavior_packs/vanilla/manifest.json': expect.stringContaining('1.26.60.2'),
     });
     expect(await updateBedrockServer(stage.serverDir)).toBe(false);
 
@@ -174,6 +176,28 @@ describe('an update', () => {
     expect(readdirSync(stage.serverDir).filter((name) => /^__|^bedrock-server/.test(name))).toEqual([
       'bedrock-server-backup.zip',
     ]);
+  });
+
+  test.each([
+    ['before games changed their way to connect', '1.26.40.1', 'transport=raknet', 'transport=raknet'],
+    [
+      'with more room than ports',
+      '1.26.60.2',
+      'transport=raknet\nserver-port=19140\nmax-players=3\nserver-udp-ports=20000-20001',
+      'transport=nethernet\nserver-port=19140\nmax-players=3\nserver-udp-ports=20000-20002',
+    ],
+    [
+      'with ports of the user’s',
+      '1.26.60.2',
+      'server-udp-ports=20000-20100',
+      'server-udp-ports=20000-20100\ntransport=nethernet',
+    ],
+  ])('to a version %s has the server speak as its games do', async (_, version, before, after) => {
+    put(stage.serverDir, { 'server.properties': before });
+    vendor.current.version = version;
+    await updateBedrockServer(stage.serverDir);
+    expect(read('server.properties')).toBe(after);
+    expect(await updateBedrockServer(stage.serverDir)).toBe(false);
   });
 
   test.each([
@@ -197,12 +221,12 @@ describe('an update', () => {
 
   test('in whose middle the service ended is taken back, also without the vendor', async () => {
     const before = tree(stage.serverDir);
-    const work = '__bedrock_temp_update_1.21.130.1_1700000000000';
+    const work = '__bedrock_temp_update_1.26.60.2_1700000000000';
     put(stage.serverDir, {
       [`${work}/old/release-notes.txt`]: read('release-notes.txt'),
       [`${work}/new/definitions/x.json`]: 'new',
       'release-notes.txt': 'new',
-      'bedrock-server-1.21.130.1.zip': 'half',
+      'bedrock-server-1.26.60.2.zip': 'half',
     });
     vendor.behave({ refuse: 503 });
     await expect(updateBedrockServer(stage.serverDir)).rejects.toThrow('Bedrock links API 503');
@@ -219,7 +243,7 @@ describe('the link', () => {
     ['linux', 'bin-linux'],
   ] as const)('for %s is that of %s', async (platform, folder) => {
     const { url, version } = await fetchBedrockDownloadLink(platform);
-    expect([url, version]).toEqual([expect.stringContaining(`/${folder}/`), '1.21.124.2']);
+    expect([url, version]).toEqual([expect.stringContaining(`/${folder}/`), '1.26.50.3']);
   });
 
   test.each([

@@ -1,1 +1,2 @@
 export { prepareBedrock, updateBedrockServer } from './servers';
+export { alignTransport } from './transport';

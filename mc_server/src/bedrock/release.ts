@@ -3,9 +3,10 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { renameWhenFree } from '#node/safe-file';
+import { stageOf } from '#shared/texts/stages';
 import { extractZip, listFilesRecursive } from '../files';
 import { isBedrockServer } from '../game';
-import { fetchFile, type OnStage, progressTexts } from '../jars';
+import { fetchFile, type OnStage, tellProgress } from '../jars';
 import type { BedrockRelease } from './links';
 
 /** What a server takes from a release. Worlds, rights and properties are not among it: they are the user's. */
@@ -46,8 +47,9 @@ export async function downloadBedrockServer(
   const aside = join(work, ASIDE);
   await endBrokenUpdate(serverDir);
   try {
-    onStage('Downloading Bedrock server 0%');
-    const progress = progressTexts('Downloading Bedrock server', onStage);
+    const stage = stageOf('downloadingBedrock');
+    onStage({ ...stage, progress: { percent: 0 } });
+    const progress = tellProgress(stage, onStage);
     await fetchFile(url, archive, {
       headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor leaves others without an answer
       signal,
@@ -57,7 +59,7 @@ export async function downloadBedrockServer(
         progress(state);
       },
     });
-    onStage('Extracting Bedrock server');
+    onStage(stageOf('extractingBedrock'));
     await extractZip(archive, fresh, { signal });
     if (!isBedrockServer(fresh)) throw new Error('The downloaded archive holds no Bedrock server');
     await mkdir(aside);

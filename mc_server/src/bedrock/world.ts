@@ -1,11 +1,15 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { copyTree } from '#node/folders/copy';
+import { exchangeFolders } from '#node/folders/exchange';
+import { isHeld } from '#node/held-file';
 import { isWithin, placeOf } from '#node/places';
-import { copyDirRecursive, extractZip } from '../files';
-import { replaceFolder, safeWorldFolderName } from '../worlds';
+import { extractZip } from '../files';
+import { safeWorldFolderName } from '../worlds';
 
 export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
 
@@ -26,10 +30,8 @@ export async function installBedrockWorld(
   if (chosen === target) return; // it is there already
   if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
 
-  const staging = join(serverDir, `.__bedrock_import_tmp_${Date.now()}`);
-  const fresh = join(staging, 'new');
   const invalid = () => new Error('Not a valid Bedrock world (missing level.dat or db/)');
-  try {
+  const fill = async (fresh: string) => {
     if (/\.mcworld$/i.test(source)) {
       await extractZip(source, fresh, { signal }).catch((error) => {
         throwIfAborted(signal);
@@ -37,12 +39,13 @@ export async function installBedrockWorld(
       });
     } else {
       if (!isWorld(source)) throw invalid();
-      await copyDirRecursive(source, fresh, { signal });
+      if (await isHeld(join(source, 'db', 'LOCK'))) {
+        throw new FailureError('worldInUse', { world: worldName ?? basename(source) });
+      }
+      await copyTree(source, fresh, { signal, isBegun: true });
     }
     if (!isWorld(fresh)) throw invalid();
-    await mkdir(dirname(world), { recursive: true });
-    await replaceFolder(world, fresh, join(staging, 'old'));
-  } finally {
-    await rm(staging, { recursive: true, force: true }).catch(() => {});
-  }
+  };
+  await mkdir(dirname(world), { recursive: true });
+  await exchangeFolders([{ folder: world, fill }]);
 }

@@ -1,4 +1,3 @@
-export type { ConsoleEntry, ConsoleLineEvent, ServerStatus, ServerStatusEvent } from './events';
 export { readLines } from './lines';
 export { attachPromptAutoAnswer } from './prompts';
 export { answerCommand, registerConsoleRoutes } from './routes';
@@ -8,6 +7,7 @@ export {
   clearBuffer,
   connectGameInput,
   getBuffer,
+  getGameVersion,
   getOnlinePlayers,
   setContentComplete,
   subscribe,

@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify';
 import { Refusal } from '../refusal';
+import { route } from '../route';
 import { getBuffer, getOnlinePlayers, sendToGame, subscribe } from './stream';
 
 /** `POST /command` and `POST /console/command` are one. */
@@ -13,7 +14,7 @@ export function registerConsoleRoutes(app: FastifyInstance): void {
   app.get('/console/stream', { websocket: true }, (connection, request) =>
     subscribe(connection, request.raw.socket),
   );
-  app.get('/console/history', () => ({ lines: getBuffer() }));
-  app.post<{ Body: { command?: unknown } }>('/console/command', ({ body }) => answerCommand(body));
-  app.get('/players/online', () => ({ players: getOnlinePlayers() }));
+  route(app, 'GET /console/history', () => ({ lines: getBuffer() }));
+  route(app, 'POST /console/command', ({ body }) => answerCommand(body));
+  route(app, 'GET /players/online', () => ({ players: getOnlinePlayers() }));
 }

@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
-import type { ConsoleEntry, ConsoleLineEvent, ServerStatusEvent } from './events';
+import { readGameVersion } from '#shared/rules/startup-line';
+import type { ConsoleEntry, ConsoleLineEvent, ServerStatusEvent } from '#shared/types/control/console';
 import { OnlinePlayers } from './players';
 import { PromptAnswerer } from './prompts';
 import { Subscribers } from './subscribers';
@@ -11,6 +12,8 @@ const buffer: ConsoleEntry[] = [];
 const subscribers = new Subscribers();
 const players = new OnlinePlayers();
 const prompts = new PromptAnswerer();
+
+let gameVersion: string | undefined;
 
 let writeToGame = (_command: string): void => {
   throw new Error('Server is not running');
@@ -43,6 +46,7 @@ export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout')
   buffer.push(entry);
   if (buffer.length > KEPT_ENTRIES) buffer.shift();
   players.track(line);
+  gameVersion ??= readGameVersion(line);
   if (subscribers.any) subscribers.send(textOf(entry));
 }
 
@@ -66,8 +70,12 @@ export const getBuffer = (): readonly ConsoleEntry[] => [...buffer];
 /** In the order in which they joined. */
 export const getOnlinePlayers = (): readonly string[] => players.names;
 
+/** Of the game that runs, as it named it at its start. */
+export const getGameVersion = (): string | undefined => gameVersion;
+
 /** A new run begins: neither its output nor its players are there yet. */
 export function clearBuffer(): void {
   buffer.length = 0;
   players.clear();
+  gameVersion = undefined;
 }

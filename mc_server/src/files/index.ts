@@ -1,5 +1,4 @@
 export {
-  copyDirRecursive,
   extractZip,
   floorMtimeMs,
   listFilesRecursive,

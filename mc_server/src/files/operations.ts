@@ -1,8 +1,8 @@
-import { constants } from 'node:fs';
-import { access, cp, readdir, readFile, rm, utimes } from 'node:fs/promises';
-import { basename, dirname, join, relative } from 'node:path';
+import { access, readdir, readFile, rm, utimes } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
 import { extractZip as unpack } from '#node/archive';
-import { throwIfAborted } from '#node/cancellation';
+import { seconds } from '#node/durable';
+import { copyTree } from '#node/folders/copy';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
 import { logDebug } from '../log';
@@ -20,33 +20,6 @@ export async function listFilesRecursive(folder: string): Promise<string[]> {
     else if (entry.isFile()) files.push(path);
   }
   return files;
-}
-
-export interface CopyOptions {
-  readonly signal?: AbortSignal;
-  /** Names of files that are left out, wherever they lie. */
-  readonly without?: readonly string[];
-}
-
-/**
- * Copies what a folder holds into another, over the files there. Links are followed: the copy shares nothing with
- * its source.
- */
-export async function copyDirRecursive(
-  source: string,
-  target: string,
-  { signal, without = [] }: CopyOptions = {},
-): Promise<void> {
-  await cp(source, target, {
-    recursive: true,
-    dereference: true,
-    preserveTimestamps: true,
-    mode: constants.COPYFILE_FICLONE, // takes no time and no space where the disk can do that
-    filter(path) {
-      throwIfAborted(signal);
-      return !without.includes(basename(path));
-    },
-  });
 }
 
 /** Packs often wrap their content in a folder or two of its own. What systems add beside it does not count. */
@@ -83,7 +56,7 @@ export async function extractZip(
     await unpack(zipPath, scratch, { signal });
     const root = await contentRoot(scratch);
     files = (await listFilesRecursive(root)).map((file) => normalizeRelPath(relative(root, file)));
-    await copyDirRecursive(root, targetDir, { signal });
+    await copyTree(root, targetDir, { signal });
   } finally {
     await rm(scratch, { recursive: true, force: true });
   }
@@ -115,8 +88,8 @@ export async function recordFileWrite(write: {
 }): Promise<FileWrite> {
   const relPath = normalizeRelPath(write.relPath);
   const mtimeMs = floorMtimeMs(write.mtimeMs) ?? Date.now();
-  const seconds = (mtimeMs + 0.0005) / 1000; // a bare division often ends up a millisecond short
-  await utimes(join(config().serverDir, relPath), seconds, seconds).catch(() => {});
+  const time = seconds(mtimeMs);
+  await utimes(join(config().serverDir, relPath), time, time).catch(() => {});
   return { relPath, mtimeMs };
 }
 

@@ -5,6 +5,7 @@ import { isWithin } from '#node/places';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
 import { Refusal } from '../refusal';
+import { done, route } from '../route';
 import { writeJsonListFile } from './operations';
 import { readServerProperties, writeServerProperties } from './properties';
 
@@ -21,7 +22,6 @@ export function playerDataFiles(playerId: string): string[] {
   ];
 }
 
-const done = { success: true };
 const iconFile = () => join(config().serverDir, 'server-icon.png');
 
 /** Deletes what a world keeps about a player, and answers the paths of the files that were there. */
@@ -43,15 +43,15 @@ export async function deletePlayerFiles(playerId: string, worldName: string): Pr
 
 /** The files that the host changes as a whole. */
 export function registerFileRoutes(app: FastifyInstance): void {
-  app.get('/properties', async () => ({ content: await readServerProperties() }));
+  route(app, 'GET /properties', async () => ({ content: await readServerProperties() }));
 
-  app.put<{ Body: { content?: unknown } }>('/properties', async ({ body: { content } }) => {
+  route(app, 'PUT /properties', async ({ body: { content } }) => {
     if (typeof content !== 'string') throw new Refusal(400, 'content required');
     await writeServerProperties(content);
     return done;
   });
 
-  app.put<{ Body: { fileName?: unknown; data?: unknown } }>('/files/json', async ({ body }) => {
+  route(app, 'PUT /files/json', async ({ body }) => {
     const { fileName, data } = body;
     if (typeof fileName !== 'string' || fileName === '' || !Array.isArray(data)) {
       throw new Refusal(400, 'fileName and data array required');
@@ -63,21 +63,18 @@ export function registerFileRoutes(app: FastifyInstance): void {
     return done;
   });
 
-  app.delete<{ Body: { playerId?: unknown; worldName?: unknown } }>(
-    '/files/player-data',
-    async ({ body: { playerId, worldName } }) => {
-      if (typeof playerId !== 'string' || playerId === '') throw new Refusal(400, 'playerId required');
-      return { ...done, deleted: await deletePlayerFiles(playerId, String(worldName ?? 'world')) };
-    },
-  );
+  route(app, 'DELETE /files/player-data', async ({ body: { playerId, worldName } }) => {
+    if (typeof playerId !== 'string' || playerId === '') throw new Refusal(400, 'playerId required');
+    return { ...done, deleted: await deletePlayerFiles(playerId, String(worldName ?? 'world')) };
+  });
 
-  app.get('/icon', async (_request, reply) => {
+  route(app, 'GET /icon', async (_request, reply) => {
     const icon = await readFile(iconFile()).catch(() => undefined);
     if (!icon) throw new Refusal(404, 'No server icon');
     return reply.type('image/png').send(icon);
   });
 
-  app.put('/icon', async ({ body }) => {
+  route(app, 'PUT /icon', async ({ body }) => {
     if (!Buffer.isBuffer(body) || body.length === 0) throw new Refusal(400, 'PNG body required');
     await replaceFile(iconFile(), body);
     return done;

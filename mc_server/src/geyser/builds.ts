@@ -1,30 +1,79 @@
+import type { Digests } from '#node/download';
 import { requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
-import { type FetchOptions, fetchFile, type OnStage, progressTexts } from '../jars';
+import { stageOf } from '#shared/texts/stages';
+import type { ModrinthVersion } from '../content';
+import { type FetchOptions, fetchFile, type OnStage, tellProgress } from '../jars';
 import { logWarn } from '../log';
+import type { GeyserFlavour, Project } from './flavours';
 
-export type Project = 'geyser' | 'floodgate';
-
-/** What the download service says about the newest build of a project. */
 export interface GeyserBuild {
   readonly version: string;
+  /** 0 where builds are not counted. */
   readonly build: number;
-  /** By platform. */
-  readonly downloads?: Readonly<Record<string, { readonly sha256?: string } | undefined>>;
+  readonly url: string;
+  readonly digests: Digests;
 }
 
-const newestOf = (project: Project) =>
-  `${services().geyser}/projects/${project}/versions/latest/builds/latest`;
+/** What the download service of Geyser says about the newest build of a project. */
+interface ServiceBuild {
+  readonly version: string;
+  readonly build: number;
+  /** "spigot" is the plugin, for Paper too. */
+  readonly downloads?: { readonly spigot?: { readonly sha256?: string } };
+}
 
-/** The newest build of a project, or nothing when nobody tells. */
-export async function fetchLatestGeyserBuild(
+async function fetchFromService(project: Project, signal?: AbortSignal): Promise<GeyserBuild> {
+  const newest = `${services().geyser}/projects/${project}/versions/latest/builds/latest`;
+  const { version, build, downloads } = (await requestJson(newest, { signal })) as ServiceBuild;
+  const url = `${newest}/downloads/spigot`;
+  return { version, build, url, digests: { sha256: downloads?.spigot?.sha256 } };
+}
+
+interface CatalogueVersion extends ModrinthVersion {
+  readonly version_number?: string;
+}
+
+/** The newest build that Modrinth lists for a game version, or nothing when it lists none. */
+async function fetchFromCatalogue(
   project: Project,
+  loader: string,
+  gameVersion: string,
   signal?: AbortSignal,
 ): Promise<GeyserBuild | undefined> {
-  const ask = () => requestJson(newestOf(project), { signal });
+  const query = new URLSearchParams({
+    loaders: JSON.stringify([loader]),
+    game_versions: JSON.stringify([gameVersion]),
+    include_changelog: 'false',
+  });
+  const url = `${services().modrinth}/v2/project/${project}/version?${query}`;
+  const [newest] = (await requestJson(url, { signal })) as readonly CatalogueVersion[];
+  const { files = [], version_number: version = '' } = newest ?? {};
+  const file = files.find(({ primary }) => primary) ?? files[0];
+  if (!file?.url) return undefined;
+  const [, build = 0] = /\bb(?:uild)?\.?(\d+)/i.exec(version) ?? [];
+  return { version, build: Number(build), url: file.url, digests: { sha512: file.hashes?.sha512 } };
+}
+
+/**
+ * The newest build of a project that a server can run, or nothing when there is none or nobody tells. A plugin runs on
+ * any version of Paper, but a mod for another game version keeps its server from starting.
+ */
+export async function fetchNewestBuild(
+  project: Project,
+  flavour: GeyserFlavour,
+  gameVersion: string,
+  signal?: AbortSignal,
+): Promise<GeyserBuild | undefined> {
+  const isFromCatalogue = flavour !== 'paper' || project === 'viaversion';
+  if (isFromCatalogue && gameVersion === '') return undefined;
+  const ask = () =>
+    isFromCatalogue
+      ? fetchFromCatalogue(project, flavour, gameVersion, signal)
+      : fetchFromService(project, signal);
   try {
-    return (await reliableRetry(ask, { signal })) as GeyserBuild | undefined;
+    return await reliableRetry(ask, { signal });
   } catch (error) {
     if (signal?.aborted) throw error;
     logWarn(`[Geyser] The newest build of ${project} is unknown:`, error);
@@ -32,20 +81,37 @@ export async function fetchLatestGeyserBuild(
   }
 }
 
-const LABELS: Readonly<Record<Project, string>> = { geyser: 'Geyser', floodgate: 'Floodgate' };
+/** Whether Geyser needs a translator on a server of this version. While nobody tells, it counts as a new one. */
+export async function isOlderGame(gameVersion: string, signal?: AbortSignal): Promise<boolean> {
+  try {
+    const list = await reliableRetry(() => requestJson(services().minecraftVersions, { signal }), { signal });
+    const { release } = (list as { readonly latest: { readonly release?: string } }).latest;
+    return gameVersion !== '' && release !== undefined && gameVersion !== release;
+  } catch (error) {
+    if (signal?.aborted) throw error;
+    return false;
+  }
+}
 
-/** Puts the newest build for a platform into a file, which stays as it was until the new one is whole. */
-export async function downloadGeyserFile(
+export const LABELS: Readonly<Record<Project, string>> = {
+  geyser: 'Geyser',
+  floodgate: 'Floodgate',
+  viaversion: 'ViaVersion',
+};
+
+/** Puts a build into a file, which stays as it was until the new one is whole. */
+export async function downloadBuild(
   project: Project,
-  platform: string,
+  { url, digests }: GeyserBuild,
   file: string,
   { onProgress = () => {}, ...options }: FetchOptions & { readonly onProgress?: OnStage } = {},
 ): Promise<void> {
-  const prefix = `Downloading ${LABELS[project]}`;
-  onProgress(`${prefix} 0%`);
-  await fetchFile(`${newestOf(project)}/downloads/${platform}`, file, {
+  const stage = stageOf('downloading', { name: LABELS[project] });
+  onProgress({ ...stage, progress: { percent: 0 } });
+  await fetchFile(url, file, {
     ...options,
+    digests,
     refusal: (status) => `HTTP ${status}`,
-    onProgress: progressTexts(prefix, onProgress),
+    onProgress: tellProgress(stage, onProgress),
   });
 }

@@ -5,8 +5,14 @@ import type { Document } from 'yaml';
 import { codeOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import {
+  parseServerPropertiesRobust,
+  serializeServerPropertiesRobust,
+  updateServerPropertiesRobust,
+} from '#shared/rules/server-properties';
 import { config } from '../configuration';
-import { recordFileWrite } from '../files';
+import { changeServerProperties, readServerPort, recordFileWrite } from '../files';
 import { configPathOf, detectInstalledGeyser, flavourOf, hasFloodgate } from './flavours';
 import { moddedGeyserConfig, paperGeyserConfig } from './templates';
 
@@ -53,32 +59,45 @@ const authType = (value: 'floodgate' | 'online'): readonly Setting[] => [
   [['remote', 'auth-type'], value],
 ];
 
-/** Bedrock players come in by the number of the Java port, through the tunnel service where that is set up. */
-function netherNetSettings(port: number): readonly Setting[] {
-  const endpoint = services().netherNetSignalling;
-  const transport: readonly Setting[] = [
-    [['bedrock', 'transport'], 'nethernet'],
-    [['bedrock', 'signaling', 'mode'], 'nxs'],
-    [['bedrock', 'signaling', 'stun-discovery'], false],
-    [['bedrock', 'signaling', 'nxs', 'endpoint'], endpoint],
-  ];
-  return [
-    [['bedrock', 'port'], port],
-    ...(endpoint ? transport : []),
-    [['remote', 'port'], port],
-    ...authType('floodgate'),
-  ];
+/** Games call over TCP, as the Java server is called: the two cannot share a port. */
+function bedrockPortFor(javaPort: number, present?: unknown): number {
+  const { usualPort } = SERVER_KINDS.bedrock;
+  const wanted = Number(present) > 0 ? Number(present) : usualPort;
+  if (wanted !== javaPort) return wanted;
+  return javaPort === usualPort ? usualPort + 1 : usualPort;
 }
 
+/** What lets the games of today in, which speak nothing but NetherNet and call this server itself. */
+const bedrockSettings = (port: number): readonly Setting[] => [
+  [['bedrock', 'port'], port],
+  [['bedrock', 'clone-remote-port'], false],
+  [['bedrock', 'transport'], 'nethernet'],
+  [['bedrock', 'signaling', 'mode'], 'builtin'],
+];
+
 /** The configuration of a Paper server that gets Geyser. One that is there from before keeps its other settings. */
-export async function writePaperGeyserConfig(port: number): Promise<void> {
+export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   const relPath = configPathOf('paper');
   const template = () => parse(paperGeyserConfig(services().webDomain));
   const present = await readConfig(relPath);
   const document = present === undefined ? await template() : await parse(present).catch(template);
-  await apply(document, netherNetSettings(port));
+  await apply(document, [
+    ...bedrockSettings(bedrockPortFor(javaPort, document.getIn(['bedrock', 'port']))),
+    [['remote', 'port'], javaPort],
+    ...authType('floodgate'),
+  ]);
   await write(relPath, document);
 }
+
+/** Bedrock players cannot sign their messages, and a server that asks for that keeps them from chatting. */
+export const letBedrockPlayersChat = (): Promise<void> =>
+  changeServerProperties((text) => {
+    const present = parseServerPropertiesRobust(text);
+    if (present.properties['enforce-secure-profile'] === false) return text;
+    return serializeServerPropertiesRobust(
+      updateServerPropertiesRobust(present, { 'enforce-secure-profile': false }),
+    );
+  });
 
 /** Gives Geyser on Fabric or NeoForge a configuration before it makes its own. */
 export async function ensureModdedGeyserConfig(serverType: unknown): Promise<void> {
@@ -86,7 +105,9 @@ export async function ensureModdedGeyserConfig(serverType: unknown): Promise<voi
   if (!flavour || flavour === 'paper') return;
   const relPath = configPathOf(flavour);
   if (existsSync(join(config().serverDir, relPath))) return;
-  await write(relPath, moddedGeyserConfig(services().webDomain));
+  const document = await parse(moddedGeyserConfig(services().webDomain));
+  await apply(document, bedrockSettings(bedrockPortFor(await readServerPort())));
+  await write(relPath, document);
 }
 
 interface ContentLists {

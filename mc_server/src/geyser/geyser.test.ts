@@ -2,9 +2,12 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
+import { wordStage } from '#shared/texts/stages';
 import { installGame } from '../../../sandbox/game';
 import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { zipOf } from '../../../sandbox/zip';
+import { readJarIdentity } from '../jars';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { preparePaper } from '../new-server';
 import { TestService } from '../testing/service';
@@ -18,7 +21,8 @@ import {
 import { judgeJar } from './updates';
 
 const vendor = geyser();
-const stage = setStage(vendor);
+const catalogue = modrinth();
+const stage = setStage(vendor, catalogue);
 const NEWEST = structuredClone(vendor.newest);
 
 beforeEach(() => {
@@ -36,7 +40,6 @@ async function putJar(path: string, content: Buffer | Promise<Buffer>): Promise<
 }
 
 test.each([
-  ['the published one', { sha256: 'new', version: '1.0' }, undefined, 'keep'],
   ['older', { sha256: 'a', version: '2.4.8-SNAPSHOT' }, undefined, 'replace'],
   ['newer', { sha256: 'a', version: '2.5' }, undefined, 'keep'],
   [
@@ -52,29 +55,51 @@ test.each([
   ['accepted before', { sha256: 'a', version: '2.4.9' }, { sha256: 'a' }, 'accept'],
   ['without a version', { sha256: 'a' }, undefined, 'replace'],
 ])('an installed jar that is %s', (_, local, known, verdict) => {
-  const newest = { version: '2.4.9', build: 600, sha256: 'NEW' };
+  const newest = { version: '2.4.9', build: 600 };
   expect(judgeJar(local, newest, known && { version: '2.4.9', updatedAt: 0, ...known })).toBe(verdict);
 });
 
 describe('installed jars', () => {
-  test.each([
-    ['paper', 'spigot', { geyser: 'plugins/Geyser-Spigot.jar', floodgate: 'plugins/floodgate-bukkit-2.jar' }],
-    ['fabric', 'fabric', { geyser: 'mods/geyser-fabric-Geyser-Fabric-2.4.0.jar' }],
-    ['neoforge', 'neoforge', { geyser: 'mods/Geyser-NeoForge.jar' }],
-  ])('on %s are brought to the newest build, once', async (serverType, platform, jars) => {
+  const OLD = { version: '2.0.0', build: 1 };
+
+  test('on Paper are brought to the newest build, once, with a translator for an older game', async () => {
+    const jars = { geyser: 'plugins/Geyser-Spigot.jar', floodgate: 'plugins/floodgate-bukkit-2.jar' };
     for (const [project, path] of Object.entries(jars)) {
-      await putJar(path, geyserJar(project, platform, { version: '2.0.0', build: 1 }));
+      await putJar(path, geyserJar(project, 'spigot', OLD));
     }
-    expect(await updateInstalledGeyser(serverType)).toBe(true);
+    expect(await updateInstalledGeyser('paper', '1.21.11')).toBe(true);
     for (const [project, path] of Object.entries(jars)) {
       const newest = vendor.newest[project];
       if (!newest) throw new Error(project);
       const jar = readFileSync(join(stage.serverDir, path));
-      expect(jar).toEqual(await geyserJar(project, platform, newest));
+      expect(jar).toEqual(await geyserJar(project, 'spigot', newest));
       expect(JSON.parse(read('vezorivarive/geyser-state.json'))[project]).toMatchObject(newest);
     }
-    expect(await updateInstalledGeyser(serverType)).toBe(false);
-    expect(downloads()).toBe(Object.keys(jars).length);
+    expect(await updateInstalledGeyser('paper', '1.21.11')).toBe(false);
+    expect(downloads()).toBe(2);
+    expect(readdirSync(join(stage.serverDir, 'plugins'))).not.toContain('ViaVersion.jar');
+    expect([
+      await updateInstalledGeyser('paper', '1.21.4'),
+      await updateInstalledGeyser('paper', '1.21.4'),
+    ]).toEqual([true, false]);
+    expect(readdirSync(join(stage.serverDir, 'plugins'))).toContain('ViaVersion.jar');
+  });
+
+  test.each([
+    ['fabric', 'mods/geyser-fabric-Geyser-Fabric-2.4.0.jar'],
+    ['neoforge', 'mods/Geyser-NeoForge.jar'],
+  ])('on %s are those for the game version, and go with it', async (serverType, path) => {
+    await putJar(path, geyserJar('geyser', serverType, OLD));
+    const versionAt = async (game: string) => {
+      const isUpdated = await updateInstalledGeyser(serverType, game);
+      return [isUpdated, (await readJarIdentity(join(stage.serverDir, path))).version];
+    };
+    expect(await versionAt('1.20.6')).toEqual([false, '2.0.0-b1']); // there is none for it
+    expect(await versionAt('1.21.1')).toEqual([true, '2.4.3-b690']);
+    expect(await versionAt('1.21.1')).toEqual([false, '2.4.3-b690']);
+    expect(await versionAt('26.1')).toEqual([true, '2.9.5-b1010']);
+    expect(await versionAt('1.21.1')).toEqual([true, '2.4.3-b690']);
+    expect(vendor.requests).toEqual([]);
   });
 
   test('stay as they are when they are newer, something else, or cannot be replaced whole', async () => {
@@ -83,7 +108,7 @@ describe('installed jars', () => {
       'plugins/FloodgateSkins-Spigot.jar',
       zipOf({ 'plugin.yml': 'name: FloodgateSkins\nversion: 1' }),
     );
-    expect(await updateInstalledGeyser('paper')).toBe(false);
+    expect(await updateInstalledGeyser('paper', '1.21.11')).toBe(false);
     expect(downloads()).toBe(0);
 
     const old = await geyserJar('geyser', 'spigot', { version: '1.0', build: 1 });
@@ -92,10 +117,10 @@ describe('installed jars', () => {
       cutAfter: 10,
       route: 'GET /v2/projects/:project/versions/latest/builds/latest/downloads/:platform',
     });
-    await expect(updateInstalledGeyser('paper')).rejects.toThrow('The connection broke off');
+    await expect(updateInstalledGeyser('paper', '1.21.11')).rejects.toThrow('The connection broke off');
     expect(readFileSync(join(stage.serverDir, 'plugins/Geyser-Spigot.jar'))).toEqual(old);
     vendor.behave({ refuse: 503 });
-    expect(await updateInstalledGeyser('paper')).toBe(false);
+    expect(await updateInstalledGeyser('paper', '1.21.11')).toBe(false);
   });
 
   test.each([
@@ -131,9 +156,10 @@ describe('a Paper server', () => {
     expect(parse(read(CONFIG))).toMatchObject({
       bedrock: {
         address: '0.0.0.0',
-        port: 25570,
+        port: 19132,
+        'clone-remote-port': false,
         transport: 'nethernet',
-        signaling: { mode: 'nxs', 'stun-discovery': false, nxs: { endpoint: `${vendor.url}/signalling` } },
+        signaling: { mode: 'builtin' },
       },
       java: { 'auth-type': 'floodgate' },
       motd: { 'secondary-motd': 'Self host your own server today at vezorivarive.com' },
@@ -152,7 +178,7 @@ describe('a Paper server', () => {
   test('has both from its creation, when one of them was chosen', async () => {
     const stages: string[] = [];
     const request = { minecraftVersion: '1.21.4', port: 25580, selectedPlugins: [{ slug: 'geyser' }] };
-    await preparePaper(request, (text) => stages.push(text), new AbortController().signal);
+    await preparePaper(request, (stage) => stages.push(wordStage(stage)), new AbortController().signal);
     expect(stages).toEqual(
       expect.arrayContaining([
         'Downloading Geyser 0%',
@@ -165,16 +191,31 @@ describe('a Paper server', () => {
 
   test('never gets one without the other', async () => {
     delete vendor.newest.floodgate;
-    await expect(installPaperGeyserAndFloodgate(25565)).rejects.toThrow('HTTP 404');
+    await expect(installPaperGeyserAndFloodgate(25565, '1.21.11')).rejects.toThrow(
+      'Bedrock players need Floodgate',
+    );
     expect(tree(stage.serverDir)).toEqual({});
   });
 
-  test('keeps what the user has set in Geyser before', async () => {
+  test('of a version that Geyser does not know gets none', async () => {
+    const request = { minecraftVersion: '1.19.4', selectedPlugins: [{ slug: 'geyser' }] };
+    await expect(preparePaper(request, () => {}, new AbortController().signal)).rejects.toThrow(
+      'Geyser needs 1.20.5 or newer',
+    );
+    expect(await updateInstalledGeyser('paper', '1.19.4')).toBe(false);
+  });
+
+  test.each([
+    [20000, 20000],
+    [25565, 19132], // both listen for TCP
+  ])('keeps what the user has set in Geyser before, and of the port %i makes %i', async (port, kept) => {
     put(stage.serverDir, {
-      [CONFIG]: '# mine\nbedrock:\n  port: 1 # first\nmotd:\n  primary-motd: Mine\nremote:\n',
+      [CONFIG]: `# mine\nbedrock:\n  port: ${port} # first\nmotd:\n  primary-motd: Mine\nremote:\n`,
     });
-    await installPaperGeyserAndFloodgate(25565);
-    expect(read(CONFIG)).toMatch(/^# mine\nbedrock:\n {2}port: 25565 # first\n[\s\S]*primary-motd: Mine\n/);
+    await installPaperGeyserAndFloodgate(25565, '1.21.11');
+    expect(read(CONFIG)).toMatch(
+      new RegExp(`^# mine\\nbedrock:\\n {2}port: ${kept} # first\\n[\\s\\S]*primary-motd: Mine\\n`),
+    );
     expect(parse(read(CONFIG)).remote).toEqual({ port: 25565, 'auth-type': 'floodgate' });
   });
 });
@@ -187,7 +228,11 @@ describe('the configuration on Fabric', () => {
     expect(tree(stage.serverDir)).toEqual({});
     put(stage.serverDir, { 'mods/Geyser-Fabric.jar': '' });
     await ensureModdedGeyserConfig('fabric');
-    expect(parse(read(path))).toMatchObject({ bedrock: { port: 25571 }, remote: {}, 'config-version': 7 });
+    expect(parse(read(path))).toMatchObject({
+      bedrock: { port: 19132, transport: 'nethernet' },
+      remote: {},
+      'config-version': 7,
+    });
     put(stage.serverDir, { [path]: 'mine: 1' });
     await ensureModdedGeyserConfig('fabric');
     expect(read(path)).toBe('mine: 1');

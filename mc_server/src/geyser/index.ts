@@ -1,4 +1,4 @@
-export { ensureModdedGeyserConfig, patchGeyserAuthType } from './configuration';
+export { ensureModdedGeyserConfig, letBedrockPlayersChat, patchGeyserAuthType } from './configuration';
 export { configPathOf, detectInstalledGeyser, FLAVOURS, type GeyserFlavour } from './flavours';
 export { installPaperGeyserAndFloodgate } from './installation';
 export { registerGeyserRoutes } from './routes';

@@ -1,49 +1,71 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { digestOf } from '#node/download';
+import { FailureError } from '#node/failure';
 import { renameWithRetry } from '#node/safe-file';
+import { canHaveGeyser, OLDEST_FOR_GEYSER } from '#shared/rules/server-kinds';
+import { stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import type { OnStage } from '../jars';
-import { downloadGeyserFile, fetchLatestGeyserBuild } from './builds';
+import { downloadBuild, fetchNewestBuild, isOlderGame, LABELS } from './builds';
 import { writePaperGeyserConfig } from './configuration';
+import type { Project } from './flavours';
 import { noteJar } from './state';
-import { sha256Of } from './updates';
 
-const JARS = [
-  ['geyser', 'plugins/Geyser-Spigot.jar'],
-  ['floodgate', 'plugins/Floodgate-Spigot.jar'],
-] as const;
+/** Where each plugin lies, from the server folder. */
+const PLACES: Readonly<Record<Project, string>> = {
+  geyser: 'plugins/Geyser-Spigot.jar',
+  floodgate: 'plugins/Floodgate-Spigot.jar',
+  viaversion: 'plugins/ViaVersion.jar',
+};
 
-/**
- * Lets Bedrock players join this Paper server. Geyser would come up without its companion and settle on a
- * configuration of its own, so nothing is put in place before both are there.
- */
-export async function installPaperGeyserAndFloodgate(
-  port: number,
+/** Puts the newest builds of some plugins into a Paper server: all of them, or none. */
+export async function installPlugins(
+  projects: readonly Project[],
+  gameVersion: string,
   onProgress: OnStage = () => {},
   signal?: AbortSignal,
 ): Promise<void> {
-  const fetched = JARS.map(([project, relPath]) => {
-    const path = join(config().serverDir, relPath);
-    return { project, relPath, path, temporary: `${path}.tmp` };
+  const fetched = projects.map((project) => {
+    const path = join(config().serverDir, PLACES[project]);
+    return { project, path, temporary: `${path}.tmp` };
   });
   try {
-    const builds = new Map<string, { readonly version: string; readonly build: number }>();
+    const builds = [];
     for (const { project, temporary } of fetched) {
-      const newest = await fetchLatestGeyserBuild(project, signal);
-      const digests = { sha256: newest?.downloads?.spigot?.sha256 };
-      await downloadGeyserFile(project, 'spigot', temporary, { digests, onProgress, signal });
-      if (newest) builds.set(project, { version: newest.version, build: newest.build });
+      const newest = await fetchNewestBuild(project, 'paper', gameVersion, signal);
+      if (!newest) throw new FailureError('geyserUnavailable', { project: LABELS[project] });
+      await downloadBuild(project, newest, temporary, { onProgress, signal });
+      builds.push({ version: newest.version, build: newest.build });
     }
-    for (const { project, relPath, path, temporary } of fetched) {
+    for (const [index, { project, path, temporary }] of fetched.entries()) {
       await renameWithRetry(temporary, path);
-      await recordFileWrite({ relPath });
-      const build = builds.get(project);
-      if (build) await noteJar(project, { ...build, sha256: await sha256Of(path) });
+      await recordFileWrite({ relPath: PLACES[project] });
+      const build = builds[index];
+      if (build) await noteJar(project, { ...build, sha256: await digestOf(path, 'sha256') });
     }
   } finally {
     await Promise.all(fetched.map(({ temporary }) => rm(temporary, { force: true }).catch(() => {})));
   }
-  onProgress('Writing Geyser config');
+}
+
+/**
+ * Lets Bedrock players join this Paper server, whose Java port is given. Geyser would come up without its companions
+ * and settle on a configuration of its own, so nothing is put in place before all of them are there.
+ */
+export async function installPaperGeyserAndFloodgate(
+  port: number,
+  gameVersion: string,
+  onProgress: OnStage = () => {},
+  signal?: AbortSignal,
+): Promise<void> {
+  if (!canHaveGeyser('paper', gameVersion)) {
+    throw new FailureError('geyserNeedsNewerGame', { version: gameVersion, oldest: OLDEST_FOR_GEYSER });
+  }
+  const projects: Project[] = ['geyser', 'floodgate'];
+  if (await isOlderGame(gameVersion, signal)) projects.push('viaversion');
+  await installPlugins(projects, gameVersion, onProgress, signal);
+  onProgress(stageOf('writingGeyserConfig'));
   await writePaperGeyserConfig(port);
 }

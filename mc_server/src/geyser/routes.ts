@@ -3,10 +3,9 @@ import { withoutWaitingForNetwork } from '#node/retry';
 import { readServerPort } from '../files';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { Refusal } from '../refusal';
+import { done, route } from '../route';
 import { installPaperGeyserAndFloodgate } from './installation';
 import { updateInstalledGeyser } from './updates';
-
-const done = { success: true };
 
 function refuseWhileRunning(): void {
   if (isServerRunning()) {
@@ -15,21 +14,22 @@ function refuseWhileRunning(): void {
 }
 
 export function registerGeyserRoutes(app: FastifyInstance): void {
-  app.post<{ Body: { serverType?: string } }>('/geyser/update', ({ body: { serverType } }) =>
+  route(app, 'POST /geyser/update', ({ body: { serverType, version = '' } }) =>
     serializeLifecycle(async () => {
       // A jar is not changed below a running game. The next start asks again.
       if (!isServerRunning()) {
-        await withoutWaitingForNetwork(() => updateInstalledGeyser(serverType?.trim() || 'paper'));
+        await withoutWaitingForNetwork(() => updateInstalledGeyser(serverType?.trim() || 'paper', version));
       }
       return done;
     }),
   );
 
-  app.post<{ Body: { port?: unknown } }>('/paper/geyser-first-setup', ({ body: { port } }) => {
+  route(app, 'POST /paper/geyser-first-setup', ({ body: { port, version = '' } }) => {
     refuseWhileRunning();
     return serializeLifecycle(async () => {
       refuseWhileRunning(); // a start may have been under way
-      await installPaperGeyserAndFloodgate(typeof port === 'number' ? port : await readServerPort());
+      const javaPort = typeof port === 'number' ? port : await readServerPort();
+      await installPaperGeyserAndFloodgate(javaPort, version);
       return done;
     });
   });

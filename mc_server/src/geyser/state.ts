@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
 import { logWarn } from '../log';
-import type { Project } from './builds';
+import type { Project } from './flavours';
 
 /** The jar that the service last installed, or found and accepted. */
 export interface KnownJar {

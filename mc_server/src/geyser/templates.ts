@@ -1,15 +1,8 @@
-/** What differs between the configurations of new servers. */
-interface Differences {
-  readonly bedrockPort: number;
-  /** The last section: how Geyser reaches the Java server. Mods run inside it and need nothing. */
-  readonly remote: string;
-}
-
-/** Geyser's own configuration file, in its seventh form. The game's players see the product's name in their list. */
-const configText = (
-  webDomain: string,
-  { bedrockPort, remote }: Differences,
-) => `# --------------------------------
+/**
+ * Geyser's own configuration file, in its seventh form. The game's players see the product's name in their list.
+ * `remote` is its last section: how Geyser reaches the Java server. Mods run inside it and need nothing.
+ */
+const configText = (webDomain: string, remote: string) => `# --------------------------------
 # Geyser Configuration File
 #
 # Geyser lets players of Minecraft: Bedrock Edition join this Java Edition server.
@@ -19,9 +12,14 @@ const configText = (
 # Where Geyser listens for Bedrock players
 bedrock:
   address: 0.0.0.0
-  port: ${bedrockPort}
-  # Takes the port of the Java server in place of the one above
+  port: 19132
+  # Takes the port of the Java server in place of the one above, which only works behind some tunnels
   clone-remote-port: false
+  # What the games speak: nethernet, or raknet for those before 2026
+  transport: nethernet
+  signaling:
+    # Who brings players and server together: this server itself (builtin) or a service (nxs)
+    mode: builtin
 
 # How Bedrock players are known to the Java server
 java:
@@ -40,8 +38,8 @@ motd:
 # How the game feels to Bedrock players
 gameplay:
   server-name: Geyser
-  # Shows the attack cooldown of the Java Edition: title, actionbar or disabled
-  show-cooldown: title
+  # Shows the attack cooldown of the Java Edition: crosshair, hotbar or disabled
+  cooldown-type: crosshair
   show-coordinates: true
   command-suggestions: true
   emotes-enabled: true
@@ -82,15 +80,14 @@ ${remote}
 `;
 
 /** For Fabric and NeoForge. */
-export const moddedGeyserConfig = (webDomain: string): string =>
-  configText(webDomain, { bedrockPort: 25571, remote: 'remote: {}' });
+export const moddedGeyserConfig = (webDomain: string): string => configText(webDomain, 'remote: {}');
 
 export const paperGeyserConfig = (webDomain: string): string =>
-  configText(webDomain, {
-    bedrockPort: 19132,
-    remote: `# The Java server
+  configText(
+    webDomain,
+    `# The Java server
 remote:
   address: auto
   port: 25565
   auth-type: online`,
-  });
+  );

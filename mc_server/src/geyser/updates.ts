@@ -1,23 +1,13 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { digestOf, isInPlace } from '#node/download';
+import { canHaveGeyser } from '#shared/rules/server-kinds';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
-import { downloadGeyserFile, fetchLatestGeyserBuild, type GeyserBuild, type Project } from './builds';
-import { detectInstalledGeyser, FLAVOURS, findGeyserJar } from './flavours';
-import { type JarIdentity, readJarIdentity } from './jar-identity';
+import { type JarIdentity, readJarIdentity } from '../jars';
+import { downloadBuild, fetchNewestBuild, type GeyserBuild, isOlderGame } from './builds';
+import { detectInstalledGeyser, findGeyserJar, type GeyserFlavour, type Project } from './flavours';
+import { installPlugins } from './installation';
 import { type KnownJar, noteJar, readGeyserState } from './state';
-
-export async function sha256Of(file: string): Promise<string | undefined> {
-  const hash = createHash('sha256');
-  try {
-    await pipeline(createReadStream(file), hash);
-  } catch {
-    return undefined;
-  }
-  return hash.digest('hex');
-}
 
 export interface LocalJar extends JarIdentity {
   readonly sha256?: string;
@@ -43,10 +33,9 @@ function compareVersions(a?: string, b?: string): number | undefined {
  */
 export function judgeJar(
   local: LocalJar,
-  newest: Pick<GeyserBuild, 'version' | 'build'> & { readonly sha256?: string },
+  newest: Pick<GeyserBuild, 'version' | 'build'>,
   known?: KnownJar,
 ): 'replace' | 'keep' | 'accept' {
-  if (newest.sha256 && newest.sha256.toLowerCase() === local.sha256) return 'keep';
   const age = compareVersions(local.version, newest.version);
   if (age) return age > 0 ? 'keep' : 'replace';
   if (known?.sha256 && known.sha256 === local.sha256 && known.build !== undefined) {
@@ -63,33 +52,50 @@ const isNamedAs = (project: Project, name: string) =>
   new RegExp(`^${project}([-_ ]?(spigot|bukkit|paper|fabric|neo-?forge))?$`, 'i').test(name);
 
 /** Replaces an installed jar when there is a newer build. Answers whether it did. */
-async function updateGeyserJarIfNewer(project: Project, platform: string, relPath: string): Promise<boolean> {
-  const newest = await fetchLatestGeyserBuild(project);
-  if (!newest) return false;
+async function updateJarIfNewer(
+  project: Project,
+  flavour: GeyserFlavour,
+  relPath: string,
+  gameVersion: string,
+): Promise<boolean> {
+  const newest = await fetchNewestBuild(project, flavour, gameVersion);
   const path = join(config().serverDir, relPath);
-  const local: LocalJar = { ...(await readJarIdentity(path)), sha256: await sha256Of(path) };
+  if (!newest || (await isInPlace(path, newest.digests))) return false;
+  const local: LocalJar = { ...(await readJarIdentity(path)), sha256: await digestOf(path, 'sha256') };
   if (local.name && !isNamedAs(project, local.name)) return false;
   const { version, build } = newest;
-  const sha256 = newest.downloads?.[platform]?.sha256;
-  const verdict = judgeJar(local, { version, build, sha256 }, (await readGeyserState())[project]);
+  const known = (await readGeyserState())[project];
+  // A mod that we installed for another game version has to go, be it newer or older.
+  const isOurMod = flavour !== 'paper' && known?.sha256 !== undefined && known.sha256 === local.sha256;
+  const verdict = isOurMod ? 'replace' : judgeJar(local, newest, known);
   if (verdict === 'accept') {
     await noteJar(project, { version: local.version ?? version, sha256: local.sha256 });
   }
   if (verdict !== 'replace') return false;
-  await downloadGeyserFile(project, platform, path, { digests: { sha256 } });
-  await noteJar(project, { version, build, sha256: await sha256Of(path) });
+  await downloadBuild(project, newest, path);
+  await noteJar(project, { version, build, sha256: await digestOf(path, 'sha256') });
   await recordFileWrite({ relPath });
   return true;
 }
 
-/** Brings the installed Geyser, and on Paper Floodgate, to their newest builds. Answers whether a jar is new. */
-export async function updateInstalledGeyser(serverType: unknown): Promise<boolean> {
+/**
+ * Brings the installed Geyser to the newest build that fits the server, and on Paper what it needs beside it. Answers
+ * whether a jar is new.
+ */
+export async function updateInstalledGeyser(serverType: unknown, gameVersion: string): Promise<boolean> {
   const flavour = await detectInstalledGeyser(serverType);
-  if (!flavour) return false;
+  if (!flavour || !canHaveGeyser(flavour, gameVersion)) return false;
+  const projects: readonly Project[] =
+    flavour === 'paper' ? ['geyser', 'floodgate', 'viaversion'] : ['geyser'];
   let isUpdated = false;
-  for (const project of flavour === 'paper' ? (['geyser', 'floodgate'] as const) : (['geyser'] as const)) {
+  for (const project of projects) {
     const jar = await findGeyserJar(flavour, project);
-    if (jar && (await updateGeyserJarIfNewer(project, FLAVOURS[flavour].platform, jar))) isUpdated = true;
+    if (jar) {
+      if (await updateJarIfNewer(project, flavour, jar, gameVersion)) isUpdated = true;
+    } else if (project === 'viaversion' && (await isOlderGame(gameVersion))) {
+      await installPlugins([project], gameVersion);
+      isUpdated = true;
+    }
   }
   return isUpdated;
 }

@@ -42,8 +42,11 @@ test('a created server starts, and its files are left alone while it runs', asyn
     'Downloading server',
     'Preparation complete',
   ]);
-  expect(events.slice(-3)).toEqual([
-    { stage: 'Downloading server 100%' },
+  expect(events.slice(-3)).toMatchObject([
+    {
+      stage: 'Downloading server 100%',
+      phrase: { code: 'downloadingServer', progress: { percent: 100 } },
+    },
     { stage: 'Preparation complete' },
     { done: true },
   ]);
@@ -54,7 +57,7 @@ test('a created server starts, and its files are left alone while it runs', asyn
   await watch.until(/Done/);
   const jar = readFileSync(join(stage.serverDir, 'server.jar'));
   const refused = await follow(service, await post(service, { serverType: 'vanilla' }));
-  expect(refused).toEqual([
+  expect(refused).toMatchObject([
     { stage: 'Starting server preparation' },
     { error: 'Cannot update while server is running' },
   ]);

@@ -1,29 +1,32 @@
 import { EventEmitter, once } from 'node:events';
 import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
+import type { Failure } from '#shared/texts/failures';
+import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import type { JobEvent } from '#shared/types/control/jobs';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { beginJob } from '../activity';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { logDebug, logError } from '../log';
 import { prepareServer } from './prepare-server';
 
-/** A stage that was reached, or how the job ended. */
-export type JobEvent = { readonly stage: string } | { readonly done: true } | { readonly error: string };
-
 /** One filling of the server folder, as those see it who follow it. */
 export class PrepareJob {
-  readonly events: string[] = [];
+  readonly stages: Stage[] = [];
   done = false;
+  failure: Failure | undefined;
   error: string | undefined;
   readonly #news = new EventEmitter().setMaxListeners(0);
 
-  tell(stage: string): void {
-    this.events.push(stage);
+  tell(stage: Stage): void {
+    this.stages.push(stage);
     this.#news.emit('news');
   }
 
-  finish(error?: string): void {
-    this.error = error;
+  finish(error?: unknown): void {
+    if (error !== undefined) this.error = messageOf(error);
+    this.failure = knownFailureOf(error);
     this.done = true;
     this.#news.emit('news');
   }
@@ -31,12 +34,12 @@ export class PrepareJob {
   /** Everything from the first stage to the end, as it happens. */
   async *follow(): AsyncGenerator<JobEvent> {
     for (let next = 0; ; next++) {
-      while (next === this.events.length && !this.done) await once(this.#news, 'news');
-      const stage = this.events[next];
-      if (stage === undefined) break;
-      yield { stage };
+      while (next === this.stages.length && !this.done) await once(this.#news, 'news');
+      const phrase = this.stages[next];
+      if (phrase === undefined) break;
+      yield { stage: wordStage(phrase), phrase };
     }
-    yield this.error === undefined ? { done: true } : { error: this.error };
+    yield this.error === undefined ? { done: true } : { error: this.error, failure: this.failure };
   }
 }
 
@@ -67,9 +70,9 @@ export class PrepareJobs {
     logDebug(`[${kind}] job started jobId=${jobId} serverType=${request.serverType ?? 'unknown'}`);
 
     const work = async () => {
-      if (kind === 'create') job.tell('Starting server preparation');
+      if (kind === 'create') job.tell(stageOf('beginningPreparation'));
       await this.#fillFolder(request, job);
-      if (kind === 'create') job.tell('Preparation complete');
+      if (kind === 'create') job.tell(stageOf('preparationComplete'));
     };
     const endJob = beginJob();
     const run = work()
@@ -79,7 +82,7 @@ export class PrepareJobs {
           logDebug(`[${kind}] job finished ok jobId=${jobId}`);
         },
         (error) => {
-          job.finish(messageOf(error));
+          job.finish(error);
           logError(`[${kind}] job failed jobId=${jobId} error=${messageOf(error)}`);
         },
       )

@@ -1,3 +1,4 @@
+import { loaderAmong } from '#shared/rules/server-kinds';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { prepareBedrock } from '../bedrock';
 import type { OnStage } from '../jars';
@@ -19,7 +20,6 @@ const PREPARATIONS: ReadonlyMap<string, Preparation> = new Map([
 ]);
 
 const MODPACK_TYPES = new Set(['modpack', 'mrpack']);
-const LOADERS = new Set(['fabric', 'forge', 'neoforge', 'quilt']);
 
 const isGiven = (value: unknown): boolean => String(value ?? '').trim() !== '';
 
@@ -27,7 +27,8 @@ const isGiven = (value: unknown): boolean => String(value ?? '').trim() !== '';
 export function roadOf({ serverType, modpackPath, modpackVersionId }: PrepareRequest) {
   const normalized = String(serverType).toLowerCase();
   const hasModpackInputs = isGiven(modpackPath) || isGiven(modpackVersionId);
-  const useMrpackPipeline = MODPACK_TYPES.has(normalized) || (LOADERS.has(normalized) && hasModpackInputs);
+  const useMrpackPipeline =
+    MODPACK_TYPES.has(normalized) || (loaderAmong(normalized) !== undefined && hasModpackInputs);
   return { normalized, hasModpackInputs, useMrpackPipeline };
 }
 

@@ -1,8 +1,10 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
-import type { PrepareRequest } from '#shared/types/prepare-request';
+import { wordStage } from '#shared/texts/stages';
+import type { RouteAnswer } from '#shared/types/control/routes';
 import { Refusal } from '../refusal';
+import { route } from '../route';
 import { type PrepareJob, PrepareJobs } from './jobs';
 
 async function* eventTexts(job: PrepareJob): AsyncGenerator<string> {
@@ -39,13 +41,13 @@ export function registerJobRoutes(app: FastifyInstance): void {
   };
 
   for (const kind of ['prepare', 'create'] as const) {
-    app.post<{ Body: PrepareRequest }>(`/${kind}`, async ({ body }, reply) =>
-      reply.code(202).send({ jobId: jobs.start(kind, body) }),
+    route(app, `POST /${kind}`, ({ body }, reply) =>
+      reply.code(202).send({ jobId: jobs.start(kind, body) } satisfies RouteAnswer<'POST /create'>),
     );
     app.get(`/${kind}/:jobId/stream`, stream);
   }
-  app.get('/prepare/:jobId/status', async ({ params }: JobRequest) => {
-    const { done, error = null, events } = jobOf(params.jobId);
-    return { done, error, events };
+  route(app, 'GET /prepare/:jobId/status', ({ params }) => {
+    const { done, error = null, stages } = jobOf(params.jobId);
+    return { done, error, events: stages.map(wordStage) };
   });
 }

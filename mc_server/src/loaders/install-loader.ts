@@ -1,20 +1,29 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { throwIfAborted } from '#node/cancellation';
+import { basename, join } from 'node:path';
+import { abortable, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { copyTree } from '#node/folders/copy';
 import { HttpError, requestText } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
+import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { addLine } from '../console';
-import { copyDirRecursive, recordFileWrite } from '../files';
+import { recordFileWrite } from '../files';
 import { downloadWithProgress, type OnStage } from '../jars';
-import { managedJavaUpdater } from '../java';
+import { javaAtLeast, managedJavaUpdater } from '../java';
 import { runInstaller } from './installer-process';
 import { hasLauncherScript, manageStartScripts } from './start-scripts';
-import { addressOf, checkVersion, fetchFirstVersion, fetchLoaderVersion } from './versions';
+import {
+  addressOf,
+  checkVersion,
+  fetchLoaderVersion,
+  fetchNewestVersion,
+  fullInstallerVersion,
+  installersOf,
+} from './versions';
 
 export interface LoaderInstallation {
   readonly loader: string;
@@ -47,8 +56,8 @@ interface Work extends LoaderInstallation {
 const INSTALLATIONS: Readonly<Record<string, (work: Work) => Promise<InstallResult>>> = {
   fabric: installFabric,
   quilt: installQuilt,
-  forge: (work) => installForge(work, `${services().forgeMaven}/net/minecraftforge/forge`),
-  neoforge: (work) => installForge(work, `${services().neoForgeMaven}/releases/net/neoforged/neoforge`),
+  forge: (work) => installForge(work, 'forge'),
+  neoforge: (work) => installForge(work, 'neoforge'),
 };
 
 /** Puts a loader with its server into a folder. A failure is in the answer. */
@@ -108,13 +117,16 @@ async function fetchInstaller(
   folder: string,
   version: string,
   filename: string,
-  label: string,
+  loader: string,
   { staging, onProgress, signal }: Work,
 ): Promise<string> {
   const url = addressOf(folder, version, filename);
   const file = join(staging, filename);
   const digests = { sha1: await publishedDigest(url, signal) };
-  await downloadWithProgress(url, file, label, onProgress, { digests, signal });
+  await downloadWithProgress(url, file, stageOf('downloadingInstaller', { loader }), onProgress, {
+    digests,
+    signal,
+  });
   return file;
 }
 
@@ -122,7 +134,8 @@ async function fetchInstaller(
 const LONGEST_MS = 45 * 60_000;
 const KEPT_LINES = 8;
 
-async function runJava(name: string, args: readonly string[], cwd: string, work: Work): Promise<void> {
+/** Answers the last lines that the installer wrote, which tell more than its exit code. */
+async function runJava(name: string, args: readonly string[], cwd: string, work: Work): Promise<string> {
   const lines: string[] = [];
   const code = await runInstaller(work.javaPath, ['-jar', ...args], {
     cwd,
@@ -134,19 +147,22 @@ async function runJava(name: string, args: readonly string[], cwd: string, work:
       if (lines.length > KEPT_LINES) lines.shift();
     },
   });
-  if (code === 0) return;
-  const reason = lines.length > 0 ? `: ${lines.join(' | ')}` : '';
-  throw new Error(`${name} installer exited with code ${code}${reason}`);
+  const lastLines = lines.length > 0 ? `: ${lines.join(' | ')}` : '';
+  if (code !== 0) throw new Error(`${name} installer exited with code ${code}${lastLines}`);
+  return lastLines;
 }
 
 /** Forge and NeoForge, whose installers are alike. */
-async function installForge(work: Work, repository: string): Promise<InstallResult> {
-  const { loader, minecraftVersion, destDir, onProgress, signal } = work;
-  const version = work.loaderVersion || (await fetchLoaderVersion(loader, minecraftVersion, signal));
+async function installForge(work: Work, loader: 'forge' | 'neoforge'): Promise<InstallResult> {
+  const { minecraftVersion, destDir, onProgress, signal } = work;
+  const version = work.loaderVersion
+    ? await fullInstallerVersion(loader, minecraftVersion, work.loaderVersion, signal)
+    : await fetchLoaderVersion(loader, minecraftVersion, signal);
   if (!version) throw new Error(`${loader} installer version required and could not be inferred`);
-  const filename = `${loader}-${checkVersion(version)}-installer.jar`;
-  const installer = await fetchInstaller(repository, version, filename, `${loader} installer`, work);
-  onProgress(`Running ${loader} server installer...`);
+  const repository = installersOf(loader, minecraftVersion);
+  const filename = `${basename(repository)}-${checkVersion(version)}-installer.jar`;
+  const installer = await fetchInstaller(repository, version, filename, loader, work);
+  onProgress(stageOf('runningLoaderInstaller', { loader }));
   await runJava(loader, [installer, '--installServer'], destDir, work);
   await manageStartScripts(destDir);
   await nameServerJar(destDir);
@@ -168,15 +184,19 @@ async function installFabric(work: Work): Promise<InstallResult> {
   const loader = work.loaderVersion || (await fetchLoaderVersion('fabric', minecraftVersion, signal));
   if (!loader) throw new Error(`Fabric loader version required for MC ${minecraftVersion}`);
   const meta = `${services().fabricMeta}/v2/versions`;
-  const installer =
-    work.installerVersion || (await fetchFirstVersion(`${meta}/installer`, signal).catch(() => undefined));
-  const versions = [minecraftVersion, loader, installer || loader].map(checkVersion);
+  const installer = work.installerVersion || (await fetchNewestVersion(`${meta}/installer`, signal));
+  if (!installer) throw new Error(`Fabric installer version required for MC ${minecraftVersion}`);
+  const versions = [minecraftVersion, loader, installer].map(checkVersion);
   const url = `${addressOf(`${meta}/loader`, ...versions)}/server/jar`;
-  await downloadWithProgress(url, join(destDir, 'server.jar'), 'Fabric server', onProgress, { signal });
+  const stage = stageOf('downloadingLoaderServer', { loader: 'Fabric' });
+  await downloadWithProgress(url, join(destDir, 'server.jar'), stage, onProgress, { signal });
   await recordFileWrite({ relPath: 'server.jar' });
   const chosen = { loaderVersion: loader, filename: 'server.jar' };
   return { success: true, message: 'Fabric server jar installed', chosen };
 }
+
+/** The oldest that runs the installer, whatever the game runs on. */
+const QUILT_INSTALLER_JAVA = 17;
 
 async function installQuilt(work: Work): Promise<InstallResult> {
   const { minecraftVersion, destDir, staging, onProgress, signal } = work;
@@ -189,14 +209,23 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   const [game, loaderVersion] = [minecraftVersion, loader].map(checkVersion) as [string, string];
   const filename = `quilt-installer-${checkVersion(installer)}.jar`;
   const repository = `${quiltMaven}/repository/release/org/quiltmc/quilt-installer`;
-  const jar = await fetchInstaller(repository, installer, filename, 'Quilt installer', work);
-  onProgress('Running Quilt server installer...');
+  const jar = await fetchInstaller(repository, installer, filename, 'Quilt', work);
+  onProgress(stageOf('runningLoaderInstaller', { loader: 'Quilt' }));
   // It makes a folder "server", which is what a world may be called as well.
   const place = join(staging, 'quilt');
   await mkdir(place);
-  await runJava('Quilt', [jar, 'install', 'server', game, loaderVersion, '--download-server'], place, work);
+  const javaPath = await abortable(javaAtLeast(QUILT_INSTALLER_JAVA, work.javaPath, onProgress), signal);
+  const lastLines = await runJava(
+    'Quilt',
+    [jar, 'install', 'server', game, loaderVersion, '--download-server'],
+    place,
+    { ...work, javaPath },
+  );
   const made = join(place, 'server');
-  await copyDirRecursive(existsSync(made) ? made : place, destDir, { signal });
+  const hasLauncher = [made, place].some((folder) => existsSync(join(folder, 'quilt-server-launch.jar')));
+  // Its exit code is 0 whatever happened.
+  if (!hasLauncher) throw new Error(`Quilt installer left no server behind${lastLines}`);
+  await copyTree(existsSync(made) ? made : place, destDir, { signal });
   return {
     success: true,
     message: 'Quilt server installed successfully',
@@ -206,7 +235,7 @@ async function installQuilt(work: Work): Promise<InstallResult> {
 
 async function fetchQuiltInstallerVersion(quiltMeta: string, signal?: AbortSignal) {
   try {
-    return await fetchFirstVersion(`${quiltMeta}/v3/versions/installer`, signal);
+    return await fetchNewestVersion(`${quiltMeta}/v3/versions/installer`, signal);
   } catch (error) {
     throwIfAborted(signal);
     throw new Error('Could not fetch Quilt installer version', { cause: error });

@@ -5,13 +5,13 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { ZipReader } from '#node/zip-reader';
 import type { PrepareRequest } from '#shared/types/prepare-request';
+import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { put, setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
 import { buildPrepareRequiredMods, installLoader, prepareNeoForge, prepareQuilt, runInstaller } from '.';
 import { createAndStart } from './testing/creation';
-import { chooseForge, chooseNeoForge } from './versions';
 
 const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: neoForge() };
 const stage = setStage(...Object.values(standIns), modrinth());
@@ -41,10 +41,10 @@ test('the packed installer was made from the source beside it', async () => {
 describe('a new server', () => {
   test.each([
     ['fabric', '1.21.1', 'Installing Fabric server', ['fabric-api-0.116.7+1.21.1.jar']],
-    ['quilt', '1.21.1', 'Running Quilt server installer...', [expect.stringMatching(/^qfapi-/)]],
+    ['quilt', '1.20.1', 'Running Quilt server installer...', ['fabric-api-0.92.6+1.20.1.jar']],
     ['forge', '1.20.1', 'Running forge server installer...', []],
     ['forge', '1.12.2', 'Running forge server installer...', []],
-    ['neoforge', '1.21.1', 'Running neoforge server installer...', []],
+    ['neoforge', '26.1', 'Running neoforge server installer...', []],
   ])(
     'of %s for %s starts, and nobody has to approve that',
     async (serverType, minecraftVersion, text, mods) => {
@@ -91,12 +91,25 @@ describe('a loader', () => {
   test.each([
     ['fabric', {}, { loaderVersion: '0.18.4', filename: 'server.jar' }],
     ['fabric', { loaderVersion: '0.16.14', installerVersion: '1.0.3' }, { loaderVersion: '0.16.14' }],
-    ['forge', {}, { loaderVersion: '1.21.1-52.1.5', filename: 'forge-1.21.1-52.1.5-installer.jar' }],
+    ['forge', {}, { loaderVersion: '1.21.1-52.1.10', filename: 'forge-1.21.1-52.1.10-installer.jar' }],
+    [
+      'forge',
+      { minecraftVersion: '1.7.10', loaderVersion: '10.13.4.1614' },
+      { loaderVersion: '1.7.10-10.13.4.1614-1.7.10' },
+    ],
     ['neoforge', {}, { loaderVersion: '21.1.200' }],
     ['neoforge', { loaderVersion: '21.1.5' }, { filename: 'neoforge-21.1.5-installer.jar' }],
+    ['neoforge', { minecraftVersion: '1.21' }, { loaderVersion: '21.0.167' }],
+    ['neoforge', { minecraftVersion: '1.21.10' }, { loaderVersion: '21.10.44-beta' }],
+    ['neoforge', { minecraftVersion: '26.1' }, { loaderVersion: '26.1.0.5' }],
+    [
+      'neoforge',
+      { minecraftVersion: '1.20.1' },
+      { loaderVersion: '1.20.1-47.1.106', filename: 'forge-1.20.1-47.1.106-installer.jar' },
+    ],
     [
       'quilt',
-      { installerVersion: '0.12.0' },
+      { installerVersion: '0.12.0', javaPath: 'java' },
       { loaderVersion: '0.29.2', filename: 'quilt-installer-0.12.0.jar' },
     ],
   ])('%s with %j is the one asked for or the newest', async (loader, options, chosen) => {
@@ -106,13 +119,18 @@ describe('a loader', () => {
   test.each([
     [
       'neoforge',
-      { minecraftVersion: '1.21' },
+      { minecraftVersion: '1.19.4' },
       'neoforge installer version required and could not be inferred',
     ],
     ['forge', { loaderVersion: '../../secret' }, '"../../secret" is not a version'],
     ['fabric', { minecraftVersion: '..', loaderVersion: '0.18.4' }, '".." is not a version'],
     ['forge', { loaderVersion: '1.21.1-52.0.1' }, /^The file's sha1 is/],
-    ['fabric', { loaderVersion: '0.1' }, '404'],
+    ['fabric', { loaderVersion: '0.1' }, '400'],
+    [
+      'quilt',
+      { loaderVersion: '0.1', javaPath: 'java' },
+      /^Quilt installer left no server behind: .* loader version 0\.1 was not found$/,
+    ],
     ['spigot', {}, 'Unsupported loader: spigot'],
   ])('%s with %j is refused', async (loader, options, message) => {
     standIns.forge.tampered.add('1.21.1-52.0.1');
@@ -121,38 +139,11 @@ describe('a loader', () => {
     expect(readdirSync(stage.serverDir)).toEqual([]);
   });
 
-  test('of Fabric stands in for the version of an installer that nobody tells', async () => {
-    standIns.fabric.behave({ refuse: 500, route: 'GET /v2/versions/installer' });
-    expect(await install('fabric')).toEqual({ success: false, message: '404' });
-    expect(standIns.fabric.requests.at(-1)?.path).toBe('/v2/versions/loader/1.21.1/0.18.4/0.18.4/server/jar');
-  });
-
-  test.each([
-    ['1.21.1', '21.1.10'],
-    ['1.21.10', '21.10.3-beta'],
-    ['1.21', undefined],
-    ['26.1', '26.1.0.5'],
-    ['26.1.2', '26.1.2.1'],
-  ])('of NeoForge for %s is %s', (game, version) => {
-    const versions = [
-      '21.1.5',
-      '21.1.10',
-      '21.1.11-beta',
-      '21.10.3-beta',
-      '21.10.2-beta',
-      '26.1.0.5',
-      '26.1.2.1',
-    ];
-    expect(chooseNeoForge(versions, game)).toBe(version);
-  });
-
-  test('of Forge is the last one for its game version, however the list is made', () => {
-    const versions = ['1.21-51.0.33', '1.21.1-52.0.1', '1.21.1-52.1.0'];
-    expect(chooseForge({ versions }, '1.21')).toBe('1.21-51.0.33');
-    expect(chooseForge({ '1.21.1': versions.slice(1) }, '1.21.1')).toBe('1.21.1-52.1.0');
-    expect([{}, null, 'none'].map((catalogue) => chooseForge(catalogue, '1.21'))).toEqual(
-      Array(3).fill(undefined),
-    );
+  test('of Quilt is installed by a newer Java than the game runs on', async () => {
+    const javaPath = program(`[ "$*" = -version ] && echo 'openjdk version "1.8.0_412"' || exit 1`);
+    await writeJdk(join(stage.folder, 'data/java/jdk-21'), '21.0.5+11');
+    const wanted = { loader: 'quilt', minecraftVersion: '1.21.1', destDir: stage.serverDir, javaPath };
+    expect(await installLoader(wanted)).toMatchObject({ success: true });
   });
 });
 

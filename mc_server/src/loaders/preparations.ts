@@ -1,3 +1,4 @@
+import { type Stage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { type Preparation, writeBasicFiles } from '../new-server';
 import { beginServerFolder } from '../worlds';
@@ -7,9 +8,9 @@ import { syncPrepareRequiredMods } from './required-mods';
 /** What the player reads. */
 interface Texts {
   readonly withoutVersion: string;
-  readonly stage: string;
+  readonly stage: Stage;
   readonly failure: string;
-  readonly done?: string;
+  readonly done?: Stage;
 }
 
 const prepareLoader =
@@ -28,27 +29,27 @@ const prepareLoader =
 
 export const prepareFabric = prepareLoader('fabric', {
   withoutVersion: 'Missing required Fabric minecraftVersion',
-  stage: 'Installing Fabric server',
+  stage: stageOf('installingLoaderServer', { loader: 'Fabric' }),
   failure: 'Fabric installation failed',
 });
 
 export const prepareForge = prepareLoader('forge', {
   withoutVersion: 'Missing required Forge parameter: minecraftVersion',
-  stage: 'Installing Forge',
+  stage: stageOf('installingLoader', { loader: 'Forge' }),
   failure: 'Forge installer failed',
-  done: 'Forge prepare complete',
+  done: stageOf('loaderPrepared', { loader: 'Forge' }),
 });
 
 export const prepareNeoForge = prepareLoader('neoforge', {
   withoutVersion: 'Missing required NeoForge parameter: minecraftVersion',
-  stage: 'Installing NeoForge',
+  stage: stageOf('installingLoader', { loader: 'NeoForge' }),
   failure: 'NeoForge installer failed',
-  done: 'NeoForge prepare complete',
+  done: stageOf('loaderPrepared', { loader: 'NeoForge' }),
 });
 
 export const prepareQuilt = prepareLoader('quilt', {
   withoutVersion: 'Missing required Quilt minecraftVersion',
-  stage: 'Installing Quilt server',
+  stage: stageOf('installingLoaderServer', { loader: 'Quilt' }),
   failure: 'Quilt installer failed',
-  done: 'Quilt prepare complete',
+  done: stageOf('loaderPrepared', { loader: 'Quilt' }),
 });

@@ -1,5 +1,6 @@
+import type { RequiredModRow } from '#shared/types/control/sync';
 import type { CurseForgeMod, ModrinthMod, PrepareRequest } from '#shared/types/prepare-request';
-import { type RequiredModRow, syncRequiredMods } from '../content';
+import { syncRequiredMods } from '../content';
 import type { OnStage } from '../jars';
 
 const text = (value: string | number | null | undefined): string => String(value ?? '');

@@ -19,7 +19,7 @@ export async function manageStartScripts(folder: string): Promise<void> {
   for (const kind of ['sh', 'bat'] as const) {
     const script = join(folder, `run.${kind}`);
     const text = await readFile(script, 'utf8').catch(() => '');
-    const [, program] = /^java .*@(libraries\/\S+)/m.exec(text) ?? [];
+    const [, program] = /^(?:exec )?java .*@(libraries\/\S+)/m.exec(text) ?? [];
     if (!program) continue;
     const command = ['java', '@user_jvm_args.txt', `@${program}`, 'nogui'];
     await replaceFile(script, managedStartScript(command, kind));

@@ -2,7 +2,8 @@ import { throwIfAborted } from '#node/cancellation';
 import { requestJson, requestText } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
-import { neoForgeLoaderVersionToMinecraftVersion } from '#shared/rules/loader-versions';
+import { newestVersion } from '#shared/rules/loader-versions';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
 
 /** A version as part of an address or of a file's name. Those of some old games have blanks in them. */
 export function checkVersion(version: string): string {
@@ -13,9 +14,6 @@ export function checkVersion(version: string): string {
 export const addressOf = (base: string, ...parts: readonly string[]): string =>
   [base, ...parts.map(encodeURIComponent)].join('/');
 
-const askJson = (url: string, signal?: AbortSignal) =>
-  reliableRetry(() => requestJson(url, { signal }), { signal });
-
 /** The version that an entry of a list names, itself or in the part about the loader or the installer. */
 function versionIn(entry: unknown): string | undefined {
   if (typeof entry === 'string') return entry;
@@ -24,30 +22,52 @@ function versionIn(entry: unknown): string | undefined {
   return versionIn(version ?? loader ?? installer);
 }
 
-/** The newest version of a list that begins with it. */
-export async function fetchFirstVersion(url: string, signal?: AbortSignal): Promise<string | undefined> {
-  return versionIn([await askJson(url, signal)].flat()[0]);
+/** The newest version of a list as the services of Fabric and Quilt have them. */
+export async function fetchNewestVersion(url: string, signal?: AbortSignal): Promise<string | undefined> {
+  const list = await reliableRetry(() => requestJson(url, { signal }), { signal });
+  return newestVersion([list].flat().flatMap((entry) => versionIn(entry) ?? []));
 }
 
-const naturally = new Intl.Collator('en', { numeric: true });
-const beforeHyphen = (version: string) => version.split('-', 1)[0] ?? '';
-
-/** The newest NeoForge for a game version, and one that is finished if there is any. */
-export function chooseNeoForge(versions: readonly string[], gameVersion: string): string | undefined {
-  // Since the game counts by years, its first release of a season has no third number, but the loader has.
-  const wanted = /^\d{2,}\.\d+$/.test(gameVersion) ? `${gameVersion}.0` : gameVersion;
-  const fitting = versions
-    .filter((version) => neoForgeLoaderVersionToMinecraftVersion(version) === wanted)
-    .sort((a, b) => naturally.compare(beforeHyphen(b), beforeHyphen(a)));
-  return fitting.find((version) => !version.includes('-')) ?? fitting[0];
+/**
+ * The folder with the installers of Forge or NeoForge for a game version. Those of NeoForge for 1.20.1 were made before
+ * it had a name of its own.
+ */
+export function installersOf(loader: 'forge' | 'neoforge', gameVersion: string): string {
+  const { forgeMaven, neoForgeMaven } = services();
+  if (loader === 'forge') return `${forgeMaven}/net/minecraftforge/forge`;
+  return `${neoForgeMaven}/releases/net/neoforged/${gameVersion === '1.20.1' ? 'forge' : 'neoforge'}`;
 }
 
-/** The newest Forge for a game version, from one list of all or from one for each game version. */
-export function chooseForge(catalogue: unknown, gameVersion: string): string | undefined {
-  const { versions, ...byGame } = (catalogue ?? {}) as Readonly<Record<string, unknown>>;
-  const isFitting = (version: unknown): version is string =>
-    typeof version === 'string' && (!versions || version.startsWith(`${gameVersion}-`));
-  return [versions ?? byGame[gameVersion]].flat().filter(isFitting).at(-1);
+/** The versions for a game version in the list that stands beside the installers. */
+async function fetchInstallerVersions(
+  loader: 'forge' | 'neoforge',
+  gameVersion: string,
+  signal?: AbortSignal,
+): Promise<string[]> {
+  const url = `${installersOf(loader, gameVersion)}/maven-metadata.xml`;
+  const text = await reliableRetry(() => requestText(url, { signal }), { signal });
+  const versions = Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) =>
+    version.trim(),
+  );
+  return versions.filter((version) => SERVER_KINDS[loader].gameVersionOf?.(version) === gameVersion);
+}
+
+/**
+ * A chosen version as its installer is called. Packs name Forge 47.4.10, which is 1.20.1-47.4.10 there, and for the
+ * oldest games the game version stands behind it once more.
+ */
+export async function fullInstallerVersion(
+  loader: 'forge' | 'neoforge',
+  gameVersion: string,
+  chosen: string,
+  signal?: AbortSignal,
+): Promise<string> {
+  const isWhole =
+    installersOf(loader, gameVersion).endsWith('/neoforge') || chosen.startsWith(`${gameVersion}-`);
+  if (isWhole) return checkVersion(chosen);
+  const whole = `${gameVersion}-${checkVersion(chosen)}`;
+  const versions = await fetchInstallerVersions(loader, gameVersion, signal);
+  return versions.find((version) => version === whole || version.startsWith(`${whole}-`)) ?? whole;
 }
 
 /** The newest version of a loader for a game version, or nothing when there is none or nobody tells. */
@@ -56,27 +76,17 @@ export async function fetchLoaderVersion(
   gameVersion: string,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const { fabricMeta, quiltMeta, neoForgeMaven, forgeFiles } = services();
+  const { fabricMeta, quiltMeta } = services();
   try {
     const game = checkVersion(gameVersion);
     switch (loader) {
       case 'fabric':
-        return await fetchFirstVersion(addressOf(`${fabricMeta}/v2/versions/loader`, game), signal);
+        return await fetchNewestVersion(addressOf(`${fabricMeta}/v2/versions/loader`, game), signal);
       case 'quilt':
-        return await fetchFirstVersion(addressOf(`${quiltMeta}/v3/versions/loader`, game), signal);
-      case 'neoforge': {
-        const url = `${neoForgeMaven}/releases/net/neoforged/neoforge/maven-metadata.xml`;
-        const text = await reliableRetry(() => requestText(url, { signal }), { signal });
-        return chooseNeoForge(
-          Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) => version.trim()),
-          game,
-        );
-      }
+        return await fetchNewestVersion(addressOf(`${quiltMeta}/v3/versions/loader`, game), signal);
       case 'forge':
-        return chooseForge(
-          await askJson(`${forgeFiles}/maven/net/minecraftforge/forge/maven-metadata.json`, signal),
-          game,
-        );
+      case 'neoforge':
+        return newestVersion(await fetchInstallerVersions(loader, game, signal));
       default:
         return undefined;
     }

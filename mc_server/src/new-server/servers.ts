@@ -25,7 +25,7 @@ export const preparePaper: Preparation = async (request, onStage, signal) => {
   const jar = await resolvePaperBuild(version, selectedPaperBuild, signal);
   await downloadServerJar({ ...jar, serverType: 'paper' }, serverDir, onStage, signal);
   if (request.selectedPlugins?.some(isGeyserPlugin)) {
-    await installPaperGeyserAndFloodgate(request.port ?? 25565, onStage, signal);
+    await installPaperGeyserAndFloodgate(request.port ?? 25565, version, onStage, signal);
   }
   await syncSelectedPlugins({
     selectedPlugins: buildPreparePluginRows(version, request),

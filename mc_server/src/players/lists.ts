@@ -3,15 +3,8 @@ import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
+import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
-
-/** A row as the game keeps it. Whatever else stands in it stays. */
-export interface PlayerRow {
-  readonly uuid?: string;
-  /** Of a player on Bedrock. */
-  readonly xuid?: string;
-  readonly name?: string;
-}
 
 export type ListFile =
   | 'whitelist.json'

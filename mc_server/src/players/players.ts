@@ -2,12 +2,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { requestJson } from '#node/http';
 import { services } from '#node/services';
 import { isValidPlayerName } from '#shared/rules/player-lines';
+import type { PlayerRow } from '#shared/types/control/players';
 import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
 import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from './commands';
-import { changeJsonList, type ListFile, type PlayerRow, readJsonList } from './lists';
+import { changeJsonList, type ListFile, readJsonList } from './lists';
 
 /** A name that can stand in a list and in a command, without blanks around it. */
 export function checkedName(name: string): string {

@@ -1,2 +1,1 @@
 export { registerSyncRoute } from './routes';
-export type { SyncConfigRequest, SyncConfigResult, SyncFailure } from './sync-config';

@@ -1,20 +1,6 @@
 import { escapePropertyValueForFile } from '#shared/rules/server-properties';
+import type { PropertyFields } from '#shared/types/control/sync';
 import { changeServerProperties, parsePropertiesText, readPropertyValue, splitPropertyLine } from '../files';
-
-/** The settings of a server's record that also stand in its `server.properties`. */
-export interface PropertyFields {
-  readonly port?: number;
-  readonly maxPlayers?: number;
-  readonly motd?: string;
-  readonly whitelist?: boolean;
-  readonly difficulty?: string;
-  readonly gamemode?: string;
-  readonly worldName?: string;
-  readonly pvp?: boolean;
-  readonly onlineMode?: boolean;
-  /** Leaves the file alone. */
-  readonly skipServerProperties?: boolean;
-}
 
 type Field = Exclude<keyof PropertyFields, 'skipServerProperties'>;
 

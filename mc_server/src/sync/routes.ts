@@ -1,11 +1,12 @@
 import type { FastifyInstance } from 'fastify';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { serializeLifecycle } from '../game';
-import { type SyncConfigRequest, syncConfig, touchesPrograms } from './sync-config';
+import { route } from '../route';
+import { syncConfig, touchesPrograms } from './sync-config';
 
 /** A start waits until the folder is as its record says, and the other way round. */
 export function registerSyncRoute(app: FastifyInstance): void {
-  app.post<{ Body: SyncConfigRequest }>('/sync-config', async ({ body }, reply) => {
+  route(app, 'POST /sync-config', async ({ body }, reply) => {
     const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, online or not
     const result = await (touchesPrograms(body) ? serializeLifecycle(sync) : sync());
     const grave = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');

@@ -1,11 +1,16 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { beyondBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
+import { type Stage, wordStage } from '#shared/texts/stages';
+import type { MissingJar } from '#shared/types/content-record';
+import type { SyncConfigRequest, SyncConfigResult, SyncFailure } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
+import { alignTransport } from '../bedrock';
 import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../companion';
 import { config } from '../configuration';
-import { setContentComplete } from '../console';
-import { type RequiredModRow, syncRequiredMods, syncSelectedPlugins } from '../content';
+import { addLine, setContentComplete } from '../console';
+import { MissingJars, syncRequiredMods, syncSelectedPlugins } from '../content';
 import { readServerPort } from '../files';
 import { isServerRunning } from '../game';
 import {
@@ -13,54 +18,19 @@ import {
   detectInstalledGeyser,
   ensureModdedGeyserConfig,
   installPaperGeyserAndFloodgate,
+  letBedrockPlayersChat,
   patchGeyserAuthType,
   updateInstalledGeyser,
 } from '../geyser';
 import { updateServerJar } from '../jars';
 import { logError } from '../log';
 import { isGeyserPlugin, normalizeGeyserPluginSelection } from '../new-server';
-import { applyPropertyFields, type PropertyFields } from './properties';
+import { applyPropertyFields } from './properties';
 
-/** The record of a server as the host keeps it. Every part of it may be missing, and is then left as it is. */
-export interface SyncConfigRequest extends PropertyFields {
-  readonly serverType?: string;
-  readonly version?: string;
-  readonly paperBuild?: number | null;
-  readonly loaderType?: string;
-  readonly selectedPlugins?: readonly PluginRow[];
-  readonly required_mods?: readonly RequiredModRow[];
-  /** False takes the companion content mod out of the server. */
-  readonly vezorivariveContentEnabled?: boolean;
-  /** False leaves everything of Geyser to the user. */
-  readonly manageGeyser?: boolean;
-  /** Asks for the settings alone: no program is looked at. */
-  readonly propsOnly?: boolean;
-}
-
-export interface SyncFailure {
-  readonly step:
-    | 'properties'
-    | 'serverJar'
-    | 'geyser'
-    | 'requiredMods'
-    | 'selectedPlugins'
-    | 'contentMod'
-    | 'geyserConfig'
-    | 'geyserAssets'
-    | 'geyserAuthType';
-  readonly message: string;
-}
-
-export interface SyncConfigResult {
-  readonly jarUpdated: boolean;
-  readonly geyserUpdated: boolean;
-  readonly requiredJarModsSynced: boolean;
-  readonly selectedJarPluginsSynced: boolean;
-  /** The keys in `server.properties` that have another value now. */
-  readonly propertiesChanged: readonly string[];
-  /** What could not be brought in line, and stays as it was. */
-  readonly failures: readonly SyncFailure[];
-}
+/** Shows in the console what a start waits for, but not each percent of it. */
+const tell = (stage: Stage) => {
+  if (!stage.progress) addLine(wordStage(stage));
+};
 
 const isOff = (row: PluginRow) => row.enabled === false;
 
@@ -99,6 +69,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     isStopped && touchesPrograms(request) && process.env.QUORL_DISABLE_CONTENT_SYNC !== '1';
 
   const failures: SyncFailure[] = [];
+  const missing: MissingJar[] = [];
   const run = async <Value>(
     step: SyncFailure['step'],
     isDue: boolean,
@@ -111,35 +82,38 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     } catch (error) {
       logError(`[sync-config] ${step} failed: ${messageOf(error)}`);
       failures.push({ step, message: messageOf(error) });
+      if (error instanceof MissingJars) missing.push(...error.jars);
       return otherwise;
     }
   };
 
   const propertiesChanged = await run('properties', true, [], () => applyPropertyFields(request));
+  await run('properties', serverType === 'bedrock', undefined, () => alignTransport(config().serverDir));
 
   // A vanilla server with the content mod runs on Fabric: the vendor's jar would load its world without the mod.
   const runsOnFabric = serverType === 'vanilla' && wantsContent && hasContentMod(serverType);
   const hasServerJar = ['paper', 'vanilla'].includes(serverType) && version !== '' && !runsOnFabric;
   const jarUpdated = await run('serverJar', isFull && hasServerJar, false, async () => {
-    const { updated } = await updateServerJar({ serverType, version, paperBuild: request.paperBuild });
-    return updated;
+    const update = { serverType, version, paperBuild: request.paperBuild };
+    return (await updateServerJar(update, { onStage: tell })).updated;
   });
   const geyserUpdated = await run('geyser', isFull && managesGeyser, false, async () => {
     const chosen = selectedPlugins?.find(({ slug }) => slug === 'geyser');
     const isNew = !existsSync(join(config().serverDir, configPathOf('paper')));
     if (serverType !== 'paper' || !chosen || isOff(chosen) || !isNew)
-      return updateInstalledGeyser(serverType);
-    await installPaperGeyserAndFloodgate(request.port || (await readServerPort()));
+      return updateInstalledGeyser(serverType, version);
+    const port = request.port || (await readServerPort());
+    await beyondBudget(() => installPaperGeyserAndFloodgate(port, version, tell));
     return true;
   });
   const requiredJarModsSynced = await run('requiredMods', isFull, false, async () => {
     const willRunOnFabric = runsOnFabric || (handlesContent && wantsContent && convertsToFabric(serverType));
     const loader = willRunOnFabric ? 'fabric' : loaderType;
     const mods = { serverType, loaderType: loader, minecraftVersion: version, required_mods };
-    return (await syncRequiredMods({ ...mods, rowsFrom: 'record' })).changed;
+    return (await syncRequiredMods({ ...mods, rowsFrom: 'record', onProgress: tell })).changed;
   });
   const selectedJarPluginsSynced = await run('selectedPlugins', isFull, false, async () => {
-    return (await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record' })).changed;
+    return (await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record', onProgress: tell })).changed;
   });
 
   const geyser = await detectInstalledGeyser(serverType);
@@ -148,6 +122,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     return syncContentMod({ serverType, mcVersion: version, isEnabled });
   });
   if (geyser && managesGeyser) {
+    await run('geyserConfig', true, undefined, letBedrockPlayersChat);
     await run('geyserConfig', handlesContent, undefined, () => ensureModdedGeyserConfig(serverType));
     await run('geyserAssets', handlesContent, undefined, () =>
       syncGeyserAssets(geyser, wantsContent && geyser === 'paper'),
@@ -168,5 +143,6 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     selectedJarPluginsSynced,
     propertiesChanged,
     failures,
+    missing,
   };
 }

@@ -2,6 +2,8 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import fastify from 'fastify';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { BUDGET_HEADER } from '#node/budget';
+import type { SyncConfigRequest } from '#shared/types/control/sync';
 import { installGame } from '../../../sandbox/game';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { contentDelivery } from '../../../sandbox/stand-ins/content-delivery';
@@ -13,7 +15,7 @@ import { addLine, connectGameInput } from '../console';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { create } from '../loaders/testing/creation';
 import { TestService } from '../testing/service';
-import { registerSyncRoute, type SyncConfigRequest } from '.';
+import { registerSyncRoute } from '.';
 
 const standIns = {
   geyser: geyser(),
@@ -46,10 +48,10 @@ async function play(service: TestService): Promise<void> {
 }
 
 /** Asks the route itself, without a service around it. */
-async function sync(request: SyncConfigRequest) {
+async function sync(request: SyncConfigRequest, headers = {}) {
   const app = fastify();
   registerSyncRoute(app);
-  const answer = await app.inject({ method: 'POST', path: '/sync-config', payload: request });
+  const answer = await app.inject({ method: 'POST', path: '/sync-config', payload: request, headers });
   return { status: answer.statusCode, ...answer.json() };
 }
 
@@ -125,6 +127,7 @@ test('below a running game only its settings change', async () => {
       selectedJarPluginsSynced: false,
       propertiesChanged: ['max-players'],
       failures: [],
+      missing: [],
     },
   });
   expect(jars()).toEqual(before);
@@ -230,10 +233,43 @@ test('a failed step is told, and holds up no other', async () => {
   });
   expect(answer).toMatchObject({
     status: 500,
-    error: 'HTTP 503',
+    error: expect.stringContaining('need Geyser'),
     propertiesChanged: ['server-port', 'difficulty'],
     requiredJarModsSynced: true,
     failures: [{ step: 'serverJar' }, { step: 'geyser' }, { step: 'contentMod' }],
+  });
+});
+
+describe('a catalogue that takes requests and stays silent', () => {
+  const mod = {
+    type: 'mod',
+    source: 'modrinth',
+    projectId: 'Lantern1',
+    versionId: 'LanternB',
+    fileName: 'l.jar',
+  };
+  const request = { ...record, serverType: 'fabric', required_mods: [mod] };
+  const all = () => [standIns.modrinth, standIns.geyser, stage.paper, stage.minecraft];
+
+  test('holds up no start that has everything on disk for longer than its budget', async () => {
+    expect(await sync(request)).toMatchObject({ failures: [], missing: [] });
+    for (const standIn of all()) standIn.behave({ delayMs: 60_000 });
+    const startedAt = performance.now();
+    const answer = await sync(request, { [BUDGET_HEADER]: '500' });
+    expect(performance.now() - startedAt).toBeLessThan(3000);
+    expect(answer).toMatchObject({ status: 200, missing: [] });
+  });
+
+  test('is waited for when a mod is missing, and the mod is named', async () => {
+    standIns.modrinth.behave({ delayMs: 700, times: 2, route: 'GET /v2/version/:id' });
+    const headers = { [BUDGET_HEADER]: '200' };
+    expect(await sync(request, headers)).toMatchObject({ requiredJarModsSynced: true, missing: [] });
+    standIns.modrinth.behave({ refuse: 503 });
+    const other = { ...mod, projectId: 'other', fileName: 'other.jar', name: 'Other' };
+    expect(await sync({ ...request, required_mods: [mod, other] }, headers)).toMatchObject({
+      status: 200,
+      missing: [{ kind: 'mod', name: 'Other', fileName: 'other.jar', projectId: 'other' }],
+    });
   });
 });
 

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import type { ConsoleLineEvent, ServerStatusEvent } from '../console';
+import type { ConsoleLineEvent, ServerStatusEvent } from '#shared/types/control/console';
 import { buildService } from './program';
 
 const TOKEN = 'a token for tests';

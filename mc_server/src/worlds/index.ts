@@ -1,11 +1,14 @@
-import { access, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { access, mkdir, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { copyTree } from '#node/folders/copy';
+import { exchangeFolders } from '#node/folders/exchange';
+import { isHeld } from '#node/held-file';
 import { isWithin, placeOf } from '#node/places';
-import { renameWhenFree } from '#node/safe-file';
+import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import { copyDirRecursive } from '../files';
 import type { OnStage } from '../jars';
 
 /** A world's name as the name of its folder. */
@@ -59,19 +62,25 @@ export async function copyImportedWorld(
   if (isWithin(target, chosen)) return; // it is there already
   if (!(await isFolder(worldPath))) throw new Error(`World directory not found at: ${worldPath}`);
 
-  const staging = join(serverDir, '.world-import');
-  const fresh = join(staging, 'new');
   try {
     if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
-    await rm(staging, { recursive: true, force: true }); // of an import that was cut short
     const source = await findWorld(worldPath, name, worldName);
     await refuseWorldInUse(source);
-    for (const { from, to } of await copiesOf(source, name, serverType, gameVersion)) {
-      await copyDirRecursive(from, join(fresh, to), { signal, without: ['session.lock'] });
-    }
-    for (const folder of await readdir(fresh)) {
-      await replaceFolder(join(serverDir, folder), join(fresh, folder), join(staging, `old ${folder}`));
-    }
+    const copies = await copiesOf(source, name, serverType, gameVersion);
+    await exchangeFolders(
+      [...new Set(copies.map(({ folder }) => folder))].map((folder) => ({
+        folder: join(serverDir, folder),
+        async fill(fresh) {
+          for (const { from, inner } of copies.filter((copy) => copy.folder === folder)) {
+            await copyTree(from, join(fresh, inner), {
+              signal,
+              without: ['session.lock'],
+              isBegun: inner === '',
+            });
+          }
+        },
+      })),
+    );
   } catch (error) {
     throwIfAborted(signal);
     const isBusy = codeOf(error) === 'EBUSY';
@@ -81,8 +90,6 @@ export async function copyImportedWorld(
         : `Failed to import world: ${messageOf(error)}`,
       { cause: error },
     );
-  } finally {
-    await rm(staging, { recursive: true, force: true }).catch(() => {});
   }
 }
 
@@ -99,44 +106,39 @@ async function findWorld(chosen: string, name: string, worldName: string): Promi
   throw new Error(`World directory '${worldName}' not found in selected server directory`);
 }
 
-/** While a game on Windows has a world open, nobody else can read its lock. That the lock exists says nothing. */
+/** A game that plays there writes to its files meanwhile: the copy would hold some of before and some of after. */
 async function refuseWorldInUse(world: string): Promise<void> {
-  await readFile(join(world, 'session.lock')).catch((error) => {
-    if (codeOf(error) === 'EBUSY') throw error;
-  });
+  if (await isHeld(join(world, 'session.lock'))) {
+    throw new FailureError('worldInUse', { world: basename(world) });
+  }
 }
 
-/** What is copied, and where to in the server folder. Paper keeps nether and end in folders beside the world. */
-async function copiesOf(source: string, name: string, serverType: string, gameVersion?: string) {
-  const copies = [{ from: source, to: name }];
+interface WorldCopy {
+  readonly from: string;
+  /** The folder in the server folder that it belongs into, and where in that one. */
+  readonly folder: string;
+  readonly inner: string;
+}
+
+/** What is copied, and where to. Paper keeps nether and end in folders beside the world. */
+async function copiesOf(
+  source: string,
+  name: string,
+  serverType: string,
+  gameVersion?: string,
+): Promise<readonly WorldCopy[]> {
+  const copies: WorldCopy[] = [{ from: source, folder: name, inner: '' }];
   for (const { suffix, inner, since26 } of DIMENSIONS) {
     const beside = join(dirname(source), name + suffix);
     if (!(await isFolder(beside))) continue;
-    if (countsByYears(gameVersion)) copies.push({ from: beside, to: join(name, since26) });
-    else if (serverType === 'paper') copies.push({ from: beside, to: name + suffix });
+    if (countsByYears(gameVersion)) copies.push({ from: beside, folder: name, inner: since26 });
+    else if (serverType === 'paper') copies.push({ from: beside, folder: name + suffix, inner: '' });
     else {
       const nested = join(beside, inner);
-      copies.push({ from: (await isFolder(nested)) ? nested : beside, to: join(name, inner) });
+      copies.push({ from: (await isFolder(nested)) ? nested : beside, folder: name, inner });
     }
   }
   return copies;
-}
-
-/** Puts a folder in the place of another, which comes back when that fails. */
-export async function replaceFolder(path: string, by: string, aside: string): Promise<void> {
-  const existed = await renameWhenFree(path, aside).then(
-    () => true,
-    (error) => {
-      if (codeOf(error) === 'ENOENT') return false;
-      throw error;
-    },
-  );
-  try {
-    await renameWhenFree(by, path);
-  } catch (error) {
-    if (existed) await renameWhenFree(aside, path);
-    throw error;
-  }
 }
 
 /** Every new Java server's folder begins so: with a copy of the user's world, or with none, and the game makes one. */
@@ -148,11 +150,11 @@ export async function beginServerFolder(
   signal?: AbortSignal,
 ): Promise<void> {
   await mkdir(serverDir, { recursive: true });
-  onStage('Creating directories');
+  onStage(stageOf('creatingDirectories'));
   if (isImportedWorld !== true || !worldPath) return resetWorldFolder(serverDir, worldName);
   if (worldName) {
     const world = { worldPath, worldName, serverType, gameVersion: minecraftVersion };
     await copyImportedWorld(serverDir, world, signal);
   }
-  onStage('Importing world');
+  onStage(stageOf('importingWorld'));
 }

@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
 import { readdirSync, statSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { isHeld } from '#node/held-file';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { beginServerFolder, safeWorldFolderName } from '.';
@@ -16,7 +18,7 @@ describe('a world', () => {
       stage.serverDir,
       serverType,
       { isImportedWorld: true, ...request },
-      (text) => stages.push(text),
+      ({ code }) => stages.push(code),
       signal,
     );
 
@@ -64,7 +66,7 @@ describe('a world', () => {
       });
       expect(statSync(join(stage.serverDir, 'Alpha/level.dat')).mtimeMs).toBe(1e12);
       expect(tree(saves)).toEqual(before);
-      expect(stages.slice(0, 2)).toEqual(['Creating directories', 'Importing world']);
+      expect(stages.slice(0, 2)).toEqual(['creatingDirectories', 'importingWorld']);
     },
   );
 
@@ -102,10 +104,31 @@ describe('a world', () => {
     put(stage.serverDir, { 'world/level.dat': 'older' });
     const request = { worldPath: join(saves, 'Alpha'), worldName: 'world' };
     await expect(begin('vanilla', request, AbortSignal.abort())).rejects.toThrow(/^Aborted$/);
-    symlinkSync('nowhere', join(saves, 'Alpha/region/broken'));
-    await expect(begin('vanilla', request)).rejects.toThrow('Failed to import world: ENOENT');
     expect(tree(stage.serverDir)).toEqual({ 'world/level.dat': 'older' });
     expect(readdirSync(stage.serverDir)).toEqual(['world']);
+  });
+
+  test.runIf(process.platform === 'linux')('is not copied while a game plays in it', async () => {
+    const lock = join(saves, 'Alpha/session.lock');
+    const game = spawn('flock', ['--no-fork', lock, 'sleep', '60']);
+    try {
+      await expect.poll(() => isHeld(lock)).toBe(true);
+      const copying = begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
+      await expect(copying).rejects.toMatchObject({ cause: { failure: { code: 'worldInUse' } } });
+      expect(tree(stage.serverDir)).toEqual({});
+    } finally {
+      game.kill();
+    }
+  });
+
+  test('brings along nothing that its links lead to outside of it', async () => {
+    put(stage.folder, { 'home/.ssh/id_ed25519': 'secret' });
+    symlinkSync(join(stage.folder, 'home/.ssh'), join(saves, 'Alpha/data'));
+    symlinkSync('../../home/.ssh/id_ed25519', join(saves, 'Alpha/icon.png'));
+    symlinkSync('region', join(saves, 'Alpha/same'));
+    await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
+    expect(readdirSync(join(stage.serverDir, 'world')).sort()).toEqual(['level.dat', 'region', 'same']);
+    expect(readdirSync(join(stage.serverDir, 'world/same'))).toEqual(['r.0.0.mca']);
   });
 
   test('that is new replaces the one of its name only', async () => {
@@ -114,6 +137,6 @@ describe('a world', () => {
     expect(readdirSync(stage.serverDir)).toEqual(['other', 'world']);
     await begin('vanilla', { isImportedWorld: false, worldName: 'world' });
     expect(readdirSync(stage.serverDir)).toEqual(['other']);
-    expect(stages).toEqual(['Creating directories', 'Creating directories']);
+    expect(stages).toEqual(['creatingDirectories', 'creatingDirectories']);
   });
 });

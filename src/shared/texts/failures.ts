@@ -74,7 +74,8 @@ export const FAILURES = {
   worldOfJava:
     '{{world}} is a world of the Java Edition, and this server is for the Bedrock Edition. Choose a world of the Bedrock Edition, or create a Java server for this one.',
   worldInUse: 'The game has {{world}} open. Close the world there, then choose it again.',
-  worldNotReadable: 'You may not read {{path}}. Copy the world into a folder of your own, and choose it there.',
+  worldNotReadable:
+    'You may not read {{path}}. Copy the world into a folder of your own, and choose it there.',
   worldFolderSilent:
     '{{path}} does not answer. If it lies on a network or external drive, connect that drive, or choose another world.',
   archiveNotThere: 'Archive file does not exist or is not accessible',

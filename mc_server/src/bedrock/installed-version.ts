@@ -1,0 +1,16 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeJsonListFile } from '../files';
+
+const file = (serverDir: string) => join(serverDir, 'bedrock-version.json');
+
+export async function installedVersion(serverDir: string): Promise<string | undefined> {
+  try {
+    return JSON.parse(await readFile(file(serverDir), 'utf8')).version;
+  } catch {
+    return undefined; // never installed by us, or damaged: to install it again mends both
+  }
+}
+
+export const noteInstalledVersion = (serverDir: string, version: string): Promise<void> =>
+  writeJsonListFile(file(serverDir), { version });
