@@ -45,7 +45,8 @@ function numberOf(part: string): number {
   return Number.isNaN(number) ? -1 : number;
 }
 
-function compareNewestFirst(one: string, other: string): number {
+/** Sorts versions of any program by their numbers. */
+export function compareNewestFirst(one: string, other: string): number {
   const [a, b] = [one, other].map((version) => version.split(/[.-]/).map(numberOf)) as [number[], number[]];
   for (let index = 0; index < Math.max(a.length, b.length); index += 1) {
     const difference = (b[index] ?? 0) - (a[index] ?? 0);
@@ -54,10 +55,12 @@ function compareNewestFirst(one: string, other: string): number {
   return 0;
 }
 
+export const isFinishedVersion = (version: string): boolean => !/alpha|beta|snapshot|pre|rc/i.test(version);
+
 /** The newest of some versions that is finished, or the newest of all while none is. */
 export function newestVersion(versions: readonly string[]): string | undefined {
   const sorted = [...versions].sort(compareNewestFirst);
-  return sorted.find((version) => !/alpha|beta|snapshot|pre|rc/i.test(version)) ?? sorted[0];
+  return sorted.find(isFinishedVersion) ?? sorted[0];
 }
 
 /** The game versions that have a NeoForge loader, newest first; stable where one of their loaders is. */

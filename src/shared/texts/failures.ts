@@ -30,8 +30,11 @@ export const FAILURES = {
   folderNotWritable: 'You may not write to {{folder}}. Choose a folder of your own.',
   folderWithoutRoom:
     'The drive of {{folder}} has only {{free}} MB left, and a server needs {{needed}} MB or more. Make room, or choose another drive.',
-  newServerNotPossible:
-    'Modpacks, mods, plugins and jar files of your own cannot be added to a new server yet. Create it without them, and put them into its folder afterwards.',
+  newServerTakesNoMods:
+    'Servers of the type {{type}} take no mods. Leave the mods out, or choose another type of server.',
+  newServerTakesNoPlugins:
+    'Servers of the type {{type}} take no plugins. Leave the plugins out, or choose a Paper server.',
+  newServerWithoutPack: 'No modpack was chosen for the new server. Choose one, or another type of server.',
   leftoverGame:
     '{{server}} still runs from before and does not end. End its Java in the task manager of this computer, then start it again.',
   javaNotFound: "Java executable not found at {{path}}. Please update your server's Java path.",
@@ -64,6 +67,18 @@ export const FAILURES = {
     'Bedrock players need {{project}}, and its makers could not be asked for it. Check your internet connection, or try again later.',
   geyserNeedsNewerGame:
     'Bedrock players cannot join a server for Minecraft {{version}}: Geyser needs {{oldest}} or newer. Choose a newer version, or leave Geyser out.',
+  packDamaged:
+    'The modpack file appears to be corrupted. This usually means the download is still in progress or was interrupted.',
+  packOfOtherKind: 'Unsupported file type. Please upload a .zip or .mrpack file.',
+  packNotAZip: 'File must be a .zip archive.',
+  packWithoutIndex: 'Not a valid .mrpack file: missing modrinth.index.json',
+  packWithoutServer:
+    'This .zip does not look like a server pack: add a `mods` folder at the pack root, or `overrides/mods`, or a root-level `manifest.json`, or a root-level .bat / .sh / .exe installer.',
+  packWithoutLoader:
+    'Nothing tells which mod loader the modpack {{pack}} needs. Choose the pack again, and then its loader.',
+  packNotThere: 'The file of the modpack is no longer there: {{path}}. Choose it again.',
+  ownJarNotThere:
+    'The file {{file}}, which you chose for the new server, cannot be read. Choose it again, or leave it out.',
   notAWorld: 'Selected path is not a valid world directory or server directory',
   worldNotInServerFolder: 'Selected server directory does not contain a valid world folder',
   worldIncomplete: 'Selected world directory is missing required elements: {{missing}}',

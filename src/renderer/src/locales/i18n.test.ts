@@ -128,6 +128,14 @@ describe('a text is found', () => {
       'Banear Jugador',
     ],
     ['for one', ['dashboard'], 'logs.linesCount', { count: 1 }, '1 line', '1 línea'],
+    [
+      'for a whole million',
+      ['dashboard'],
+      'logs.linesCount',
+      { count: 1_000_000 },
+      '1000000 lines',
+      '1000000 líneas',
+    ],
     ['for none', ['dashboard'], 'logs.linesCount', { count: 0 }, '0 lines', '0 líneas'],
     [
       'for many',

@@ -27,6 +27,19 @@ const TABLES: Record<Language, () => Promise<{ tables: Record<Namespace, Catalog
 };
 
 /**
+ * Some languages count whole millions in a form of its own ("1 000 000 de líneas"). The texts do without it, and the
+ * library would answer in English where a form is missing.
+ */
+function withFormForMillions(table: Catalogue): Catalogue {
+  const texts: Record<string, string | Catalogue> = {};
+  for (const [name, text] of Object.entries(table)) {
+    texts[name] = typeof text === 'string' ? text : withFormForMillions(text);
+    if (name.endsWith('_other')) texts[name.replace(/_other$/, '_many')] = text;
+  }
+  return texts;
+}
+
+/**
  * Only the language in use is loaded, since each holds every text. Any other code is answered in English.
  */
 async function load(code: string): Promise<void> {
@@ -35,7 +48,7 @@ async function load(code: string): Promise<void> {
   const { tables } = await TABLES[language]();
   for (const [namespace, table] of Object.entries(tables)) {
     // Each table holds itself under its own name: a key answers with and without its namespace in front.
-    const texts: Record<string, string | Catalogue> = { ...table };
+    const texts: Record<string, string | Catalogue> = { ...withFormForMillions(table) };
     texts[namespace] = texts;
     i18next.addResourceBundle(language, namespace, texts, false, true, { skipCopy: true });
   }
@@ -44,7 +57,7 @@ async function load(code: string): Promise<void> {
 /** A text is looked for in the namespaces that the screen names, in their order, then in `common`. */
 const OPTIONS: InitOptions = {
   fallbackLng: 'en',
-  ns: ['common', 'settings', 'setup', 'dashboard', 'failures', 'stages'] satisfies Namespace[],
+  ns: ['common', 'settings', 'setup', 'dashboard', 'causes', 'failures', 'stages'] satisfies Namespace[],
   defaultNS: 'common',
   fallbackNS: 'common',
   interpolation: { escapeValue: false, defaultVariables: { site: DEFAULT_SERVICES.webDomain } },

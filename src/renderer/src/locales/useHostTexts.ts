@@ -1,5 +1,6 @@
 import type { Failure } from '#shared/texts/failures';
-import type { Stage } from '#shared/texts/stages';
+import { type Stage, withProgress } from '#shared/texts/stages';
+import type { ServerErrorDescription, ServerErrorInfo } from '#shared/types/server-error-info';
 import { useTranslation } from './useTranslation';
 
 const isFailure = (value: unknown): value is Failure =>
@@ -14,10 +15,23 @@ export function failureIn(problem: unknown): Failure {
 
 /** Puts what the host tells as codes with values into the user's language. */
 export function useHostTexts() {
-  const { t } = useTranslation(['failures', 'stages']);
+  const { t } = useTranslation(['causes', 'failures', 'stages']);
+  const stageText = ({ code, values, progress }: Stage): string =>
+    withProgress(t(`stages:${code}`, { defaultValue: code, ...values }), progress);
   return {
+    stageText,
+    /** What came with a phrase in the user's language, and everything else as it is. */
+    said: ({ text, phrase }: { readonly text: string; readonly phrase?: Stage }): string =>
+      phrase ? stageText(phrase) : text,
     failureText: ({ code, values }: Failure): string =>
       t(`failures:${code}`, { defaultValue: code, ...values }),
-    stageText: ({ code, values }: Stage): string => t(`stages:${code}`, { defaultValue: code, ...values }),
+    /** One of the causes that were found for a failure. */
+    causeText: (
+      { category, title, description }: ServerErrorDescription,
+      { kind }: Pick<ServerErrorInfo, 'kind'>,
+    ) => ({
+      title: t(`causes:${kind}.${category}.title`, { defaultValue: title }),
+      description: t(`causes:${kind}.${category}.description`, { defaultValue: description }),
+    }),
   };
 }

@@ -1,4 +1,4 @@
-import type { VersionChoice } from '../../rules/loader-versions';
+import type { VersionChoices } from '../contract/servers/versions';
 import type { PlainResult } from '../result';
 import type { INVOKE_LIST, ON_LIST, REMOVE_ALL_LIST, SEND_LIST } from './bridge-lists';
 import type { PageFile } from './bridge-protocol';
@@ -133,7 +133,7 @@ export const PASSING_MEMBERS = {
   getCfFiles: [C.GET_CF_FILES, 'fileIds'],
   extractCfPackToServer: [C.CF_EXTRACT_PACK_TO_SERVER, 1],
   selectModpack: [C.SELECT_MODPACK_FILE, 0],
-  processModpackSelection: ['process-modpack-selection', 0],
+  processModpackSelection: ['process-modpack-selection', 1],
   validateServerPackZip: [C.VALIDATE_SERVER_PACK_ZIP, 'path'],
 
   // The account, friends and shared servers
@@ -235,8 +235,6 @@ export interface GenericCalls {
   removeAllListeners(channel: (typeof REMOVE_ALL_LIST)[number]): void;
   send<Channel extends SendChannel>(channel: Channel, ...args: MessageContract[Channel]): void;
 }
-
-export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice[] }>;
 
 interface OwnMembers {
   /** The host's operating system and processor, as Node names them: "linux", "x64". */

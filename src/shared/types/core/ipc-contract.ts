@@ -7,6 +7,7 @@ import type {
   HostCoreRequests,
 } from '../contract/app/core';
 import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/app/system-info';
+import type { PackPlainRequests, PackRequests } from '../contract/content/packs';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
 import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
 import type { JavaEvents, JavaRequests } from '../contract/servers/java';
@@ -29,6 +30,7 @@ interface RequestsByKey
     CreationRequests,
     HostCoreRequests,
     JavaRequests,
+    PackRequests,
     ServerFilesRequests,
     ServerLiveRequests,
     ServerLogsRequests,
@@ -52,6 +54,7 @@ type Named<ByKey> = {
 export interface RequestContract
   extends Named<RequestsByKey>,
     HostCorePlainRequests,
+    PackPlainRequests,
     SystemInfoPlainRequests {}
 export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents, ServerFilesPlainEvents {}
 export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages {}

@@ -1,26 +1,30 @@
 import { abortable } from '#node/cancellation';
+import { errorOf, FailureError } from '#node/failure';
+import { portProperties } from '#shared/rules/listen-ports';
+import { serverKindOf } from '#shared/rules/server-kinds';
+import type { Failure } from '#shared/texts/failures';
+import { stageOf } from '#shared/texts/stages';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { analyticsService } from '../../app/analytics';
-import { getMcConnectionForDir, mcGet, relayConsoleWs, spawnMcServerForDir } from '../control-service';
-import { checkAndDownloadJava } from '../java';
+import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
+import { checkAndDownloadJava, probeJava } from '../java';
 import { upsertServerInList } from '../list';
 import { addLogLineToCache, getLogCacheForServer } from '../live';
 import { updateServerProperties } from '../properties';
-import { claimFreePort, startNewServer } from '../running';
+import { claimFreePort, startNewServer, stopExistingServer } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
 import { classifyServerError } from './errors';
-import { buildMcCreateBody } from './new-server';
+import { buildMcCreateBody, nameProperties, withContent, withFilledVersion } from './new-server';
 import { runMcCreateWithStream } from './preparation';
 import type { CreationProgress } from './progress';
-import { beginServerFolder } from './server-folder';
+import { beginServerFolder, discardServerFolder } from './server-folder';
 
 /** A server on its way, from the wish to its place in the list. */
 export interface Creation {
   readonly config: WizardConfig;
   /** The folders of the other creations. */
   readonly begunFolders: readonly string[];
-  readonly signal: AbortSignal;
   readonly progress: CreationProgress;
   /** As it will stand in the list. Each step knows more of it. */
   server: ServerRecord & { readonly serverPath: string };
@@ -29,21 +33,30 @@ export interface Creation {
   port: number;
 }
 
+/** Removes what a creation has put into its folder. What was in the way there is none of it. */
+export async function removeFolder({ server, hasFolder }: Creation): Promise<void> {
+  if (hasFolder) await discardServerFolder(server.serverPath);
+}
+
+/** Ends the game of a server that will not be, and what fills its folder. */
+export const endPrograms = ({ server }: Creation): Promise<unknown> =>
+  stopExistingServer(server.id, { force: true, waitForFullState: true });
+
 export async function beginFolder(creation: Creation): Promise<void> {
   await beginServerFolder(creation.config.serverDirectory, creation.begunFolders);
   creation.hasFolder = true;
 }
 
 /** Without a choice, it is the newest version that the vendor has released. */
-export async function chooseVersion(creation: Creation): Promise<void> {
-  const { server, signal } = creation;
-  if (server.version) return;
+export async function chooseVersion(creation: Creation, signal: AbortSignal): Promise<void> {
+  const { server } = creation;
+  if (server.version || server.serverType === 'bedrock') return; // that edition counts in its own way
   const { latest } = await abortable(fetchMinecraftVersions(), signal);
   creation.server = { ...server, version: latest.release };
 }
 
-export async function findJava(creation: Creation): Promise<void> {
-  const { config, server, progress, signal } = creation;
+export async function findJava(creation: Creation, signal: AbortSignal): Promise<void> {
+  const { config, server, progress } = creation;
   const { javaPath } = server;
   if (!javaPath || !config.javaMajorVersion) return;
   const wanted = { javaPath, majorVersion: config.javaMajorVersion, serverId: server.id };
@@ -52,29 +65,35 @@ export async function findJava(creation: Creation): Promise<void> {
     signal,
   );
   if (!found.success) throw new Error(found.error);
+  await probeJava(found.javaPath).catch((cause) => {
+    throw new FailureError('javaCannotRun', { path: found.javaPath }, { cause });
+  });
   creation.server = { ...server, javaPath: found.javaPath };
   creation.hasFetchedJava = found.downloaded;
 }
 
 /** The control service does the work; what it says goes into the console of the server. */
-export async function fillFolder({ config, server, progress, signal }: Creation): Promise<void> {
+export async function fillFolder(creation: Creation, signal: AbortSignal): Promise<void> {
+  const { config, progress } = creation;
+  const body = buildMcCreateBody(creation.server, config);
+  const server = withContent(creation.server, body);
   const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
-  const closeConsole = relayConsoleWs(service.url, service.token, {
+  const closeConsole = relayConsoleWs(service, {
     serverId: server.id,
     onLine: (line) => addLogLineToCache(server.id, line),
   });
   try {
-    const body = buildMcCreateBody(server, config);
     await runMcCreateWithStream(service, body, (stage) => progress.say(stage), signal);
   } finally {
     closeConsole();
   }
+  creation.server = await withFilledVersion(server);
 }
 
 /** Some versions let players take a server over through its log. */
-export async function protectLog(creation: Creation): Promise<void> {
-  const { server, signal } = creation;
-  if (server.serverType !== 'vanilla' || !server.version) return;
+export async function protectLog(creation: Creation, signal: AbortSignal): Promise<void> {
+  const { server } = creation;
+  if (serverKindOf(server.serverType)?.hasSafeLog || !server.version) return;
   const { jvmArgs } = await abortable(getLog4jPatchInfo(server.version), signal);
   await placeLog4jSettings(server.serverPath, jvmArgs); // waited for: it would bring back a folder that was deleted
   creation.server = { ...server, jvmArgs };
@@ -84,31 +103,37 @@ export async function writeSettings(creation: Creation): Promise<void> {
   const { config, server } = creation;
   creation.port = await claimFreePort(server);
   await updateServerProperties(server, {
-    'server-port': creation.port,
+    ...portProperties(server.serverType, creation.port),
+    ...nameProperties(server),
     ...(config.gamemode && { gamemode: config.gamemode }),
+    ...(config.forceGamemode && { 'force-gamemode': true }),
   });
 }
 
 const MOST_STARTS = 5;
 
 /** Between the choice of a port and the moment at which the game listens there, anybody can take it. */
-const isPortTaken = ({ server }: Creation, error: string): boolean =>
+const isPortTaken = ({ server }: Creation, error: string, failure?: Failure): boolean =>
+  failure?.code === 'portOfOtherProgram' ||
+  failure?.code === 'portOfOtherServer' ||
   classifyServerError(getLogCacheForServer(server.id), error).categories.includes('port_conflict');
 
 /** The server is ready for players when this succeeds. */
-export async function startFirstTime(creation: Creation): Promise<void> {
-  const { server, progress, signal } = creation;
+export async function startFirstTime(creation: Creation, signal: AbortSignal): Promise<void> {
+  const { server, progress } = creation;
   for (let start = 1; ; start++) {
     const started = await abortable(startNewServer(server), signal);
     if (started.success) break;
-    if (start === MOST_STARTS || !isPortTaken(creation, started.error)) throw new Error(started.error);
+    if (start === MOST_STARTS || !isPortTaken(creation, started.error, started.failure)) {
+      throw started.failure ? errorOf(started.failure) : new Error(started.error);
+    }
     await writeSettings(creation); // with the next port
   }
-  progress.say('Minecraft server is ready');
+  progress.say(stageOf('minecraftReady'));
   const service = getMcConnectionForDir(server.serverPath);
-  const game = service && ((await mcGet(service.url, service.token, '/status')) as { pid?: number } | null);
+  const game = service && (await askService(service, 'GET /status'));
   const now = Date.now();
-  creation.server = { ...server, pid: game?.pid, lastActive: now, lastStartedAt: now };
+  creation.server = { ...server, pid: game?.pid ?? undefined, lastActive: now, lastStartedAt: now };
 }
 
 export const addToList = ({ server }: Creation): Promise<unknown> => upsertServerInList(server);

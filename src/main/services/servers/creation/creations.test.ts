@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { zipOf } from '../../../../../sandbox/zip';
 import { stageCreations } from './testing/stage';
 
 // Real programs take their time on a busy machine.
@@ -20,9 +21,31 @@ afterAll(() => stage.leave());
 
 const SERVER_JAR = 'GET /v1/objects/:id/server.jar';
 
+const LANTERN = { id: 'Lantern1', name: 'Lantern Lights', versionId: 'LanternB', fileName: 'lantern.jar' };
+const PACK = { serverType: 'fabric', isModpack: true, loaderType: 'fabric', modpackName: 'Caves' } as const;
+const MRPACK = {
+  'modrinth.index.json': JSON.stringify({
+    dependencies: { minecraft: '1.21.1', 'fabric-loader': '0.17.3' },
+    files: [],
+  }),
+  'overrides/mods/lamps.jar': 'lamps',
+};
+const SERVER_PACK = {
+  'Caves/manifest.json': JSON.stringify({ modloader: 'Fabric', files: ['mods/caves.jar'] }),
+  'Caves/mods/caves.jar': 'caves',
+};
+
+/** A file of the user's. */
+async function own(name: string, files: Readonly<Record<string, string>>): Promise<string> {
+  const path = stage.place(name);
+  writeFileSync(path, await zipOf(files));
+  return path;
+}
+
+const contentOf = (id: string) => readdirSync(stage.place('servers', id, 'mods')).sort();
 const propertiesOf = (id: string) => readFileSync(stage.place('servers', id, 'server.properties'), 'utf8');
 
-it('creates three servers side by side, which run, stand in the list and have a port each', async () => {
+it('creates servers of many kinds side by side, which run, stand in the list and have a port each', async () => {
   const configs: Record<string, Partial<WizardConfig>> = {
     vanilla: { javaPath: 'jdk-21', javaMajorVersion: 21, gamemode: 'creative', worldSeed: '42' },
     paper: { serverType: 'paper', selectedMinecraftVersion: '1.21.4', selectedPaperBuild: 231 },
@@ -31,12 +54,22 @@ it('creates three servers side by side, which run, stand in the list and have a 
       selectedFabricLoaderVersion: '0.17.3',
       selectedFabricInstallerVersion: '1.0.3',
     },
+    quilt: { serverType: 'quilt', additionalMods: [LANTERN] },
+    forge: { serverType: 'forge', selectedForgeLoaderVersion: '1.21.1-52.1.10' },
+    neoforge: { serverType: 'neoforge', selectedNeoForgeLoaderVersion: '21.1.77' },
+    bedrock: { serverType: 'bedrock', selectedMinecraftVersion: undefined },
+    mrpack: { ...PACK, isModrinth: true, modpackPath: await own('Quiet Valley.mrpack', MRPACK) },
+    'server-pack': {
+      ...PACK,
+      modpackPath: await own('Caves.zip', SERVER_PACK),
+      customJarFiles: [{ name: 'mine.jar', filePath: await own('mine.jar', {}) }],
+    },
   };
   const results = await Promise.all(
     Object.entries(configs).map(([id, config]) => stage.create(stage.request(id, config))),
   );
   const ports = results.map((result) => result.success && result.value.alignedListenPort);
-  expect(new Set(ports).size).toBe(3);
+  expect(new Set(ports).size).toBe(Object.keys(configs).length);
   for (const [index, id] of Object.keys(configs).entries()) {
     expect(propertiesOf(id)).toContain(`server-port=${ports[index]}\n`);
     expect(existsSync(stage.place('servers', id, 'server-icon.png'))).toBe(true);
@@ -44,6 +77,19 @@ it('creates three servers side by side, which run, stand in the list and have a 
     await expect.poll(() => stage.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
+  // Players of today find nothing else, and each needs a port.
+  expect(propertiesOf('bedrock')).toMatch(/^server-udp-ports=\d+-\d+$[\s\S]*^transport=nethernet$/m);
+  expect(contentOf('quilt')).toEqual([LANTERN.fileName, expect.stringMatching(/^qfapi-/)]);
+  expect(contentOf('mrpack')).toEqual([expect.stringMatching(/^fabric-api-/), 'lamps.jar']);
+  expect(contentOf('server-pack')).toEqual(['caves.jar', expect.stringMatching(/^fabric-api-/), 'mine.jar']);
+  expect(await stage.list.getServerRecord('server-pack')).toMatchObject({
+    isModpack: true,
+    required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }],
+  });
+  await stage.runtime.sendCommand('bedrock', 'join Mara');
+  await expect
+    .poll(() => stage.runtime.getLogCacheForServer('bedrock').join('\n'))
+    .toContain('Player connected: Mara');
   const { javaPath } = (await stage.list.getServerRecord('vanilla')) ?? {};
   expect(results[0]).toMatchObject({ value: { javaDownloaded: true, resolvedJavaPath: javaPath } });
   const steps = stage.updatesOf('vanilla').filter(({ kind }) => kind === 'layout' || kind === 'step_done');
@@ -86,7 +132,6 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
       });
     },
   ],
-  ['when it has just been finished', {}, (id) => stage.told(id, { kind: 'step_done', stepIndex: 1 })],
 ])('leaves nothing of a server that is cancelled %s', async (when, config, moment) => {
   const id = when.replaceAll(' ', '-');
   stage.outside.java.requests.length = 0;
@@ -94,9 +139,22 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
   await moment(id);
   await stage.cancel(id);
   expect(await stage.traces(id)).toEqual([]);
-  expect(await created).toMatchObject({ success: when.includes('finished') });
+  expect(await created).toMatchObject({ success: false });
   expect(stage.updatesOf(id)).not.toContainEqual(expect.objectContaining({ success: false }));
   expect(stage.filedFailures()).not.toContain(id);
+});
+
+it('leaves a server that has just been finished to its players, whoever cancels it then', async () => {
+  const created = stage.create(stage.request('just-finished'));
+  await stage.told('just-finished', { kind: 'step_done', stepIndex: 1 });
+  await stage.cancel('just-finished');
+  expect(await created).toMatchObject({ success: true });
+  await stage.cancel('just-finished'); // as late as a page that was told nothing of the end
+  await expect.poll(() => stage.traces('just-finished')).toEqual(['folder', 'record', 'process']);
+  expect(stage.runtime.getCachedServerStatus('just-finished')).toMatchObject({ status: 'online' });
+  const stopped = await stage.runtime.stopExistingServer('just-finished', { waitForFullState: true });
+  expect(stopped).toMatchObject({ success: true });
+  await expect.poll(() => stage.traces('just-finished')).toEqual(['folder', 'record']);
 });
 
 it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
@@ -167,7 +225,7 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
   await moment(id, (text) => vi.waitFor(() => expect(output).toContain(text), 20_000));
   host.kill('SIGKILL');
   expect(await stage.traces(id)).toEqual(['folder', 'note', 'process']);
-  await stage.creation.runUnfinishedServerCleanupOnStartup();
+  await stage.creation.settleFolderWork();
   expect(await stage.traces(id)).toEqual([]);
 });
 
@@ -242,10 +300,10 @@ it('ends with the application', async () => {
   expect(await Promise.all(creations)).toMatchObject([{ success: false }, { success: false }]);
 });
 
-function mountDisk(path: string): boolean {
+function mountDisk(path: string, options: string): boolean {
   mkdirSync(path);
   try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=12k', 'tmpfs', path], { stdio: 'ignore' });
+    execFileSync('mount', ['-t', 'tmpfs', '-o', options, 'tmpfs', path], { stdio: 'ignore' });
     onTestFinished(() => void execFileSync('umount', [path]));
     return true;
   } catch {
@@ -255,8 +313,28 @@ function mountDisk(path: string): boolean {
 
 it('says that the disk is full', async ({ skip }) => {
   const disk = stage.place('disk');
-  if (!mountDisk(disk)) skip('Only root can mount a small disk');
+  if (!mountDisk(disk, 'size=12k')) skip('Only root can mount a small disk');
   const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
   expect(result).toMatchObject({ error: { context: { error_info: { primaryCategory: 'disk_full' } } } });
   expect(readdirSync(disk)).toEqual([]);
 }, 60_000);
+
+it('says what to do about a drive that is read-only', async ({ skip }) => {
+  const disk = stage.place('read-only');
+  if (!mountDisk(disk, 'ro')) skip('Only root can mount a disk');
+  const result = await stage.create(stage.request('unwritable', { serverDirectory: `${disk}/server` }));
+  expect(result).toMatchObject({ error: { failure: { code: 'driveReadOnly' } } });
+});
+
+it('says what to do about a Java that does not run', async () => {
+  const javaPath = stage.place('broken-java');
+  writeFileSync(javaPath, 'no program', { mode: 0o755 });
+  const result = await stage.create(stage.request('no-java', { javaPath, javaMajorVersion: 21 }));
+  expect(result).toMatchObject({
+    error: {
+      failure: { code: 'javaCannotRun', values: { path: javaPath } },
+      context: { error_info: { primaryCategory: 'java_not_found' } },
+    },
+  });
+  expect(await stage.traces('no-java')).toEqual([]);
+});

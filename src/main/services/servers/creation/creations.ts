@@ -1,3 +1,6 @@
+import { FailureError } from '#node/failure';
+import { normalizeDir } from '#node/folders/journal';
+import type { Step } from '#node/steps';
 import type {
   CompactWizardRequest,
   WizardCreationPipelineResult,
@@ -7,12 +10,12 @@ import type { Result } from '#shared/types/result';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
-import { getServerRecord, readServerList, removeServerByIdMain } from '../list';
+import { getServerRecord, readServerList } from '../list';
 import { isServerActive, stopExistingServer } from '../running';
+import type { Creation } from './creation-steps';
 import { newServerRecord } from './new-server';
 import { runWizardCreationPipeline } from './pipeline';
 import { CreationProgress } from './progress';
-import { normalizeDir } from './unfinished-folders';
 
 type Outcome = Result<WizardCreationPipelineResult>;
 
@@ -36,8 +39,11 @@ export function broadcastRunningCreations(): void {
 }
 
 /** Creates a server beside those that are on their way already. Who asks for one of these, shares it. */
-export function createServer({ serverId, config }: CompactWizardRequest): Promise<Outcome> {
-  if (application.isQuiting) throw new Error(`${application.name} is closing`);
+export function createServer(
+  { serverId, config }: CompactWizardRequest,
+  road: readonly Step<Creation>[],
+): Promise<Outcome> {
+  if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
   const known = running.get(serverId);
   if (known?.progress.goesOn) {
     known.progress.tellAgain();
@@ -53,16 +59,16 @@ export function createServer({ serverId, config }: CompactWizardRequest): Promis
   const create = async () => {
     await earlier?.catch(() => {});
     if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
-    return runWizardCreationPipeline({
+    const creation: Creation = {
       config,
       begunFolders,
-      signal,
       progress,
-      server: newServerRecord(serverId, config, await readServerList()),
+      server: await newServerRecord(serverId, config, await readServerList()),
       hasFolder: false,
       hasFetchedJava: false,
       port: 0,
-    });
+    };
+    return runWizardCreationPipeline(creation, road, signal);
   };
   const creation: RunningCreation = {
     config,
@@ -77,14 +83,17 @@ export function createServer({ serverId, config }: CompactWizardRequest): Promis
   return creation.outcome;
 }
 
-/** Answers when nothing is left of a creation. */
+/**
+ * Answers when nothing is left of a creation. A server that stands in the list by then stays there: somebody may have
+ * played on it.
+ */
 export async function cancelCreation(serverId: string): Promise<void> {
   const creation = running.get(serverId);
   creation?.cancellation.abort();
-  const outcome = await creation?.outcome.catch(() => undefined);
-  // It was finished before it heard of this.
-  if (outcome?.success) await removeServerByIdMain(serverId);
-  else if (isServerActive(serverId)) await stopExistingServer(serverId, { waitForFullState: true });
+  await creation?.outcome.catch(() => {});
+  if (isServerActive(serverId) && !(await getServerRecord(serverId))) {
+    await stopExistingServer(serverId, { waitForFullState: true });
+  }
 }
 
 /** For the end of the application. */

@@ -1,4 +1,8 @@
 import { messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
+import { CAUSES, type CauseKind } from '#shared/texts/causes';
+import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
+import { wordPhrase } from '#shared/texts/phrase';
 import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import { getLogCacheForServer } from '../live';
@@ -11,7 +15,6 @@ import {
   LOG_TAIL_LINES,
   ServerSetupErrors,
 } from './errors';
-import { FolderRefusal } from './server-folder';
 
 const consoleOf = ({ server }: Creation) => getLogCacheForServer(server.id).slice(-LOG_TAIL_LINES);
 
@@ -21,31 +24,61 @@ const contextOf = ({ server }: Creation) => ({
   version: server.version ?? '',
 });
 
-/** Nobody has to search for the cause of a refusal: it says itself what to do. */
-function explainRefusal({ message }: FolderRefusal): ServerErrorInfo {
-  const [category, title] = ['invalid_path', 'Invalid server path'];
-  return {
-    categories: [category],
-    matchedLines: [],
-    primaryCategory: category,
-    title,
-    description: message,
-    descriptions: [{ category, title, description: message }],
-  };
+/** Failures that say themselves what to do, and the cause under which support knows them. */
+const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof CAUSES.start } = {
+  newServerWithoutFolder: 'invalid_path',
+  newServerInPlaceOfAll: 'invalid_path',
+  newServerInOtherServer: 'invalid_path',
+  newServerFolderNotEmpty: 'invalid_path',
+  newServerFolderSilent: 'invalid_path',
+  packNotThere: 'missing_file',
+  ownJarNotThere: 'missing_file',
+  driveReadOnly: 'permission_denied',
+  serviceSilent: 'download_error',
+  serviceRefuses: 'download_error',
+  geyserUnavailable: 'download_error',
+  geyserNeedsNewerGame: 'unsupported_mc_version',
+  javaNotFound: 'java_not_found',
+  javaCannotRun: 'java_not_found',
+  portOfOtherServer: 'port_conflict',
+  portOfOtherProgram: 'port_conflict',
+};
+
+interface Explanation {
+  readonly info: ServerErrorInfo;
+  /** Says more than the cause. */
+  readonly failure?: Failure;
 }
+
+/** Nobody has to search the console for the cause of a failure that says what to do. */
+function explainKnown(cause: unknown): Explanation | undefined {
+  const failure = knownFailureOf(cause);
+  const category = failure && CATEGORIES[failure.code];
+  if (!category) return undefined;
+  const { title } = CAUSES.start[category];
+  const description = wordPhrase(FAILURES, failure);
+  const descriptions = [{ category, title, description }];
+  const info = { categories: [category], matchedLines: [], primaryCategory: category, title, description };
+  return { failure, info: { ...info, descriptions } };
+}
+
+const ofKind = (kind: CauseKind, { info, failure }: Explanation) => ({
+  error_info: { ...info, kind },
+  failure,
+});
 
 /** Why the files of a server could not be prepared. */
 export function explainPreparation(creation: Creation, cause: unknown): AppError {
   const lines = consoleOf(creation);
-  const info =
-    cause instanceof FolderRefusal ? explainRefusal(cause) : classifyPrepError(lines, messageOf(cause));
+  const told = explainKnown(cause) ?? { info: classifyPrepError(lines, messageOf(cause)) };
+  const { error_info, failure } = ofKind('preparation', told);
   const context = {
     ...contextOf(creation),
     serverDirectory: creation.server.serverPath,
-    ...buildErrorLineProps(info, lines),
-    error_info: info,
+    ...buildErrorLineProps(told.info, lines),
+    error_info,
   };
-  return ServerSetupErrors.serverPreparationFailed(context, cause);
+  return { ...ServerSetupErrors.serverPreparationFailed(context, cause), failure };
 }
 
 /** Why a prepared server did not start. Where the console tells nothing, the player reads the failure itself. */
@@ -53,14 +86,20 @@ export async function explainStart(creation: Creation, cause: unknown): Promise<
   const { server } = creation;
   const logLines = consoleOf(creation);
   const rawError = messageOf(cause);
-  const told = classifyServerError(logLines, rawError);
-  // A full disk stops a first start as it stops a download.
-  const info = told.primaryCategory === 'unknown' ? classifyPrepError([], rawError) : told;
+  let kind: CauseKind = 'start';
+  let told = explainKnown(cause) ?? { info: classifyServerError(logLines, rawError) };
+  if (told.info.primaryCategory === 'unknown') {
+    // A full disk stops a first start as it stops a download.
+    kind = 'preparation';
+    const info = classifyPrepError([], rawError);
+    told = { info, failure: info.primaryCategory === 'unknown' ? knownFailureOf(cause) : undefined };
+  }
+  const { error_info, failure } = ofKind(kind, told);
   const context = {
     ...contextOf(creation),
     ...(await buildServerErrorProps({ server, logLines, rawError })),
-    error_info: info,
+    error_info,
   };
-  const error = ServerSetupErrors.serverStartFailed(context, cause);
-  return info.primaryCategory === 'unknown' ? { ...error, userMessage: rawError } : error;
+  const error = { ...ServerSetupErrors.serverStartFailed(context, cause), failure };
+  return error_info.primaryCategory === 'unknown' ? { ...error, userMessage: rawError } : error;
 }

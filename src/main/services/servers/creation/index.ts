@@ -1,19 +1,42 @@
 import { messageOf } from '#node/errors';
+import type { Step } from '#node/steps';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { wrapIpc } from '../../app/failures';
+import { folderJournal } from '../folders';
 import { onServerListChange } from '../list';
 import { getAvailablePort } from '../running';
+import type { Creation } from './creation-steps';
 import { cancelCreation, createServer } from './creations';
 import { registerPropertiesChannels } from './properties-channels';
-import { prunePendingUnfinishedServerDirectories } from './unfinished-folders';
+import { foldersOf } from './server-folder';
 
+export {
+  addToList,
+  beginFolder,
+  type Creation,
+  chooseVersion,
+  endPrograms,
+  fillFolder,
+  findJava,
+  protectLog,
+  removeFolder,
+  startFirstTime,
+  trackSuccess,
+  writeSettings,
+} from './creation-steps';
 export { broadcastRunningCreations, endCreations } from './creations';
-export { runUnfinishedServerCleanupOnStartup } from './server-folder';
+export { addOwnJars, checkOwnFiles } from './own-files';
+export { settleFolderWork } from './server-folder';
+
+export interface CreationParts {
+  /** What a new server goes through until it stands in the list. */
+  readonly road: readonly Step<Creation>[];
+}
 
 /** Answers what the window wants of servers that do not exist yet. */
-export function registerMinecraftHandlers(): void {
-  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request));
+export function registerMinecraftHandlers({ road }: CreationParts): void {
+  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, road));
   registerPropertiesChannels();
   handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {
@@ -21,8 +44,10 @@ export function registerMinecraftHandlers(): void {
     return { success: true };
   });
   onServerListChange((servers) =>
-    prunePendingUnfinishedServerDirectories(servers).catch((error) =>
-      console.error('Failed to prune pending unfinished server directories:', messageOf(error)),
-    ),
+    folderJournal
+      .finishCreations(foldersOf(servers))
+      .catch((error) =>
+        console.error('Failed to prune pending unfinished server directories:', messageOf(error)),
+      ),
   );
 }

@@ -1,8 +1,19 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { FailureError } from '#node/failure';
+import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
+import { normalizeDir } from '#node/folders/journal';
+import { isThere } from '#node/folders/tree';
+import { buildPreparePluginRows, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
+import { requiredModsOf } from '#shared/rules/required-mods';
+import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
 import { generateDefaultServerName, normalizeServerName } from '#shared/rules/server-names';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import type { ServerRecord, ServerType } from '#shared/types/server-record';
+import type { SelectedPlugin, ServerRecord, ServerType } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import { normalizeDir } from './unfinished-folders';
+
+/** With less, nothing has been chosen yet. */
+const LEAST_RAM_MB = 512;
 
 interface LoaderVersions {
   readonly loaderVersion?: string;
@@ -22,25 +33,62 @@ const LOADER_VERSIONS: { readonly [Type in ServerType]?: (config: WizardConfig) 
   neoforge: (config) => ({ loaderVersion: config.selectedNeoForgeLoaderVersion }),
 };
 
+const isFilled = (value: unknown) => (Array.isArray(value) ? value.length > 0 : Boolean(value));
+const isPackNamed = ({ modpackPath, modpackVersionId }: WizardConfig) =>
+  Boolean(modpackPath?.trim() || modpackVersionId?.trim());
+
+/** A modpack runs on the loader that it needs, whatever else was chosen. */
+const typeOf = ({ isModpack, loaderType, serverType }: WizardConfig): ServerType =>
+  (isModpack && loaderAmong(loaderType)) || serverType;
+
+/** Whoever asked for more than such a server can be must not get a plain one and believe that all is there. */
+function refuseImpossible(config: WizardConfig): void {
+  const { content, label: type } = SERVER_KINDS[typeOf(config)];
+  const { additionalMods, curseForgeAdditionalMods, customJarFiles, selectedPlugins } = config;
+  const hasExtras = [additionalMods, curseForgeAdditionalMods, customJarFiles].some(isFilled);
+  if ((hasExtras && !content) || (isPackNamed(config) && content !== 'mods')) {
+    throw new FailureError('newServerTakesNoMods', { type });
+  }
+  if (isFilled(selectedPlugins) && content !== 'plugins') {
+    throw new FailureError('newServerTakesNoPlugins', { type });
+  }
+  if (config.isModpack && !isPackNamed(config) && !hasExtras) throw new FailureError('newServerWithoutPack');
+}
+
+/** A folder for backups that nobody has: the automatic backups of one server delete the older ones in their folder. */
+async function freeBackupFolder(serverPath: string, servers: readonly ServerRecord[]): Promise<string> {
+  const taken = await Promise.all(
+    servers.flatMap(({ backupPath }) => (backupPath ? placeInTime(backupPath) : [])),
+  );
+  for (let count = 1; ; count++) {
+    const folder = `${serverPath}-backups${count > 1 ? `-${count}` : ''}`;
+    const isTaken = taken.includes(await placeInTime(folder));
+    if (!isTaken && !(await inAnsweringFolder(folder, () => isThere(folder)).catch(() => false)))
+      return folder;
+  }
+}
+
 /** The record of a new server, as far as the user's choices tell it. */
-export function newServerRecord(
+export async function newServerRecord(
   serverId: string,
   config: WizardConfig,
   servers: readonly ServerRecord[],
   now = new Date(),
-): ServerRecord & { readonly serverPath: string } {
+): Promise<ServerRecord & { readonly serverPath: string }> {
+  refuseImpossible(config);
+  const serverType = typeOf(config);
   const serverPath = normalizeDir(config.serverDirectory);
   return {
     id: serverId,
     name: normalizeServerName(config.serverName ?? '') || generateDefaultServerName(servers),
     serverPath,
-    backupPath: `${serverPath}-backups`,
-    serverType: config.serverType,
+    backupPath: await freeBackupFolder(serverPath, servers),
+    serverType,
     version: config.selectedMinecraftVersion?.trim() || undefined,
-    ...LOADER_VERSIONS[config.serverType]?.(config),
+    ...LOADER_VERSIONS[serverType]?.(config),
     paperBuild: config.selectedPaperBuild,
     javaPath: config.javaPath.trim() || undefined,
-    ram: config.ram,
+    ram: config.ram >= LEAST_RAM_MB ? config.ram : undefined,
     jvmArgs: [],
     enableNogui: true,
     ...(config.importedWorld && { isImportedWorld: true, worldName: config.worldName }),
@@ -57,10 +105,41 @@ export function newServerRecord(
   };
 }
 
+/** Mods, plugins and the pack, as the control service is asked for them. */
+function wantedContent({ serverType, version = '' }: ServerRecord, config: WizardConfig): PrepareRequest {
+  const { additionalMods, curseForgeAdditionalMods, selectedPlugins } = config;
+  const extras = { additionalMods, curseForgeAdditionalMods, selectedPlugins };
+  switch (SERVER_KINDS[serverType ?? 'vanilla'].content) {
+    case 'plugins':
+      return {
+        selectedPlugins: normalizeGeyserPluginSelection(buildPreparePluginRows(version, extras)),
+      };
+    case 'mods':
+      return {
+        additionalMods,
+        curseForgeAdditionalMods,
+        ...(isPackNamed(config) && {
+          isModrinth: config.isModrinth,
+          modpackPath: config.modpackPath?.trim() || undefined,
+          modpackName: config.modpackName,
+          modpackProjectId: config.modpackProjectId,
+          modpackVersionId: config.modpackVersionId,
+          modpackVersionName: config.modpackVersionName,
+          modpackZipUrl: config.modpackZipUrl,
+          modpackClientFileId: config.modpackClientFileId,
+          modpackIconUrl: config.modpackIconUrl,
+        }),
+      };
+    default:
+      return {};
+  }
+}
+
 /** What the control service needs to know to fill the folder of a new server. */
 export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): PrepareRequest => ({
   serverType: server.serverType,
   minecraftVersion: server.version,
+  loaderType: loaderAmong(server.serverType),
   loaderVersion: server.loaderVersion,
   installerVersion: server.installerVersion,
   selectedPaperBuild: server.paperBuild,
@@ -72,4 +151,32 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
     worldPath: config.worldPath,
     worldName: config.worldName,
   }),
+  ...wantedContent(server, config),
 });
+
+/** The record names what was asked for, so that later starts complete it and players know what they need. */
+export function withContent<Server extends ServerRecord>(server: Server, request: PrepareRequest): Server {
+  const { selectedPlugins } = request;
+  const mods = requiredModsOf(server.version ?? '', request).map(({ fileUrl: _, ...row }) => row);
+  return {
+    ...server,
+    ...(selectedPlugins?.length && { selectedPlugins: selectedPlugins as readonly SelectedPlugin[] }),
+    ...(mods.length > 0 && { required_mods: mods, isModpack: mods.some(({ type }) => type === 'modpack') }),
+  };
+}
+
+/** What the list of servers in the game shows of a new one. */
+export const nameProperties = ({ name, serverType }: ServerRecord) => ({
+  motd: name,
+  ...(serverType === 'bedrock' && { 'server-name': name }),
+});
+
+/** A server of the Bedrock edition tells itself which version it is. */
+export async function withFilledVersion<Server extends ServerRecord & { readonly serverPath: string }>(
+  server: Server,
+): Promise<Server> {
+  if (server.version || server.serverType !== 'bedrock') return server;
+  const noted = await readFile(join(server.serverPath, 'bedrock-version.json'), 'utf8').catch(() => '{}');
+  const { version }: { version?: unknown } = JSON.parse(noted);
+  return typeof version === 'string' ? { ...server, version } : server;
+}

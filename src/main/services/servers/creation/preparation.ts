@@ -1,11 +1,11 @@
 import type { Readable } from 'node:stream';
 import { throwIfAborted } from '#node/cancellation';
+import { errorOf } from '#node/failure';
 import { request } from '#node/http';
+import type { OnStage } from '#shared/texts/stages';
+import type { JobEvent } from '#shared/types/control/jobs';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import { authHeaders, type McServerConnection, mcPost } from '../control-service';
-
-/** What a job tells: its stages, and in the end how it went. */
-type JobEvent = { readonly stage: string } | { readonly done: true } | { readonly error: string };
+import { askService, authHeaders, type McServerConnection } from '../control-service';
 
 async function* eventsIn(stream: Readable): AsyncGenerator<JobEvent> {
   let rest = '';
@@ -20,7 +20,7 @@ async function* eventsIn(stream: Readable): AsyncGenerator<JobEvent> {
 async function followJob(
   { url, token }: McServerConnection,
   jobId: string,
-  onStage: (stage: string) => void,
+  onStage: OnStage,
   signal: AbortSignal,
 ): Promise<JobEvent> {
   const { statusCode, body } = await request(`${url}/create/${jobId}/stream`, {
@@ -32,7 +32,7 @@ async function followJob(
   if (statusCode !== 200) throw new Error(`SSE stream failed: HTTP ${statusCode}`);
   for await (const event of eventsIn(body)) {
     if (!('stage' in event)) return event;
-    onStage(event.stage);
+    onStage(event.phrase);
   }
   throw new Error('The stream has ended');
 }
@@ -44,16 +44,16 @@ async function followJob(
 export async function runMcCreateWithStream(
   service: McServerConnection,
   body: PrepareRequest,
-  onStage: (stage: string) => void,
+  onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
-  const { jobId } = (await mcPost(service.url, service.token, '/create', body, { signal })) as {
-    jobId: string;
-  };
+  const { jobId } = await askService(service, 'POST /create', { body, signal });
   const end = await followJob(service, jobId, onStage, signal).catch((cause) => {
     throwIfAborted(signal);
     // The service is gone: it crashed, or somebody has ended it.
     throw new Error('Prepare SSE stream closed before mc_server sent done/error: terminated', { cause });
   });
-  if ('error' in end) throw new Error(end.error);
+  if (!('error' in end)) return;
+  const error = new Error(end.error);
+  throw end.failure ? errorOf(end.failure, { cause: error }) : error;
 }

@@ -1,5 +1,7 @@
+import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import type { CreationNews } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { AppError } from '#shared/types/result';
 import { sendToRenderer } from '../../app/broadcast';
 import { getLogCacheForServer } from '../live';
 
@@ -17,6 +19,7 @@ export class CreationProgress {
   #lines: readonly CreationNews[] = [];
   #detail: CreationNews | undefined;
   #hasFailed = false;
+  #finishedSteps = 0;
 
   constructor(
     private readonly serverId: string,
@@ -28,29 +31,50 @@ export class CreationProgress {
     return !this.#hasFailed && !this.signal.aborted;
   }
 
-  tell(news: CreationNews): void {
+  get finishedSteps(): number {
+    return this.#finishedSteps;
+  }
+
+  begin(steps: readonly Stage[]): void {
+    this.#tell({ kind: 'layout', stepLabels: steps.map(wordStage), steps });
+  }
+
+  finishStep(): void {
+    this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: true });
+    this.#finishedSteps += 1;
+  }
+
+  fail({ userMessage, message, failure }: AppError): void {
+    const errorMessage = userMessage ?? message;
+    this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: false, errorMessage, failure });
+    this.#hasFailed = true;
+  }
+
+  /** What is being done at this moment. */
+  say(phrase: Stage): void {
+    const message = wordStage(phrase);
+    this.#tell({ kind: 'detail', message, phrase });
+    if (!isIntermediateProgress(message)) this.#tell({ kind: 'console', message, phrase });
+  }
+
+  /** For a window that has just begun to follow. */
+  tellAgain(): void {
+    for (const news of [...this.#steps, ...this.#lines]) this.#send(news);
+    for (const message of getLogCacheForServer(this.serverId)) {
+      this.#send({ kind: 'console', message, phrase: stageOf('said', { text: message }) });
+    }
+    if (this.#detail) this.#send(this.#detail);
+  }
+
+  #tell(news: CreationNews): void {
     if (this.signal.aborted) return;
     if (news.kind === 'console') this.#lines = [...this.#lines, news].slice(-MOST_LINES);
     else if (news.kind === 'detail') this.#detail = news;
     else {
       this.#steps = [...this.#steps, news];
       this.#detail = undefined;
-      this.#hasFailed = news.kind === 'step_done' && !news.success;
     }
     this.#send(news);
-  }
-
-  /** What is being done at this moment, in the words that the player reads. */
-  say(message: string): void {
-    this.tell({ kind: 'detail', message });
-    if (!isIntermediateProgress(message)) this.tell({ kind: 'console', message });
-  }
-
-  /** For a window that has just begun to follow. */
-  tellAgain(): void {
-    for (const news of [...this.#steps, ...this.#lines]) this.#send(news);
-    for (const message of getLogCacheForServer(this.serverId)) this.#send({ kind: 'console', message });
-    if (this.#detail) this.#send(this.#detail);
   }
 
   #send(news: CreationNews): void {

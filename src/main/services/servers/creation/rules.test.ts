@@ -1,9 +1,13 @@
-import { expect, it } from 'vitest';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { normalizeDir } from '#node/folders/journal';
+import type { SelectedPlugin } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { leftoversIn } from './leftover-services';
-import { newServerRecord } from './new-server';
+import { buildMcCreateBody, newServerRecord, withContent } from './new-server';
 import { isIntermediateProgress } from './progress';
-import { normalizeDir } from './unfinished-folders';
 
 it.each([
   ['Downloading server 37%', true],
@@ -48,7 +52,14 @@ it.each([
   expect(leftoversIn(listing, folder)).toEqual([700, 701]);
 });
 
-it('makes a record of what was chosen, and chooses the rest', () => {
+const PLAIN: WizardConfig = {
+  serverType: 'vanilla',
+  serverDirectory: '/servers/a',
+  ram: 1024,
+  javaPath: 'java',
+};
+
+it('makes a record of what was chosen, and chooses the rest', async () => {
   const config: WizardConfig = {
     serverType: 'quilt',
     serverName: '  My   server ',
@@ -63,7 +74,7 @@ it('makes a record of what was chosen, and chooses the rest', () => {
     worldName: 'Old world',
   };
   const now = new Date('2025-01-02T03:04:05Z');
-  expect(newServerRecord('server-1', config, [], now)).toMatchObject({
+  expect(await newServerRecord('server-1', config, [], now)).toMatchObject({
     id: 'server-1',
     name: 'My-server',
     serverPath: '/servers/mine',
@@ -81,5 +92,116 @@ it('makes a record of what was chosen, and chooses the rest', () => {
     vezorivariveContentEnabled: false,
     createdAt: '2025-01-02T03:04:05.000Z',
   });
-  expect(newServerRecord('server-2', { ...config, serverName: ' ' }, []).name).toBe('Quorl-Server-#00');
+  expect((await newServerRecord('server-2', { ...config, serverName: ' ' }, [])).name).toBe(
+    'Quorl-Server-#00',
+  );
+});
+
+it('gives a new server backups of its own', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-backups-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const a = join(folder, 'a');
+  mkdirSync(`${a}-backups-2`);
+  const config: WizardConfig = { serverType: 'vanilla', serverDirectory: a, ram: 1024, javaPath: 'java' };
+  const moved = { ...(await newServerRecord('1', config, [])), serverPath: join(folder, 'elsewhere') };
+  expect(moved.backupPath).toBe(`${a}-backups`);
+  expect((await newServerRecord('2', config, [moved])).backupPath).toBe(`${a}-backups-3`);
+});
+
+const MOD = { id: 'M', name: 'Maps', versionId: 'v', fileName: 'maps.jar' };
+const GEYSER = { ...MOD, id: 'wKkoqHrH', slug: 'geyser', name: 'Geyser' };
+const FORGE_MOD = { source: 'curseforge', projectId: 7, fileID: 8, slug: 's', modName: 'Shops' } as const;
+const PACK = {
+  isModpack: true,
+  serverType: 'fabric',
+  modpackPath: '/caves.zip',
+  modpackName: 'Caves',
+} as const;
+
+it.each<[config: Partial<WizardConfig>, request: object, record: object]>([
+  [
+    { serverType: 'vanilla', worldSeed: '1' },
+    { serverType: 'vanilla', worldSeed: '1' },
+    { isModpack: false },
+  ],
+  [
+    { serverType: 'paper', selectedPaperBuild: 9 },
+    { selectedPaperBuild: 9, selectedPlugins: [] },
+    { paperBuild: 9 },
+  ],
+  [
+    // Mods that were chosen for a Paper server are its plugins, and Geyser has a source of its own.
+    { serverType: 'paper', additionalMods: [GEYSER, MOD] },
+    {
+      selectedPlugins: [{ projectId: 'M' }, { slug: 'geyser' }, { slug: 'floodgate' }],
+    },
+    {
+      selectedPlugins: [{ projectId: 'M' }, { slug: 'geyser' }, { slug: 'floodgate' }],
+    },
+  ],
+  [
+    {
+      serverType: 'forge',
+      selectedForgeLoaderVersion: '1.21.1-52.1.5',
+      additionalMods: [MOD],
+      curseForgeAdditionalMods: [{ ...FORGE_MOD, fileName: 'shops.jar' }],
+    },
+    { loaderType: 'forge', loaderVersion: '1.21.1-52.1.5', additionalMods: [MOD] },
+    {
+      required_mods: [
+        { id: 'M', source: 'modrinth' },
+        { id: '7', source: 'curseforge', fileID: '8' },
+      ],
+    },
+  ],
+  [
+    {
+      ...PACK,
+      loaderType: 'neoforge',
+      selectedNeoForgeLoaderVersion: '21.1.5',
+      selectedFabricLoaderVersion: '1',
+    },
+    { serverType: 'neoforge', loaderType: 'neoforge', loaderVersion: '21.1.5', modpackPath: '/caves.zip' },
+    { serverType: 'neoforge', isModpack: true, required_mods: [{ type: 'modpack', source: 'local' }] },
+  ],
+  [
+    {
+      ...PACK,
+      modpackPath: '',
+      isModrinth: false,
+      modpackProjectId: '5',
+      modpackVersionId: '6',
+      modpackClientFileId: '7',
+    },
+    { modpackPath: undefined, isModrinth: false, modpackVersionId: '6' },
+    {
+      required_mods: [
+        { fileID: '6', modScope: 'server' },
+        { fileID: '7', modScope: 'client' },
+      ],
+    },
+  ],
+  [
+    { serverType: 'fabric', importedWorld: true, worldPath: '/w', worldName: 'Old', ram: 0 },
+    { isImportedWorld: true, worldPath: '/w', worldName: 'Old' },
+    { isImportedWorld: true, worldName: 'Old', ram: undefined },
+  ],
+])('%j becomes a request and a record', async (config, request, record) => {
+  const whole = { ...PLAIN, selectedMinecraftVersion: '1.21.1', ...config };
+  const server = await newServerRecord('1', whole, []);
+  const body = buildMcCreateBody(server, whole);
+  expect(body).toMatchObject({ minecraftVersion: '1.21.1', ...request });
+  expect(withContent(server, body)).toMatchObject(record);
+});
+
+it.each<[code: string, config: Partial<WizardConfig>]>([
+  ['newServerTakesNoMods', { additionalMods: [MOD] }],
+  ['newServerTakesNoMods', { customJarFiles: [{ name: 'x.jar', filePath: '/x.jar' }] }],
+  ['newServerTakesNoMods', { serverType: 'paper', modpackPath: '/caves.zip' }],
+  ['newServerTakesNoPlugins', { serverType: 'fabric', selectedPlugins: [{} as SelectedPlugin] }],
+  ['newServerWithoutPack', { serverType: 'fabric', isModpack: true }],
+])('refuses with %s what no such server can be: %j', async (code, config) => {
+  await expect(newServerRecord('1', { ...PLAIN, ...config }, [])).rejects.toMatchObject({
+    failure: { code },
+  });
 });

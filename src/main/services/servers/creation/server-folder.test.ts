@@ -1,15 +1,18 @@
 import {
   existsSync,
+  promises as files,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
 let folder: string;
 beforeEach(() => {
@@ -26,6 +29,11 @@ const place = (...path: readonly string[]) => join(folder, ...path);
 const make = (...path: readonly string[]) => {
   mkdirSync(place(...path), { recursive: true });
   writeFileSync(place(...path, 'level.dat'), 'world');
+};
+/** The same as a creation has left it. */
+const begin = (...path: readonly string[]) => {
+  make(...path);
+  writeFileSync(place(...path, '.vezorivarive-work.json'), '{"work":"creation"}');
 };
 const isThere = (...path: readonly string[]) => existsSync(place(...path, 'level.dat'));
 const noted = () => JSON.parse(readFileSync(place('data', 'unfinished-server-directories.json'), 'utf8'));
@@ -51,39 +59,38 @@ async function start(files: Readonly<Record<string, unknown>> = {}) {
 }
 
 it('removes unfinished folders at the start, and never one that is not known to be nobody’s', async () => {
-  for (const name of ['begun', 'finished', 'around', 'around/server', 'foreign']) make(name);
+  for (const name of ['begun', 'finished', 'around']) begin(name);
+  // The drive with the servers was away when the last one was begun there.
+  for (const name of ['around/server', 'foreign', 'back again']) make(name);
   const servers = [
     { id: 'a', name: 'a', serverPath: place('finished') },
     { id: 'b', name: 'b', serverPath: place('around', 'server') },
   ];
-  const unfinished = ['begun', 'finished', 'around', 'gone'].map((name) => place(name));
-  const { runUnfinishedServerCleanupOnStartup } = await start({
+  const unfinished = ['begun', 'finished', 'around', 'gone', 'back again'].map((name) => place(name));
+  const { settleFolderWork } = await start({
     'servers.json': servers,
     'unfinished-server-directories.json': unfinished,
   });
-  await runUnfinishedServerCleanupOnStartup();
-  expect(['begun', 'finished', 'around', 'foreign'].filter((name) => isThere(name))).toEqual([
-    'finished',
-    'around',
-    'foreign',
-  ]);
+  await settleFolderWork();
+  expect(readdirSync(folder).sort()).toEqual(['around', 'back again', 'data', 'finished', 'foreign', 'home']);
+  expect(readdirSync(place('finished'))).toEqual(['level.dat']);
   expect(isThere('around', 'server')).toBe(true);
   expect(noted()).toEqual([]);
 });
 
 it('removes nothing while it is not known which servers there are', async () => {
-  make('begun');
-  const { runUnfinishedServerCleanupOnStartup } = await start({
+  begin('begun');
+  const { settleFolderWork } = await start({
     'servers.json': '{ damaged',
     'unfinished-server-directories.json': [place('begun')],
   });
-  await runUnfinishedServerCleanupOnStartup();
+  await settleFolderWork();
   expect(isThere('begun')).toBe(true);
   expect(noted()).toEqual([place('begun')]);
 });
 
 it('begins a folder that is free, also over what an earlier attempt has left', async () => {
-  make('again');
+  begin('again');
   mkdirSync(place('empty'));
   const { beginServerFolder } = await start({ 'unfinished-server-directories.json': [place('again')] });
   await beginServerFolder(place('again'), []);
@@ -111,4 +118,40 @@ it.each([
   await expect(beginServerFolder('', [])).rejects.toThrow('needs a folder');
   expect(isThere('mine')).toBe(true);
   expect(existsSync(place('data', 'unfinished-server-directories.json'))).toBe(false);
+});
+
+it('is not held up by a drive that never answers, nor by a place where nothing can be made', async () => {
+  const { stat } = files;
+  files.stat = ((path: string) =>
+    path.startsWith(place('away')) ? new Promise(() => {}) : stat(path)) as typeof stat;
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    files.stat = stat;
+    syncBuiltinESMExports();
+  });
+  const { beginServerFolder } = await start({
+    'servers.json': [{ id: 'a', name: 'a', serverPath: place('away', 'a') }],
+  });
+  const far = beginServerFolder(place('away', 'new'), []);
+  const silent = expect(far).rejects.toThrow('does not answer');
+  await beginServerFolder(place('near'), []);
+  await silent;
+  const begunAt = performance.now();
+  await beginServerFolder(place('nearer'), []);
+  expect(performance.now() - begunAt).toBeLessThan(1500);
+  await expect(beginServerFolder('/proc/none/new', [])).rejects.toThrow('ENOENT');
+  expect(noted()).toEqual([place('near'), place('nearer')]);
+}, 30_000);
+
+it('brings back the folder of a server whose restore was cut short between its two moves', async () => {
+  make('servers', 'old-server-5');
+  mkdirSync(place('servers', 'vezorivarive-restore-swap-5'));
+  const note = { folder: 'a', pid: 2 ** 22 + 1, state: 'exchanging', kept: [] };
+  writeFileSync(place('servers', 'vezorivarive-restore-swap-5.json'), JSON.stringify(note));
+  const { settleFolderWork } = await start({
+    'servers.json': [{ id: 'a', name: 'a', serverPath: place('servers', 'a') }],
+  });
+  await settleFolderWork();
+  expect(readdirSync(place('servers'))).toEqual(['a']);
+  expect(isThere('servers', 'a')).toBe(true);
 });

@@ -1,46 +1,37 @@
-import { mkdir, readdir } from 'node:fs/promises';
-import { isAbsolute, relative, sep } from 'node:path';
+import { readdir } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { TimeoutError } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
-import { SerialQueue } from '#node/serial-queue';
+import { FailureError } from '#node/failure';
+import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
+import { normalizeDir, workOn } from '#node/folders/journal';
+import { endGameIn } from '#node/game-process';
+import { isWithin } from '#node/places';
+import type { StoredServer } from '#shared/types/server-record';
 import { userPreferencesService } from '../../app/preferences';
-import { deleteServerByPathMain, isServerListComplete, readServerList } from '../list';
-import { endLeftoverServices } from './leftover-services';
+import { folderJournal } from '../folders';
 import {
-  isUnfinishedServerDirectory,
-  normalizeDir,
-  prunePendingUnfinishedServerDirectories,
-  readUnfinishedServerDirectories,
-  registerUnfinishedServerDirectory,
-  removeUnfinishedServerDirectory,
-} from './unfinished-folders';
+  deleteServerByPathMain,
+  isServerListComplete,
+  onServerListChange,
+  readServerList,
+  settleRestores,
+} from '../list';
+import { endLeftoverServices } from './leftover-services';
 
-/** No folder is begun while leftovers are removed: it could be one of them. */
-const queue = new SerialQueue();
-
-/** A folder that cannot be a new server's. The message tells the player what to do about it. */
-export class FolderRefusal extends Error {}
-
-/** Whether a path is the folder or lies in it. */
-function isWithin(path: string, folder: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
+export const foldersOf = (servers: readonly Pick<StoredServer, 'serverPath' | 'backupPath'>[]): string[] =>
+  servers.flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat());
 
 /** A server's folder goes with the server, so nothing else may be in it, and it may be in no other's. */
-async function checkPlace(folder: string, begun: readonly string[]): Promise<void> {
+async function checkPlace(path: string, begun: readonly string[]): Promise<void> {
+  const folder = await placeInTime(path);
   const { defaultServerDirectory } = await userPreferencesService.getAll();
-  if (defaultServerDirectory && isWithin(defaultServerDirectory, folder)) {
-    throw new FolderRefusal(
-      `${folder} is the place for all servers. Choose a folder of its own for the new one.`,
-    );
+  if (defaultServerDirectory && isWithin(await placeInTime(defaultServerDirectory), folder)) {
+    throw new FailureError('newServerInPlaceOfAll', { folder: path });
   }
-  const servers = await readServerList();
-  const taken = [
-    ...begun,
-    ...servers.flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat()),
-  ];
+  const taken = await Promise.all([...begun, ...foldersOf(await readServerList())].map(placeInTime));
   if (taken.some((other) => isWithin(folder, other) || isWithin(other, folder))) {
-    throw new FolderRefusal(`${folder} belongs to another server. Choose another folder for the new one.`);
+    throw new FailureError('newServerInOtherServer', { folder: path });
   }
 }
 
@@ -52,42 +43,72 @@ async function isEmpty(folder: string): Promise<boolean> {
   }
 }
 
-/** Takes a folder for a new server. `begun` are those of the other creations. */
-export const beginServerFolder = (path: string, begun: readonly string[]): Promise<void> =>
-  queue.run(async () => {
-    if (!isAbsolute(path.trim()))
-      throw new FolderRefusal('The new server needs a folder. Choose a place for it.');
-    const folder = normalizeDir(path);
+/** Takes a folder for a new server. `begun` are those of the other creations, which never wait for this one. */
+export async function beginServerFolder(path: string, begun: readonly string[]): Promise<void> {
+  if (!isAbsolute(path.trim())) throw new FailureError('newServerWithoutFolder');
+  const folder = normalizeDir(path);
+  try {
     await checkPlace(folder, begun);
-    if (await isUnfinishedServerDirectory(folder)) await discardServerFolder(folder); // of an earlier attempt
-    if (!(await isEmpty(folder))) {
-      throw new FolderRefusal(
-        `${folder} exists already and is not empty. Choose another name or place for the server.`,
-      );
+    if (await folderJournal.has(folder)) {
+      await settling; // it may be about to be removed
+      await discardServerFolder(folder); // of an earlier attempt
     }
-    await registerUnfinishedServerDirectory(folder);
-    await mkdir(folder, { recursive: true });
-  });
+    if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
+      throw new FailureError('newServerFolderNotEmpty', { folder });
+    }
+    await inAnsweringFolder(folder, () => folderJournal.begin(folder, 'creation'));
+  } catch (error) {
+    if (!(error instanceof TimeoutError)) throw error;
+    throw new FailureError('newServerFolderSilent', { folder }, { cause: error });
+  }
+}
 
 /** Deletes a begun folder, and ends what still works in it. While something of it is there, it stays written down. */
 export async function discardServerFolder(folder: string): Promise<void> {
+  let isBegun: boolean;
+  try {
+    isBegun = (await inAnsweringFolder(folder, () => workOn(folder))) !== undefined;
+  } catch (error) {
+    return console.error(`[WizardCreation] ${folder} is left to the next start:`, messageOf(error));
+  }
+  // What bears no mark was put there by somebody else, while the drive of the new server was away for instance.
+  if (!isBegun) return folderJournal.discard(folder);
   const answer = await deleteServerByPathMain(folder);
   const isForeign = !answer.success && isServerListComplete(); // a server has moved in since
-  if (isForeign || (await isEmpty(folder))) await removeUnfinishedServerDirectory(folder);
-  else console.error(`[WizardCreation] ${folder} was not deleted:`, answer);
+  if (isForeign) await folderJournal.finish(folder);
+  else if (!answer.success || answer.leftFolders)
+    console.error(`[WizardCreation] ${folder} was not deleted:`, answer);
 }
 
-/** Removes what creations have left behind that the end of the application cut short. */
-export const runUnfinishedServerCleanupOnStartup = (): Promise<void> =>
-  queue.run(async () => {
-    if ((await readUnfinishedServerDirectories()).length === 0) return;
-    const servers = await readServerList();
-    if (!isServerListComplete()) return; // any of the folders may be a server's
-    await prunePendingUnfinishedServerDirectories(servers);
-    for (const folder of await readUnfinishedServerDirectories()) {
-      await endLeftoverServices(folder).catch((error) =>
-        console.error(`[WizardCreation] What still works in ${folder} was not ended:`, messageOf(error)),
-      );
-      await discardServerFolder(folder);
-    }
-  });
+async function endWorkers(folder: string): Promise<void> {
+  for (const end of [endLeftoverServices, endGameIn]) {
+    await end(folder).catch((error) =>
+      console.error(`[WizardCreation] What still works in ${folder} was not ended:`, messageOf(error)),
+    );
+  }
+}
+
+let settling: Promise<void> = Promise.resolve();
+
+/**
+ * Settles what the end of the application has cut short: creations, copies, moves, removals and restores. While the list
+ * of servers cannot be read, any of the folders may be a server's; then it waits for the list.
+ */
+export function settleFolderWork(): Promise<void> {
+  settling = settle().catch((error) =>
+    console.error('[Files] Cut-short work was not settled:', messageOf(error)),
+  );
+  return settling;
+}
+
+async function settle(): Promise<void> {
+  const servers = await readServerList();
+  if (!isServerListComplete()) {
+    const unsubscribe = onServerListChange(() => {
+      unsubscribe();
+      void settleFolderWork();
+    });
+    return;
+  }
+  await Promise.all([folderJournal.settle({ owned: foldersOf(servers), endWorkers }), settleRestores()]);
+}

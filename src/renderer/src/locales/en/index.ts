@@ -1,3 +1,4 @@
+import { CAUSES } from '#shared/texts/causes';
 import { FAILURES } from '#shared/texts/failures';
 import { STAGES } from '#shared/texts/stages';
 import { enCommon } from './common';
@@ -10,6 +11,7 @@ export const tables = {
   settings: enSettings,
   setup: enSetup,
   dashboard: enDashboard,
+  causes: CAUSES,
   failures: FAILURES,
   stages: STAGES,
 };

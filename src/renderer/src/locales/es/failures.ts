@@ -8,8 +8,92 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverNotFound: 'No se encontró el servidor {{serverId}}',
   serverFolderMissing: 'Falta la carpeta de {{server}}: {{folder}}',
   serverFolderHeld: '{{server}} se está moviendo, copiando o eliminando',
+  serverMustStop: '{{server}} está en marcha. Detenlo primero.',
+  newServerWithoutFolder: 'El nuevo servidor necesita una carpeta. Elige un lugar para ella.',
+  newServerInPlaceOfAll:
+    '{{folder}} es el lugar de todos los servidores. Elige una carpeta propia para el nuevo.',
+  newServerInOtherServer: '{{folder}} pertenece a otro servidor. Elige otra carpeta para el nuevo.',
+  newServerFolderNotEmpty:
+    '{{folder}} ya existe y no está vacía. Elige otro nombre u otro lugar para el servidor.',
+  newServerFolderSilent:
+    '{{folder}} no responde. Si está en una unidad de red o externa, conéctala o elige otro lugar.',
+  folderInCloud:
+    '{{folder}} se sincroniza con la nube, lo que puede dañar los archivos de un servidor. Elige una carpeta fuera de ella.',
+  folderWithSpaces:
+    'Una carpeta de la ruta {{folder}} tiene un espacio en su nombre, lo que impide funcionar a scripts y mods. Elige una ruta sin espacios.',
+  folderOfOthers:
+    '{{folder}} pertenece al sistema, a tus documentos o a la aplicación. Elige una carpeta fuera de ellos.',
+  folderNotWritable: 'No tienes permiso para escribir en {{folder}}. Elige una carpeta tuya.',
+  folderWithoutRoom:
+    'En la unidad de {{folder}} solo quedan {{free}} MB, y un servidor necesita {{needed}} MB o más. Libera espacio o elige otra unidad.',
+  newServerTakesNoMods:
+    'Los servidores de tipo {{type}} no admiten mods. Quita los mods o elige otro tipo de servidor.',
+  newServerTakesNoPlugins:
+    'Los servidores de tipo {{type}} no admiten plugins. Quita los plugins o elige un servidor Paper.',
+  newServerWithoutPack:
+    'No se eligió ningún modpack para el nuevo servidor. Elige uno u otro tipo de servidor.',
+  leftoverGame:
+    '{{server}} sigue en marcha desde antes y no termina. Finaliza su Java en el administrador de tareas de este equipo y vuelve a iniciarlo.',
+  javaNotFound: 'No se encontró el ejecutable de Java en {{path}}. Actualiza la ruta de Java de tu servidor.',
+  agreementRefused: 'El inicio del servidor se canceló en el aviso de seguridad de Java',
+  agreementNeeded:
+    'No se puede verificar la protección del Java de {{server}}, y sin tu consentimiento no se inicia por sí solo. Inícialo tú.',
+  serverNotInLine: 'No se pudo actualizar todo en {{server}}: {{detail}}',
+  serverEndedEarly: '{{server}} terminó antes de estar listo. Su consola dice por qué.',
+  serverCrashed: '{{server}} falló (código de salida {{exitCode}}). Su consola dice por qué.',
+  serverKilled:
+    'Este equipo u otro programa terminó {{server}}. A menudo la memoria está llena: dale menos al servidor o cierra otros programas.',
+  controlServiceLost: 'Se perdió la conexión con el servicio de {{server}}. Vuelve a iniciarlo.',
+  serverNotActive: 'No hay ningún servidor activo para {{serverId}}',
+  stopFailed: 'No se pudo detener: {{detail}}',
   portOfOtherServer:
-    'Tu servidor {{holder}} ya usa el puerto {{port}}. Detenlo primero o cambia server-port en el archivo server.properties de {{server}}.',
+    'Tu servidor {{holder}} ya usa el puerto {{port}}. Detenlo primero o cambia {{setting}} en el archivo server.properties de {{server}}.',
   portOfOtherProgram:
-    'Otro programa de este equipo, quizá otro servidor de Minecraft, ya usa el puerto {{port}}. Ciérralo o cambia server-port en el archivo server.properties de {{server}}.',
+    'Otro programa de este equipo, quizá otro servidor de Minecraft, ya usa el puerto {{port}}. Ciérralo o cambia {{setting}} en el archivo server.properties de {{server}}.',
+  serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
+  serviceRefuses:
+    '{{service}} no puede atender ahora (error {{status}}). Inténtalo de nuevo en unos minutos.',
+  driveReadOnly:
+    'No se puede escribir en la unidad de {{path}}. Elige otro lugar o permite la escritura en la unidad.',
+  javaCannotRun:
+    'El Java de {{path}} no funciona en este equipo. Elige otro Java para el servidor o vuelve a instalar este.',
+  requiredModsMissing:
+    '{{server}} necesita mods que faltan y no se pudieron descargar: {{mods}}. Sin ellos, su mundo perdería sus bloques y objetos. Comprueba tu conexión a internet e inícialo de nuevo.',
+  bedrockNotOnThisSystem:
+    'El desarrollador del juego solo ofrece servidores Bedrock para Windows y Linux. Elige un servidor Paper con Geyser: los jugadores de Bedrock también pueden unirse a él.',
+  geyserUnavailable:
+    'Los jugadores de Bedrock necesitan {{project}} y no se pudo obtener. Comprueba tu conexión a Internet o inténtalo más tarde.',
+  geyserNeedsNewerGame:
+    'Los jugadores de Bedrock no pueden unirse a un servidor de Minecraft {{version}}: Geyser necesita la versión {{oldest}} o una posterior. Elige una versión más reciente o prescinde de Geyser.',
+  packDamaged:
+    'El archivo del modpack parece estar dañado. Normalmente la descarga sigue en curso o se interrumpió.',
+  packOfOtherKind: 'Tipo de archivo no compatible. Sube un archivo .zip o .mrpack.',
+  packNotAZip: 'El archivo debe ser un archivo .zip.',
+  packWithoutIndex: 'No es un archivo .mrpack válido: falta modrinth.index.json',
+  packWithoutServer:
+    'Este .zip no parece un paquete de servidor: añade una carpeta `mods` en la raíz del paquete, o `overrides/mods`, o un `manifest.json` en la raíz, o un instalador .bat / .sh / .exe en la raíz.',
+  packWithoutLoader:
+    'Nada indica qué cargador de mods necesita el modpack {{pack}}. Vuelve a elegir el paquete y después su cargador.',
+  packNotThere: 'El archivo del modpack ya no está: {{path}}. Vuelve a elegirlo.',
+  ownJarNotThere:
+    'No se puede leer el archivo {{file}}, que elegiste para el nuevo servidor. Vuelve a elegirlo o prescinde de él.',
+  notAWorld: 'La ruta elegida no es una carpeta de mundo ni de servidor válida',
+  worldNotInServerFolder: 'La carpeta de servidor elegida no contiene un mundo válido',
+  worldIncomplete: 'A la carpeta de mundo elegida le faltan elementos necesarios: {{missing}}',
+  bedrockWorldIncomplete:
+    'La carpeta elegida no parece un mundo válido de Minecraft Bedrock. Falta: {{missing}}.',
+  worldOfBedrock:
+    '{{world}} es un mundo de Bedrock Edition y este servidor es para Java Edition. Elige un mundo de Java Edition o crea un servidor Bedrock para este.',
+  worldOfJava:
+    '{{world}} es un mundo de Java Edition y este servidor es para Bedrock Edition. Elige un mundo de Bedrock Edition o crea un servidor Java para este.',
+  worldInUse: 'El juego tiene abierto {{world}}. Cierra allí el mundo y vuelve a elegirlo.',
+  worldNotReadable: 'No tienes permiso para leer {{path}}. Copia el mundo a una carpeta tuya y elígelo allí.',
+  worldFolderSilent:
+    '{{path}} no responde. Si está en una unidad de red o externa, conéctala o elige otro mundo.',
+  archiveNotThere: 'El archivo no existe o no es accesible',
+  archiveNotAFile: 'La ruta .mcworld elegida no es un archivo',
+  archiveWithoutWorld:
+    '{{archive}} está dañado o no contiene un mundo de Bedrock Edition. Vuelve a exportar el mundo desde el juego.',
+  archiveLeadsOut:
+    '{{archive}} escribiría archivos fuera de su mundo, algo que ninguna exportación del juego hace. Consigue el mundo de alguien de confianza.',
 };

@@ -1,3 +1,4 @@
+import { esCauses } from './causes';
 import { esCommon } from './common';
 import { esDashboard } from './dashboard';
 import { esFailures } from './failures';
@@ -10,6 +11,7 @@ export const tables = {
   settings: esSettings,
   setup: esSetup,
   dashboard: esDashboard,
+  causes: esCauses,
   failures: esFailures,
   stages: esStages,
 };

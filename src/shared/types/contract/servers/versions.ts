@@ -1,3 +1,5 @@
+import type { VersionChoice } from '../../../rules/loader-versions';
+import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
 /** A version of the game, as its vendor lists it. */
@@ -43,11 +45,47 @@ export type ModSupportedVersionsAnswer =
   | { readonly success: true; readonly rows: readonly ModSupportedVersions[] }
   | { readonly success: false; readonly rows: readonly []; readonly error: string };
 
+/** Of a loader, or of the games that it serves; the newest first. */
+export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice[] }>;
+
+export interface PaperBuild {
+  readonly build: number;
+  /** "STABLE", "BETA", "ALPHA" and others. */
+  readonly channel: string;
+  /** Its makers recommend it. */
+  readonly promoted: boolean;
+}
+
+/** Which versions of the Java Edition Bedrock players can join through Geyser. */
+export interface GeyserCompatibility {
+  /** Versions ("1.21.4"), spans ("1.20.5-1.21.4") and beginnings ("1.21.2+"), with commas between; absent while nobody says. */
+  readonly java: { readonly supported?: string };
+}
+
 export interface CatalogueRequests {
   GET_MINECRAFT_VERSIONS: Request<[], VersionManifest>;
   /** Under an address of the list. */
   GET_VERSION_DETAILS: Request<[url: string], VersionDetails>;
   IS_LOG4J_VULNERABLE: Request<[versionId: string], boolean>;
   GET_LOG4J_PATCH_INFO: Request<[{ readonly versionId?: string }], Log4jPatchInfo>;
+  GET_PAPER_VERSIONS: Request<
+    [],
+    PlainResult<{
+      /** The newest first. */
+      readonly versions: readonly string[];
+      /** The newest one that is finished. */
+      readonly newestStable?: string;
+    }>
+  >;
+  GET_PAPER_BUILDS: Request<[version: string], PlainResult<{ readonly builds: readonly PaperBuild[] }>>;
+  GET_FABRIC_GAME_VERSIONS: Request<[], VersionChoices>;
+  GET_FABRIC_LOADER_VERSIONS: Request<[], VersionChoices>;
+  GET_FABRIC_INSTALLER_VERSIONS: Request<[], VersionChoices>;
+  GET_QUILT_GAME_VERSIONS: Request<[], VersionChoices>;
+  GET_QUILT_LOADER_VERSIONS: Request<[], VersionChoices>;
+  GET_QUILT_INSTALLER_VERSIONS: Request<[], VersionChoices>;
+  GET_FORGE_LOADER_VERSIONS: Request<[], VersionChoices>;
+  GET_NEOFORGE_LOADER_VERSIONS: Request<[], VersionChoices>;
+  GET_GEYSER_COMPATIBILITY: Request<[], PlainResult<{ readonly data: GeyserCompatibility }>>;
   GET_MOD_SUPPORTED_VERSIONS: Request<[], ModSupportedVersionsAnswer>;
 }

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 
 /** The modpack of a server, as the list of its mods names it. */
@@ -53,16 +54,15 @@ async function getModNames(serverPath: string): Promise<string[]> {
   return names.filter((name) => /\.jar$/i.test(name)).map((name) => name.slice(0, -'.jar'.length));
 }
 
-const MODDED = ['fabric', 'forge', 'neoforge', 'quilt'];
-
 /** What a server consists of beside the game, for the report of a failure. Says only what there is. */
 export async function buildServerContentProps(
   server: Pick<StoredServer, 'serverType' | 'serverPath' | 'required_mods' | 'selectedPlugins'>,
 ): Promise<Readonly<Record<string, unknown>>> {
   const { serverType = '', serverPath, required_mods, selectedPlugins = [] } = server;
   const modpack = getRequiredModsModpackDetails(required_mods)?.name;
-  const plugins = serverType === 'paper' ? selectedPlugins.map(({ name }) => name).filter(Boolean) : [];
-  const mods = serverPath && MODDED.includes(serverType) ? await getModNames(serverPath) : [];
+  const content = serverKindOf(serverType)?.content;
+  const plugins = content === 'plugins' ? selectedPlugins.map(({ name }) => name).filter(Boolean) : [];
+  const mods = serverPath && content === 'mods' ? await getModNames(serverPath) : [];
   return {
     ...(modpack && { modpack_name: modpack }),
     ...(plugins.length > 0 && { plugins }),

@@ -1,99 +1,8 @@
+import { CAUSES } from '#shared/texts/causes';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
-import { classifierFor, type Descriptions, explain, type Patterns, without } from './classification';
+import { classifierFor, explain, type Patterns, without } from './classification';
 
-/** What the player reads about a server whose files could not be prepared. */
-const PREP_ERROR_DESCRIPTIONS = {
-  curseforge_browser_required: {
-    title: 'CurseForge download not completed',
-    description:
-      'This mod or modpack must be downloaded through CurseForge directly because its author disabled API downloads. A CurseForge window should have opened — complete the download there, then try again.',
-  },
-  curseforge_no_download_url: {
-    title: 'Mod unavailable for download',
-    description:
-      'CurseForge did not return a working download for this file, and the browser download did not complete. The file may have been removed or restricted — try a different version of the mod, or install it from the CurseForge page in the app.',
-  },
-  mc_server_error: {
-    title: 'Server service error',
-    description:
-      'The server management service hit an internal error during setup. This is often antivirus software blocking a file operation, or another process holding a server file open. Try excluding the server folder from antivirus scans, then try again.',
-  },
-  installer_failed: {
-    title: 'Mod loader installation failed',
-    description:
-      'The Forge, Fabric, or NeoForge installer exited with an error. This is usually a corrupted download or an incompatible Java version — check the console output above for the installer’s own error message.',
-  },
-  tunnel_creation_failed: {
-    title: 'Tunnel creation failed',
-    description:
-      'A network tunnel could not be created for your server. This is often temporary — check your internet connection and try again. If it keeps happening, try signing out and back in to refresh your tunnel account.',
-  },
-  process_terminated: {
-    title: 'Setup was interrupted',
-    description:
-      'The setup process ended before it finished. This can happen if the app was closed during setup, or if a download connection dropped. Try running setup again.',
-  },
-  world_not_found: {
-    title: 'World not found',
-    description:
-      'The world folder you selected could not be found or is not a valid world. Make sure the folder still exists and contains a level.dat file, then try again.',
-  },
-  world_in_use: {
-    title: 'World is in use',
-    description:
-      'The world you are importing appears to be locked by another process. Close Minecraft and any other server using that world, then try again.',
-  },
-  disk_full: {
-    title: 'Disk is full',
-    description:
-      'There is not enough free space on the drive to set up this server. Free up some space and try again.',
-  },
-  resource_busy: {
-    title: 'File is in use',
-    description:
-      'A file needed for setup is locked by another process — often antivirus software or a server that is still running. Close other applications and try again.',
-  },
-  version_not_found: {
-    title: 'Minecraft version not available',
-    description:
-      'The selected Minecraft version could not be found for this server type. It may not be released yet or may not be supported by this loader — try selecting a different version.',
-  },
-  server_already_running: {
-    title: 'Server is already running',
-    description: 'Setup cannot continue while the server is running. Stop the server, then try again.',
-  },
-  permission_denied: {
-    title: 'Permission denied',
-    description:
-      'Setup was blocked from creating or modifying a file. This is usually folder permissions or antivirus software — try choosing a different server folder, or run the app as administrator.',
-  },
-  missing_file: {
-    title: 'Missing file',
-    description:
-      'A file needed for setup could not be found. A download may have been incomplete — try running setup again.',
-  },
-  download_error: {
-    title: 'Download failed',
-    description:
-      'A required file failed to download or arrived incomplete. Check your internet connection and try again.',
-  },
-  java_not_found: {
-    title: 'Java not found',
-    description:
-      'Java could not be found at the configured path. Make sure Java is installed, then check the Java path in server settings.',
-  },
-  java_version_mismatch: {
-    title: 'Wrong Java version',
-    description:
-      'The installed Java version may not be compatible with this Minecraft version or mod loader. Check the Java version in server settings.',
-  },
-  unknown: {
-    title: 'Setup failed',
-    description: "We couldn't determine why setup failed. Check the console output above for more details.",
-  },
-} satisfies Descriptions<string>;
-
-type PrepFailure = keyof typeof PREP_ERROR_DESCRIPTIONS;
+type PrepFailure = keyof typeof CAUSES.preparation;
 
 const PREP_PATTERNS: Patterns<PrepFailure> = [
   [
@@ -198,6 +107,6 @@ export function classifyPrepError(logLines: readonly string[], rawError?: string
   const covered = causes.flatMap(({ category }) => COVERED[category] ?? []);
   return explain(
     causes.filter(({ category }) => !covered.includes(category)),
-    PREP_ERROR_DESCRIPTIONS,
+    CAUSES.preparation,
   );
 }

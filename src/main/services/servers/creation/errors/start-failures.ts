@@ -1,110 +1,8 @@
+import { CAUSES } from '#shared/texts/causes';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
-import { classifierFor, type Descriptions, explain, type Patterns } from './classification';
+import { classifierFor, explain, type Patterns } from './classification';
 
-/** What the player reads about a server that did not start. */
-const ERROR_DESCRIPTIONS = {
-  port_conflict: {
-    title: 'Port already in use',
-    description:
-      'Another application appears to be using the port this server needs. Try changing the server port in settings or closing the conflicting application.',
-  },
-  out_of_memory: {
-    title: 'Not enough memory',
-    description:
-      'The server may have run out of memory, or more RAM was allocated than this machine can provide. Try reducing the RAM allocation in server settings.',
-  },
-  java_version_mismatch: {
-    title: 'Wrong Java version',
-    description:
-      'The installed Java version may not be compatible with this server. Check the Java version requirement for your Minecraft version in server settings.',
-  },
-  world_lock: {
-    title: 'World is locked',
-    description:
-      'The world appears to be locked by another process. Make sure no other server instance or Minecraft client is using this world, then try again.',
-  },
-  plugin_crash: {
-    title: 'Plugin failed to load',
-    description:
-      'One or more plugins may have crashed on startup. Check the console output to see which plugin caused the issue, then try removing or updating it.',
-  },
-  fabric_mod_error: {
-    title: 'Mod loading error (Fabric)',
-    description:
-      'Fabric could not load one or more mods. A mod may be incompatible with your Minecraft version or with another installed mod — check the console output for the mod named in the error.',
-  },
-  forge_mod_error: {
-    title: 'Mod loading error (Forge)',
-    description:
-      'Forge could not load one or more mods. A mod may be incompatible with your Minecraft or Forge version — check the console output for the mod named in the error.',
-  },
-  mod_conflict_error: {
-    title: 'Mod conflict',
-    description:
-      'Two or more mods appear to be incompatible with each other. Check the console output to identify the conflicting mods, then try removing one of them.',
-  },
-  mod_crash_error: {
-    title: 'Server crashed on startup',
-    description:
-      'The server crashed during launch. This is often caused by a broken or incompatible mod — try removing recently added mods and starting again.',
-  },
-  client_mod_error: {
-    title: 'Client-only mod on server',
-    description:
-      'One or more installed mods appear to be client-only and cannot run on a dedicated server. Remove the mod named in the console output from the server’s mods folder.',
-  },
-  minecraft_crash_report: {
-    title: 'Minecraft crash',
-    description:
-      'Minecraft generated a crash report. Check the crash-reports folder in your server directory for details on what went wrong.',
-  },
-  missing_file: {
-    title: 'Missing file',
-    description:
-      'A required file may be missing — the server jar or a critical library may not have downloaded correctly. Try running setup again.',
-  },
-  java_not_found: {
-    title: 'Java not found',
-    description:
-      'Java could not be found at the configured path. Try updating the Java path in server settings.',
-  },
-  permission_denied: {
-    title: 'Permission denied',
-    description:
-      'The server was blocked from accessing a required file or directory. This can be caused by antivirus software or folder permissions — try running the app as administrator or excluding the server folder from antivirus scans.',
-  },
-  invalid_path: {
-    title: 'Invalid server path',
-    description:
-      'The server directory path contains characters (like ! or +) that are not supported. Move the server to a different folder and try again.',
-  },
-  download_error: {
-    title: 'Download failed',
-    description: 'A required file failed to download. Check your internet connection and try again.',
-  },
-  unsupported_mc_version: {
-    title: 'Unsupported Minecraft version',
-    description:
-      'This Minecraft version may not be supported by the selected mod loader. Try a different loader or Minecraft version.',
-  },
-  eula_not_accepted: {
-    title: 'EULA not accepted',
-    description:
-      'The Minecraft End User License Agreement has not been accepted, so the server cannot start. Try running setup again to regenerate the eula file.',
-  },
-  timeout: {
-    title: 'Startup timed out',
-    description:
-      'The server took too long to start. This can happen on slower machines or with large modpacks — try starting the server again.',
-  },
-  unknown: {
-    title: 'Unknown error',
-    description:
-      "We couldn't determine why the server failed to start. Check the console output above for more information.",
-  },
-} satisfies Descriptions<string>;
-
-type StartFailure = keyof typeof ERROR_DESCRIPTIONS;
+type StartFailure = keyof typeof CAUSES.start;
 
 const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
   [
@@ -114,6 +12,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'address already in use',
       'EADDRINUSE',
       'port … in use',
+      'port occupied',
       'port … busy',
       'port … is already used by',
       'failed to bind',
@@ -285,5 +184,5 @@ const findCauses = classifierFor(SERVER_LOG_ERROR_PATTERNS);
 export function classifyServerError(logLines: readonly string[], rawError = ''): ServerErrorInfo {
   const causes = findCauses(logLines);
   const isLate = causes.length === 0 && /timed out/i.test(rawError);
-  return explain(isLate ? [{ category: 'timeout' }] : causes, ERROR_DESCRIPTIONS);
+  return explain(isLate ? [{ category: 'timeout' }] : causes, CAUSES.start);
 }

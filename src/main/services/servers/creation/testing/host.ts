@@ -2,6 +2,7 @@ import type { CompactWizardRequest, WizardCreationUiUpdate } from '#shared/types
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { receiveFromPage } from '../../../../channels';
+import { createServer, serverRoads } from '../../../../roads';
 import type { ShellWindow } from '../../../../shell';
 import { setBroadcastRendererWindow } from '../../../app/broadcast';
 import { registerServerListHandlers } from '../../list';
@@ -25,10 +26,11 @@ export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
   registerServerListHandlers({ ...live, ...running });
   live.registerServerLiveHandlers();
   running.registerServerRunHandlers({
+    roads: serverRoads,
     mainWindow: () => window,
     desktop: { openPath: async () => {}, openLink: async () => {} },
   });
-  registerMinecraftHandlers();
+  registerMinecraftHandlers({ road: createServer });
 
   const ask = <Channel extends RequestChannel>(
     channel: Channel,

@@ -20,9 +20,10 @@ import type {
 } from '#shared/types/contract/servers/creation';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { writeServicesFile } from '../../../../../../sandbox/services-file';
+import { bedrock } from '../../../../../../sandbox/stand-ins/bedrock';
 import { connectivity } from '../../../../../../sandbox/stand-ins/connectivity';
 import { javaVendor } from '../../../../../../sandbox/stand-ins/java-vendor';
-import { fabric } from '../../../../../../sandbox/stand-ins/loaders';
+import { fabric, forge, neoForge, quilt } from '../../../../../../sandbox/stand-ins/loaders';
 import { minecraft } from '../../../../../../sandbox/stand-ins/minecraft';
 import { modrinth } from '../../../../../../sandbox/stand-ins/modrinth';
 import { paper } from '../../../../../../sandbox/stand-ins/paper';
@@ -44,8 +45,12 @@ export async function stageCreations() {
   const userData = join(folder, 'user-data');
   const outside = {
     minecraft: minecraft(),
+    bedrock: bedrock(),
     paper: paper(),
     fabric: fabric(),
+    quilt: quilt(),
+    forge: forge(),
+    neoForge: neoForge(),
     modrinth: modrinth(),
     java: await javaVendor(),
   };

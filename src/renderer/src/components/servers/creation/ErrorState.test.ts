@@ -66,6 +66,24 @@ it.each<[step: number, causes: readonly string[], shown: readonly string[]]>([
   expect(textsOf(step, causes)).toEqual([...shown, ...ACTIONS]);
 });
 
+it('shows what the host knows to do in place of the likely cause', () => {
+  const [category, title, description] = ['download_error', 'Download failed', 'Check your connection.'];
+  const install = failed(createInitialInstallState('a', config), {
+    message: 'answered 503',
+    failure: { code: 'serviceRefuses', values: { service: 'meta.fabricmc.net', status: 503 } },
+    errorInfo: {
+      ...{ categories: [category], matchedLines: [], primaryCategory: category, title, description },
+      descriptions: [{ category, title, description }],
+    },
+  });
+  const markup = renderToStaticMarkup(createElement(ErrorState, { install }));
+  expect(markup).toContain('DOWNLOAD_ERROR');
+  expect(markup).toContain(
+    'meta.fabricmc.net cannot help at the moment (error 503). Try again in a few minutes.',
+  );
+  expect(markup).not.toContain(description);
+});
+
 it('reports the failure with the end of the console', () => {
   const shown = { title: 'Server setup failed', code: 'DISK_FULL', description: 'Free up some space.' };
   const now = new Date('2026-03-04T05:06:07.089Z');

@@ -6,22 +6,22 @@ import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { CopyReportButton } from './CopyReportButton';
 import { errorReport } from './error-report';
-import { useCauseTexts } from './host-texts';
 import type { InstallState } from './install-state';
+import { useFailureTexts } from './useFailureTexts';
 
 /** Why a server could not be created, and the way on. */
 export function ErrorState({ install }: { readonly install: InstallState }) {
   const { t } = useTranslation('setup');
-  const textsOf = useCauseTexts();
+  const { causesOf, reasonOf } = useFailureTexts();
   const { serverId, failure, currentStep, consoleMessages } = install;
-  const causes = failure?.errorInfo?.descriptions.filter(({ category }) => category !== 'unknown') ?? [];
+  const causes = failure ? causesOf(failure) : [];
   const [cause, ...others] = causes;
   const isPreparation =
     currentStep === 0 || causes.some(({ category }) => PREP_ONLY_CATEGORIES.has(category));
   const title = t(
     isPreparation ? 'serverStartup.error.setupFailedTitle' : 'serverStartup.error.launchFailedTitle',
   );
-  const description = cause ? textsOf(cause).description : t('serverStartup.error.generalDesc');
+  const description = cause ? cause.description : t('serverStartup.error.generalDesc');
   const code = cause ? formatErrorCode(cause.category) : 'SERVER/STARTUP_FAILED';
   return (
     <section role="alert" className="flex animate-appear flex-col gap-4 border-t bg-danger/5 p-5">
@@ -33,7 +33,7 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
             <Badge className="font-mono">{code}</Badge>
           </div>
           <p className="break-words text-muted">{description}</p>
-          {!cause && failure && <p className="break-words text-xs text-muted">{failure.message}</p>}
+          {!cause && failure && <p className="break-words text-xs text-muted">{reasonOf(failure)}</p>}
         </div>
       </div>
       {others.length > 0 && (
@@ -42,8 +42,8 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
           <ul className="flex flex-col gap-2">
             {others.map((other) => (
               <li key={other.category} className="text-xs">
-                <strong className="font-medium">{textsOf(other).title}</strong>
-                <p className="text-muted">{textsOf(other).description}</p>
+                <strong className="font-medium">{other.title}</strong>
+                <p className="text-muted">{other.description}</p>
               </li>
             ))}
           </ul>

@@ -1,7 +1,7 @@
 import { Copy } from 'lucide-react';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
-import { NoNetwork } from '../list/NoNetwork';
+import { NoNetwork } from '../shared/NoNetwork';
 import { copyLanAddress, useLanAddressOf } from '../shared/useLanAddress';
 
 interface Props {
@@ -15,7 +15,7 @@ export function ServerAddress({ port, onComplete }: Props) {
   const address = useLanAddressOf(port);
   return (
     <section className="flex animate-appear flex-col gap-4 border-t p-5">
-      <h2 className="text-base font-semibold">{t('serverStartup.stages.Minecraft server is ready')}</h2>
+      <h2 className="text-base font-semibold">{t('stages:minecraftReady')}</h2>
       {address?.isOnlyHere && (
         <div className="flex flex-col gap-1">
           <NoNetwork address={address.text} />

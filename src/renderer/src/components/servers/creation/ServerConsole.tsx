@@ -2,11 +2,13 @@ import { ArrowDown, ChevronDown, SquareTerminal } from 'lucide-react';
 import { memo, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react';
 import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/console-limits';
 import { cx } from '../../../lib/cx';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Button } from '../../ui/Button';
 import { ScrollArea } from '../../ui/ScrollArea';
 import type { InstallState, StartupConsoleMessage } from './install-state';
+import { useFailureTexts } from './useFailureTexts';
 
 interface Props {
   readonly install: Pick<InstallState, 'serverId' | 'showConsole' | 'consoleMessages' | 'failure'>;
@@ -18,6 +20,7 @@ interface Props {
 export function ServerConsole({ install, children }: Props) {
   const { serverId, showConsole, consoleMessages, failure } = install;
   const { t } = useTranslation('setup');
+  const { reasonOf } = useFailureTexts();
   const panel = useId();
   return (
     <section className="border-t">
@@ -34,7 +37,9 @@ export function ServerConsole({ install, children }: Props) {
         </Button>
         {children}
       </div>
-      <div id={panel}>{showConsole && <Lines lines={consoleMessages} error={failure?.message} />}</div>
+      <div id={panel}>
+        {showConsole && <Lines lines={consoleMessages} error={failure && reasonOf(failure)} />}
+      </div>
     </section>
   );
 }
@@ -83,8 +88,8 @@ function Lines({ lines, error }: LinesProps) {
           {lines.length === 0 && !error && (
             <p className="text-muted italic">{t('serverStartup.waitingForOutput')}</p>
           )}
-          {lines.map(({ id, text }) => (
-            <Line key={id} text={text} />
+          {lines.map((line) => (
+            <Line key={line.id} line={line} />
           ))}
           {error && <p className="text-danger">{t('serverStartup.errorPrefix', { text: error })}</p>}
         </div>
@@ -93,4 +98,4 @@ function Lines({ lines, error }: LinesProps) {
   );
 }
 
-const Line = memo(({ text }: { readonly text: string }) => <p>{text}</p>);
+const Line = memo(({ line }: { readonly line: StartupConsoleMessage }) => <p>{useHostTexts().said(line)}</p>);

@@ -1,5 +1,7 @@
+import { stageOf } from '#shared/texts/stages';
 import { useServerInfo } from '../../../hooks/server-hooks';
 import { formatServerTypeLabel } from '../../../lib/server-types';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Card } from '../../ui/Card';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
@@ -8,7 +10,6 @@ import { ScrollArea } from '../../ui/ScrollArea';
 import { ServerIcon } from '../shared/ServerIcon';
 import { CancelSetupButton } from './CancelSetupButton';
 import { ErrorState } from './ErrorState';
-import { useStageTexts } from './host-texts';
 import { type InstallState, statusOfStep } from './install-state';
 import { LANDFALL } from './landfall';
 import { ServerAddress } from './ServerAddress';
@@ -26,11 +27,12 @@ interface Props {
 /** How far a new server is, what went wrong with it, or how to reach it. */
 export function ServerStartupScreen({ install, onComplete }: Props) {
   const { t } = useTranslation('setup');
-  const textOf = useStageTexts();
+  const { stageText } = useHostTexts();
   const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
   const { serverName = '', serverType, selectedMinecraftVersion } = config;
   const created = useServerInfo(phase === 'complete' ? serverId : null);
   const version = created?.version ?? selectedMinecraftVersion;
+  const step = phase === 'complete' ? stageOf('minecraftReady') : startupSteps[install.currentStep];
   return (
     <ScrollArea className="h-full">
       <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[7vh] pb-5">
@@ -51,15 +53,13 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
           </header>
           {/* Only the steps are told aloud, and not each percent of them. */}
           <p role="status" className="sr-only">
-            {textOf(
-              phase === 'complete' ? 'Minecraft server is ready' : (startupSteps[install.currentStep] ?? ''),
-            )}
+            {step && stageText(step)}
           </p>
           <ol className="flex flex-col gap-3 p-5">
             {startupSteps.map((step, index) => (
               <StatusMessage
-                key={step}
-                message={step}
+                key={step.code}
+                step={step}
                 status={statusOfStep(install, index)}
                 details={install.minecraftServerStatusDetails}
                 current={index + 1}

@@ -1,14 +1,15 @@
 import { Circle, CircleCheck, CircleX } from 'lucide-react';
 import { memo } from 'react';
+import type { Stage } from '#shared/texts/stages';
 import { cx } from '../../../lib/cx';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Progress } from '../../ui/Progress';
 import { Spinner } from '../../ui/Spinner';
-import { useStageTexts } from './host-texts';
 import type { StatusDetails, StepStatus } from './install-state';
 
 interface Props {
-  readonly message: string;
+  readonly step: Stage;
   readonly status: StepStatus;
   /** Of the step that is under way. */
   readonly details: StatusDetails | undefined;
@@ -25,15 +26,15 @@ const ICONS = {
 
 /** One step, and what it does at this moment. */
 export const StatusMessage = memo(function StatusMessage(props: Props) {
-  const { message, status, details, current, total } = props;
+  const { step, status, details, current, total } = props;
   const { t } = useTranslation('setup');
-  const textOf = useStageTexts();
-  const text = textOf(details?.text ?? message);
+  const { stageText, said } = useHostTexts();
+  const text = details ? said(details) : stageText(step);
   return (
     <li aria-current={status === 'pending' ? 'step' : undefined} className="flex gap-3">
       <span className="mt-0.5">{ICONS[status]}</span>
       <div className="min-w-0 flex-1">
-        <p className={cx('font-medium', status === 'waiting' && 'text-muted')}>{textOf(message)}</p>
+        <p className={cx('font-medium', status === 'waiting' && 'text-muted')}>{stageText(step)}</p>
         {status === 'pending' && (
           // As high as with the bar, which comes and goes.
           <div className="h-7 text-xs text-muted">
@@ -43,7 +44,7 @@ export const StatusMessage = memo(function StatusMessage(props: Props) {
                 {t('serverStartup.stepProgress', { current, total })}
               </span>
               {details?.percent !== undefined && (
-                <span className="font-medium text-text">{details.percent}%</span>
+                <span className="font-medium text-text tabular-nums">{details.percent}%</span>
               )}
             </p>
             {details?.percent !== undefined && (

@@ -1,3 +1,5 @@
+import type { Failure } from '#shared/texts/failures';
+import { type Stage, stageOf } from '#shared/texts/stages';
 import type { CreationNews, WizardCreationPipelineResult } from '#shared/types/contract/servers/creation';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -5,11 +7,15 @@ import type { WizardConfig } from '#shared/types/wizard-config';
 /** What a step does at this moment, and how far it is when that can be told. */
 export interface StatusDetails {
   readonly text: string;
+  /** The same, for the user's language. */
+  readonly phrase?: Stage;
   readonly percent?: number;
 }
 
 export interface InstallFailure {
   readonly message: string;
+  /** What the user can do about it, where the host knows. */
+  readonly failure?: Failure;
   /** The likely causes, as far as the host could make them out. */
   readonly errorInfo?: ServerErrorInfo;
 }
@@ -17,6 +23,8 @@ export interface InstallFailure {
 export interface StartupConsoleMessage {
   readonly id: number;
   readonly text: string;
+  /** The same, for the user's language; what the game says has none. */
+  readonly phrase?: Stage;
 }
 
 /** A server on its way into the list, as the window follows it. */
@@ -28,7 +36,7 @@ export interface InstallState {
   /** A failed one waits until it is tried again or cancelled. */
   readonly phase: 'running' | 'cancelling' | 'failed' | 'complete';
   /** How the steps are called. */
-  readonly startupSteps: readonly string[];
+  readonly startupSteps: readonly Stage[];
   /** Counts them from 0. */
   readonly currentStep: number;
   readonly minecraftServerStatusDetails?: StatusDetails;
@@ -44,7 +52,7 @@ export const createInitialInstallState = (serverId: string, config: WizardConfig
   serverId,
   savedConfigSnapshot: config,
   phase: 'running',
-  startupSteps: ['Preparing server files', 'Starting Minecraft server'],
+  startupSteps: [stageOf('preparingFiles'), stageOf('startingMinecraft')],
   currentStep: 0,
   consoleMessages: [],
   showConsole: false,
@@ -69,9 +77,16 @@ function readDetails(message: string, before: StatusDetails | undefined): Status
   return { text, percent: Math.min(100, Math.max(Number(told), reached ?? 0)) };
 }
 
-export const withDetails = (install: InstallState, message: string): InstallState => ({
+/** The percentage stands apart from the text. */
+const withoutPercent = ({ progress, ...phrase }: Stage): Stage =>
+  progress && 'megabytes' in progress ? { ...phrase, progress } : phrase;
+
+export const withDetails = (install: InstallState, message: string, phrase?: Stage): InstallState => ({
   ...install,
-  minecraftServerStatusDetails: readDetails(message, install.minecraftServerStatusDetails),
+  minecraftServerStatusDetails: {
+    ...readDetails(message, install.minecraftServerStatusDetails),
+    phrase: phrase && withoutPercent(phrase),
+  },
 });
 
 /** What the host tells on the way. How a creation ends, its answer tells: then nothing more is to be tidied up. */
@@ -80,7 +95,7 @@ export function withNews(install: InstallState, news: CreationNews): InstallStat
     case 'layout':
       return {
         ...install,
-        startupSteps: news.stepLabels,
+        startupSteps: news.steps ?? news.stepLabels.map((text) => stageOf('said', { text })),
         currentStep: 0,
         minecraftServerStatusDetails: undefined,
       };
@@ -90,7 +105,7 @@ export function withNews(install: InstallState, news: CreationNews): InstallStat
       return { ...install, currentStep: next, minecraftServerStatusDetails: undefined };
     }
     case 'detail':
-      return withDetails(install, news.message);
+      return withDetails(install, news.message, news.phrase);
     case 'console':
       return install;
   }

@@ -37,6 +37,8 @@ export const shell = {
     default: 'Default',
     trayTitle: 'Close to System Tray',
     trayDescription: 'Keep the app running in the background and maintain all server connections',
+    noTrayDescription:
+      'This desktop has no system tray: the window is minimized instead, and the app and your servers keep running',
     trayTooltip:
       'The app will minimize to your system tray and continue running. Your Minecraft servers will stay online and accessible.',
     quitTitle: 'Fully Quit',

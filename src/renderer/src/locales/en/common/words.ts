@@ -9,6 +9,7 @@ export const words = {
   failedToSaveSettings: 'Failed to save settings',
   unsavedChanges: 'You have unsaved changes!',
   close: 'Close',
+  open: 'Open',
   language: 'Language',
   unknownError: 'Unknown error',
   loading: 'Loading...',
@@ -30,6 +31,7 @@ export const words = {
   },
   pagination: {
     pagination: 'Pagination',
+    previousAria: 'Go to previous page',
     nextAria: 'Go to next page',
     next: 'Next',
   },

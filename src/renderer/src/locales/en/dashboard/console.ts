@@ -42,6 +42,7 @@ export const console = {
     copiedLinesDesc_other: '{{count}} lines copied',
     failedToCopy: 'Failed to copy logs to clipboard',
     downloadedFile: 'Downloaded file',
+    downloadedFileDesc: '{{file}} is in your downloads folder.',
     alreadyViewing: 'Already viewing {{file}}',
     openedCrashReport: 'Opened crash report: {{file}}',
     insights: {

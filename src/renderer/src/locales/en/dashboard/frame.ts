@@ -1,5 +1,6 @@
 export const frame = {
   sidebar: {
+    navigation: 'Server sections',
     performance: 'Performance',
     console: 'Console',
     players: 'Players',
@@ -34,6 +35,10 @@ export const frame = {
     clickToCopyAddress: 'Click to copy {{type}} address',
     hideAddresses: 'Hide addresses',
     showAllAddresses: 'Show all addresses',
+  },
+  lastEnd: {
+    crashed: 'Crashed',
+    failed: 'Did not start',
   },
   publicStatus: {
     public: 'Public',

@@ -4,6 +4,7 @@ export const players = {
     online: 'Online',
     offline: 'Offline',
     noPlayersFound: 'No players found',
+    nobodyOnline: 'Nobody is playing at the moment',
     clearSearch: 'Clear search',
     collapse: 'Collapse online players',
     expand: 'Expand online players',

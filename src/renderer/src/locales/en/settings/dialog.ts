@@ -16,6 +16,7 @@ export const dialog = {
     fullyQuitDescription: 'Close the app completely and stop all running servers',
     openOnStartup: 'Start VezorIvarive on System Startup:',
     openOnStartupDescription: 'Launch VezorIvarive minimized to tray when your computer starts',
+    openOnStartupWithoutTray: 'Launch VezorIvarive minimized when your computer starts',
     askOnClose: 'Ask me',
     onClose: 'When you close the app:',
     onCloseDescription: 'Quitting stops all running servers',

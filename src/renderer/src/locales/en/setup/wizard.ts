@@ -1,5 +1,7 @@
 export const wizard = {
   wizard: {
+    back: 'Back',
+    next: 'Next',
     step: {
       serverType: 'Server Type',
       modpack: 'Modpack',
@@ -143,6 +145,11 @@ export const wizard = {
       snapshotNote:
         'Note: If the world is a snapshot, you will need to manually select the version and double check.',
     },
+    newerWorldAlert: {
+      title: 'World of a Newer Minecraft',
+      description:
+        'This world was last played with Minecraft {{importedVersion}}. A server of {{selectedVersion}} cannot read it, and what was built there would be lost. Choose {{importedVersion}} or newer.',
+    },
   },
   worldSelector: {
     noWorlds: 'No Minecraft worlds found in the default saves folder.',
@@ -150,6 +157,7 @@ export const wizard = {
     browseMcworld: 'Browse for .mcworld File',
     browseAnother: 'Browse for Another World',
     lastPlayed: 'Last played: {{date}}',
+    playedAt: '{{date}} at {{time}}',
     commands: 'Commands',
     version: 'Version: {{version}}',
   },

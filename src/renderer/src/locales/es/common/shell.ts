@@ -41,6 +41,8 @@ export const shell: Translated<typeof english> = {
     trayTitle: 'Cerrar a la bandeja del sistema',
     trayDescription:
       'Mantén la aplicación ejecutándose en segundo plano y conserva todas las conexiones de los servidores',
+    noTrayDescription:
+      'Este escritorio no tiene bandeja del sistema: la ventana se minimiza, y la aplicación y tus servidores siguen funcionando',
     trayTooltip:
       'La aplicación se minimizará en la bandeja del sistema y continuará ejecutándose. Tus servidores de Minecraft se mantendrán en línea y accesibles.',
     quitTitle: 'Salir por completo',

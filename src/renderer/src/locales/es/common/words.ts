@@ -12,6 +12,7 @@ export const words: Translated<typeof english> = {
   failedToSaveSettings: 'No se pudo guardar la configuración',
   unsavedChanges: '¡Tienes cambios sin guardar!',
   close: 'Cerrar',
+  open: 'Abrir',
   language: 'Idioma',
   unknownError: 'Error desconocido',
   loading: 'Cargando...',
@@ -33,6 +34,7 @@ export const words: Translated<typeof english> = {
   },
   pagination: {
     pagination: 'Paginación',
+    previousAria: 'Ir a la página anterior',
     nextAria: 'Ir a la página siguiente',
     next: 'Siguiente',
   },

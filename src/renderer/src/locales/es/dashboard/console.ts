@@ -45,6 +45,7 @@ export const console: Translated<typeof english> = {
     copiedLinesDesc_other: '{{count}} líneas copiadas',
     failedToCopy: 'No se pudieron copiar los registros al portapapeles',
     downloadedFile: 'Archivo descargado',
+    downloadedFileDesc: '{{file}} está en tu carpeta de descargas.',
     alreadyViewing: 'Ya estás viendo {{file}}',
     openedCrashReport: 'Informe de fallo abierto: {{file}}',
     insights: {

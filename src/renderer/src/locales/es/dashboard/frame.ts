@@ -3,6 +3,7 @@ import type { frame as english } from '../../en/dashboard/frame';
 
 export const frame: Translated<typeof english> = {
   sidebar: {
+    navigation: 'Secciones del servidor',
     performance: 'Rendimiento',
     console: 'Consola',
     players: 'Jugadores',
@@ -13,7 +14,7 @@ export const frame: Translated<typeof english> = {
     pluginsAndMods: 'Plugins y Mods',
     tunnels: 'Túneles',
     settings: 'Configuración',
-    serverFiles: 'Archivos del servidor',
+    serverFiles: 'Archivos',
     collapse: 'Contraer',
     expand: 'Expandir',
   },
@@ -37,6 +38,10 @@ export const frame: Translated<typeof english> = {
     clickToCopyAddress: 'Haz clic para copiar la dirección de {{type}}',
     hideAddresses: 'Ocultar direcciones',
     showAllAddresses: 'Mostrar todas las direcciones',
+  },
+  lastEnd: {
+    crashed: 'Falló',
+    failed: 'No se inició',
   },
   publicStatus: {
     public: 'Público',
@@ -75,7 +80,7 @@ export const frame: Translated<typeof english> = {
     customScriptWarningDesc:
       'Este servidor está ejecutando un script de inicio personalizado (.sh/.bat). La monitorización del rendimiento puede no ser fiable.',
     dismissAria: 'Descartar',
-    serverUptime: 'Tiempo de actividad del servidor',
+    serverUptime: 'Tiempo activo',
     online: 'En línea',
     offline: 'Desconectado',
     graphTitle: 'Gráfico de rendimiento',

@@ -7,6 +7,7 @@ export const players: Translated<typeof english> = {
     online: 'En línea',
     offline: 'Desconectado',
     noPlayersFound: 'No se encontraron jugadores',
+    nobodyOnline: 'Nadie está jugando en este momento',
     clearSearch: 'Borrar búsqueda',
     collapse: 'Contraer los jugadores en línea',
     expand: 'Expandir los jugadores en línea',

@@ -21,6 +21,7 @@ export const dialog: Translated<typeof english> = {
     openOnStartup: 'Iniciar VezorIvarive al iniciar el sistema:',
     openOnStartupDescription:
       'Inicia VezorIvarive minimizado en la bandeja del sistema cuando enciendas tu computadora',
+    openOnStartupWithoutTray: 'Inicia VezorIvarive minimizado cuando enciendas tu computadora',
     askOnClose: 'Preguntar',
     onClose: 'Al cerrar la aplicación:',
     onCloseDescription: 'Al salir se detienen todos los servidores en ejecución',

@@ -3,6 +3,8 @@ import type { wizard as english } from '../../en/setup/wizard';
 
 export const wizard: Translated<typeof english> = {
   wizard: {
+    back: 'Atrás',
+    next: 'Siguiente',
     step: {
       serverType: 'Tipo de Servidor',
       modpack: 'Modpack',
@@ -146,6 +148,11 @@ export const wizard: Translated<typeof english> = {
       snapshotNote:
         'Nota: Si el mundo es una snapshot, deberás seleccionar manualmente la versión y verificar nuevamente.',
     },
+    newerWorldAlert: {
+      title: 'Mundo de un Minecraft Más Reciente',
+      description:
+        'Este mundo se jugó por última vez con Minecraft {{importedVersion}}. Un servidor de {{selectedVersion}} no puede leerlo y se perdería lo construido en él. Elige {{importedVersion}} o una versión posterior.',
+    },
   },
   worldSelector: {
     noWorlds: 'No se encontraron mundos de Minecraft en la carpeta de guardado predeterminada.',
@@ -153,6 +160,7 @@ export const wizard: Translated<typeof english> = {
     browseMcworld: 'Buscar Archivo .mcworld',
     browseAnother: 'Buscar Otro Mundo',
     lastPlayed: 'Última jugada: {{date}}',
+    playedAt: '{{date}} a las {{time}}',
     commands: 'Comandos',
     version: 'Versión: {{version}}',
   },

@@ -1,0 +1,30 @@
+import { useMemo } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import type { InstallState } from './install-state';
+
+interface NamedServer {
+  readonly id: string;
+  readonly name: string;
+}
+
+const join = (
+  servers: readonly ServerRecord[],
+  installations: ReadonlyMap<string, InstallState>,
+): readonly NamedServer[] => [
+  ...servers,
+  ...[...installations.values()]
+    .filter(({ phase }) => phase !== 'complete')
+    .map(({ serverId: id, savedConfigSnapshot }) => ({ id, name: savedConfigSnapshot.serverName ?? '' })),
+];
+
+/** All servers whose names are taken: those of the list, and those on their way there. */
+export const getNamedServers = (): readonly NamedServer[] =>
+  join(useServerListStore.getState().servers, useServerStartupStore.getState().installations);
+
+export function useNamedServers(): readonly NamedServer[] {
+  const servers = useServerListStore((state) => state.servers);
+  const installations = useServerStartupStore((state) => state.installations);
+  return useMemo(() => join(servers, installations), [servers, installations]);
+}

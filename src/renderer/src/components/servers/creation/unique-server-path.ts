@@ -1,0 +1,39 @@
+import { toServerFolderName } from '#shared/rules/server-names';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+
+const MOST_NUMBERS = 1000;
+
+/** The last part of a path of any system. */
+export const folderNameOf = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? '';
+
+/** The wanted name, or the next one with a number that is not taken; letter case makes no difference. */
+export function freeName(wanted: string, taken: readonly string[]): string {
+  const names = new Set(taken.map((name) => name.toLowerCase()));
+  for (let number = 0; number <= MOST_NUMBERS; number++) {
+    const name = number === 0 ? wanted : `${wanted}_${number}`;
+    if (!names.has(name.toLowerCase())) return name;
+  }
+  throw new Error(`All numbers after ${wanted} are taken`);
+}
+
+/**
+ * A folder for a new server under another one. Nothing has its name yet, and no creation that is under way is about
+ * to make it.
+ */
+export async function generateUniqueServerPath(
+  baseDirectory: string,
+  name: string,
+  /** Further names that will not do. */
+  alsoTaken: readonly string[] = [],
+): Promise<{ readonly fullPath: string; readonly uniqueName: string }> {
+  const { ipc } = host();
+  const there = await ipc.invoke(IPC_CHANNELS.GET_EXISTING_SERVERS, baseDirectory);
+  const installing = useServerStartupStore.getState().getInstallingServers();
+  const begun = installing.map(({ savedConfigSnapshot }) =>
+    folderNameOf(savedConfigSnapshot.serverDirectory),
+  );
+  const uniqueName = freeName(toServerFolderName(name), [...there, ...begun, ...alsoTaken]);
+  return { fullPath: await ipc.invoke(IPC_CHANNELS.JOIN_PATH, baseDirectory, uniqueName), uniqueName };
+}

@@ -1,0 +1,27 @@
+import { useHostTexts } from '../../../locales/useHostTexts';
+import type { InstallFailure } from './install-state';
+
+/** Why a creation has failed, in the user's language. */
+export function useFailureTexts() {
+  const { failureText, causeText } = useHostTexts();
+
+  /** The likely causes, the first one first. None says more than the host does where it knows what to do. */
+  const causesOf = ({ failure, errorInfo }: InstallFailure) =>
+    (errorInfo?.descriptions ?? [])
+      .filter(({ category }) => category !== 'unknown')
+      .map((cause, index) => {
+        const { title, description } = causeText(cause, errorInfo ?? {});
+        const isTold = failure && index === 0;
+        return {
+          category: cause.category,
+          title,
+          description: isTold ? failureText(failure) : description,
+        };
+      });
+
+  /** The failure itself, for whom no cause was found. */
+  const reasonOf = ({ failure, message }: InstallFailure): string =>
+    failure ? failureText(failure) : message;
+
+  return { causesOf, reasonOf };
+}

@@ -1,0 +1,199 @@
+import type { CAUSES } from '#shared/texts/causes';
+import type { Translated } from '../catalogue';
+
+export const esCauses: Translated<typeof CAUSES> = {
+  preparation: {
+    curseforge_browser_required: {
+      title: 'Descarga de CurseForge sin completar',
+      description:
+        'Este mod o modpack debe descargarse directamente en CurseForge, porque su autor no permite otras descargas. Debería haberse abierto una ventana de CurseForge: completa allí la descarga e inténtalo de nuevo.',
+    },
+    curseforge_no_download_url: {
+      title: 'El mod no se puede descargar',
+      description:
+        'CurseForge no dio una descarga válida para este archivo y la descarga en el navegador no se completó. Quizá el archivo se haya retirado o restringido: prueba con otra versión del mod o instálalo desde la página de CurseForge de la aplicación.',
+    },
+    mc_server_error: {
+      title: 'Error del servicio del servidor',
+      description:
+        'El servicio que administra el servidor tuvo un error interno. Suele ser el antivirus u otro proceso que mantiene abierto un archivo: excluye la carpeta del servidor de los análisis e inténtalo de nuevo.',
+    },
+    installer_failed: {
+      title: 'Error al instalar el cargador de mods',
+      description:
+        'El instalador de Forge, Fabric o NeoForge terminó con un error. Suele deberse a una descarga dañada o a una versión de Java incompatible: consulta en la consola el mensaje del propio instalador.',
+    },
+    tunnel_creation_failed: {
+      title: 'Error al crear el túnel',
+      description:
+        'No se pudo crear un túnel de red para tu servidor. Suele ser pasajero: comprueba tu conexión a internet e inténtalo de nuevo. Si sigue ocurriendo, cierra la sesión y vuelve a iniciarla para renovar tu cuenta de túneles.',
+    },
+    process_terminated: {
+      title: 'La configuración se interrumpió',
+      description:
+        'El proceso terminó antes de completarse. Puede ocurrir si se cerró la aplicación o se cortó una descarga. Inténtalo de nuevo.',
+    },
+    world_not_found: {
+      title: 'No se encontró el mundo',
+      description:
+        'La carpeta del mundo que elegiste no se encontró o no es un mundo válido. Comprueba que la carpeta siga ahí y contenga un archivo level.dat, e inténtalo de nuevo.',
+    },
+    world_in_use: {
+      title: 'El mundo está en uso',
+      description:
+        'Parece que otro proceso bloquea el mundo que importas. Cierra Minecraft y cualquier otro servidor que use ese mundo, e inténtalo de nuevo.',
+    },
+    disk_full: {
+      title: 'El disco está lleno',
+      description:
+        'No hay espacio libre suficiente en el disco para crear este servidor. Libera espacio e inténtalo de nuevo.',
+    },
+    resource_busy: {
+      title: 'El archivo está en uso',
+      description:
+        'Otro proceso bloquea un archivo necesario, a menudo el antivirus o un servidor que sigue en marcha. Cierra otras aplicaciones e inténtalo de nuevo.',
+    },
+    version_not_found: {
+      title: 'Versión de Minecraft no disponible',
+      description:
+        'No se encontró la versión de Minecraft elegida para este tipo de servidor. Quizá aún no se haya publicado o este cargador no la admita: prueba con otra versión.',
+    },
+    server_already_running: {
+      title: 'El servidor ya está en marcha',
+      description:
+        'La configuración no puede continuar mientras el servidor está en marcha. Detenlo e inténtalo de nuevo.',
+    },
+    permission_denied: {
+      title: 'Permiso denegado',
+      description:
+        'Se bloqueó la creación o modificación de un archivo. Suele deberse a los permisos de la carpeta o al antivirus: elige otra carpeta para el servidor o ejecuta la aplicación como administrador.',
+    },
+    missing_file: {
+      title: 'Falta un archivo',
+      description:
+        'No se encontró un archivo necesario. Es posible que una descarga quedara incompleta: inténtalo de nuevo.',
+    },
+    download_error: {
+      title: 'Error de descarga',
+      description:
+        'Un archivo necesario no se pudo descargar o llegó incompleto. Comprueba tu conexión a internet e inténtalo de nuevo.',
+    },
+    java_not_found: {
+      title: 'No se encontró Java',
+      description:
+        'No se encontró Java en la ruta configurada. Asegúrate de que Java esté instalado y comprueba su ruta en los ajustes del servidor.',
+    },
+    java_version_mismatch: {
+      title: 'Versión de Java incorrecta',
+      description:
+        'Es posible que la versión de Java instalada no sea compatible con esta versión de Minecraft o con el cargador de mods. Comprueba la versión de Java en los ajustes del servidor.',
+    },
+    unknown: {
+      title: 'Error en la configuración',
+      description:
+        'No pudimos averiguar por qué falló la configuración. Consulta la salida de la consola para ver más detalles.',
+    },
+  },
+  start: {
+    port_conflict: {
+      title: 'El puerto ya está en uso',
+      description:
+        'Parece que otra aplicación usa el puerto que necesita este servidor. Cambia el puerto en los ajustes o cierra esa aplicación.',
+    },
+    out_of_memory: {
+      title: 'Memoria insuficiente',
+      description:
+        'Es posible que el servidor se haya quedado sin memoria, o que se le haya asignado más RAM de la que este equipo puede dar. Reduce la RAM en los ajustes del servidor.',
+    },
+    java_version_mismatch: {
+      title: 'Versión de Java incorrecta',
+      description:
+        'Es posible que la versión de Java instalada no sea compatible con este servidor. Comprueba en los ajustes del servidor qué Java necesita tu versión de Minecraft.',
+    },
+    world_lock: {
+      title: 'El mundo está bloqueado',
+      description:
+        'Parece que otro proceso bloquea el mundo. Asegúrate de que ningún otro servidor ni Minecraft lo esté usando e inténtalo de nuevo.',
+    },
+    plugin_crash: {
+      title: 'Un plugin no se pudo cargar',
+      description:
+        'Es posible que uno o más plugins hayan fallado al iniciar. Consulta en la consola qué plugin causó el problema y elimínalo o actualízalo.',
+    },
+    fabric_mod_error: {
+      title: 'Error al cargar un mod (Fabric)',
+      description:
+        'Fabric no pudo cargar uno o más mods. Quizá un mod no sea compatible con tu versión de Minecraft o con otro mod instalado: busca en la consola el mod que nombra el error.',
+    },
+    forge_mod_error: {
+      title: 'Error al cargar un mod (Forge)',
+      description:
+        'Forge no pudo cargar uno o más mods. Quizá un mod no sea compatible con tu versión de Minecraft o de Forge: busca en la consola el mod que nombra el error.',
+    },
+    mod_conflict_error: {
+      title: 'Conflicto entre mods',
+      description:
+        'Parece que dos o más mods no son compatibles entre sí. Consulta en la consola cuáles son y elimina uno de ellos.',
+    },
+    mod_crash_error: {
+      title: 'El servidor falló al iniciar',
+      description:
+        'El servidor falló durante el inicio. Suele deberse a un mod dañado o incompatible: elimina los mods añadidos hace poco e inícialo de nuevo.',
+    },
+    client_mod_error: {
+      title: 'Un mod de cliente en el servidor',
+      description:
+        'Parece que uno o más mods instalados son solo para el cliente y no funcionan en un servidor. Elimina de la carpeta mods del servidor el mod que nombra la consola.',
+    },
+    minecraft_crash_report: {
+      title: 'Minecraft falló',
+      description:
+        'Minecraft generó un informe de fallo. Consulta la carpeta crash-reports del servidor para saber qué ocurrió.',
+    },
+    missing_file: {
+      title: 'Falta un archivo',
+      description:
+        'Es posible que falte un archivo necesario: quizá el jar del servidor o una biblioteca no se descargó bien. Repite la configuración.',
+    },
+    java_not_found: {
+      title: 'No se encontró Java',
+      description:
+        'No se encontró Java en la ruta configurada. Cambia la ruta de Java en los ajustes del servidor.',
+    },
+    permission_denied: {
+      title: 'Permiso denegado',
+      description:
+        'Se bloqueó el acceso del servidor a un archivo o carpeta necesarios. Puede deberse al antivirus o a los permisos de la carpeta: ejecuta la aplicación como administrador o excluye la carpeta del servidor de los análisis.',
+    },
+    invalid_path: {
+      title: 'Ruta del servidor no válida',
+      description:
+        'La ruta de la carpeta del servidor contiene caracteres (como ! o +) que no se admiten. Mueve el servidor a otra carpeta e inténtalo de nuevo.',
+    },
+    download_error: {
+      title: 'Error de descarga',
+      description:
+        'Un archivo necesario no se pudo descargar. Comprueba tu conexión a internet e inténtalo de nuevo.',
+    },
+    unsupported_mc_version: {
+      title: 'Versión de Minecraft no admitida',
+      description:
+        'Es posible que el cargador de mods elegido no admita esta versión de Minecraft. Prueba con otro cargador u otra versión.',
+    },
+    eula_not_accepted: {
+      title: 'EULA sin aceptar',
+      description:
+        'El acuerdo de licencia de Minecraft no se ha aceptado y el servidor no puede iniciarse. Repite la configuración para crear de nuevo el archivo eula.',
+    },
+    timeout: {
+      title: 'El inicio tardó demasiado',
+      description:
+        'El servidor tardó demasiado en iniciarse. Puede ocurrir en equipos lentos o con modpacks grandes: inténtalo de nuevo.',
+    },
+    unknown: {
+      title: 'Error desconocido',
+      description:
+        'No pudimos averiguar por qué no se inició el servidor. Consulta la salida de la consola para ver más información.',
+    },
+  },
+};

@@ -1,0 +1,35 @@
+import { compareGameVersions } from './game-versions';
+
+/** The versions of the game for which there is companion content. */
+export interface SupportedRange {
+  readonly loader: string;
+  readonly min: string;
+  readonly max: string;
+}
+
+/** For these there is a build of the companion content, as far as nobody says otherwise. */
+const USUAL_TYPES = ['paper', 'fabric', 'forge', 'vanilla'];
+const OLDEST = '1.20';
+
+/** Previews of the game have other names. */
+const isRelease = (version: string): boolean => /^\d+\.\d+(?:\.\d+)?$/.test(version.trim());
+
+function isBetween(version: string, { min, max }: Omit<SupportedRange, 'loader'>): boolean {
+  if (![version, min, max].every(isRelease)) return false;
+  return compareGameVersions(min, version) <= 0 && compareGameVersions(version, max) <= 0;
+}
+
+/** Whether a server can run the companion content. Without ranges, a rule of thumb answers. */
+export function isVezorivariveContentSupported(
+  serverType: string | undefined,
+  version: string | undefined,
+  ranges: readonly SupportedRange[] = [],
+): boolean {
+  const type = (serverType ?? '').trim().toLowerCase();
+  if (!type || !version || type === 'bedrock' || type === 'neoforge') return false;
+  const rangeOf = (loader: string) => ranges.find((range) => range.loader.trim().toLowerCase() === loader);
+  // A vanilla server runs the content on Fabric.
+  const range = rangeOf(type) ?? (type === 'vanilla' ? rangeOf('fabric') : undefined);
+  if (range) return isBetween(version, range);
+  return USUAL_TYPES.includes(type) && isRelease(version) && compareGameVersions(version, OLDEST) >= 0;
+}

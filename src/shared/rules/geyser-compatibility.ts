@@ -1,0 +1,83 @@
+import type { SelectedPlugin } from '../types/server-record';
+import type { WizardConfig, WizardConfigChange } from '../types/wizard-config';
+import { compareGameVersions } from './game-versions';
+import { canHaveGeyser } from './server-kinds';
+
+/*
+ * Bedrock players join a Java server through Geyser, and Floodgate lets in those who do not own the Java Edition. Whether
+ * a server has them is not a setting of its own: it has them when they are among its plugins or mods.
+ */
+
+/** One part of a list of versions: "1.21.4", "1.20.5-1.21.4" or "1.21.2+". */
+function isInSpan(version: string, span: string): boolean {
+  const [low = '', high] = span.split('-').map((part) => part.trim());
+  if (span.endsWith('+')) return compareGameVersions(version, span.slice(0, -1)) >= 0;
+  return compareGameVersions(version, low) >= 0 && compareGameVersions(version, high ?? low) <= 0;
+}
+
+/** Whether a list such as "1.20.5-1.21.4, 1.21.6+" holds a version. */
+export const isVersionInRange = (version: string, range: string): boolean =>
+  range
+    .split(',')
+    .map((span) => span.trim())
+    .some((span) => span !== '' && isInSpan(version, span));
+
+/** Whether Bedrock players can join such a server. While nobody says which versions fit, none of the newer ones is refused. */
+export const isGeyserCompatible = (serverType: unknown, version: string, supported?: string): boolean =>
+  canHaveGeyser(serverType, version) && (!supported || isVersionInRange(version, supported));
+
+/** Their own service has the newest builds: nothing but the names is needed. */
+export const GEYSER_PLUGINS: readonly SelectedPlugin[] = [
+  {
+    pluginSource: 'custom',
+    projectId: 'geyser-spigot',
+    slug: 'geyser',
+    name: 'Geyser',
+    versionId: '',
+    fileName: 'Geyser-Spigot.jar',
+  },
+  {
+    pluginSource: 'custom',
+    projectId: 'floodgate-spigot',
+    slug: 'floodgate',
+    name: 'Floodgate',
+    versionId: '',
+    fileName: 'Floodgate-Spigot.jar',
+    iconUrl: 'https://cdn.modrinth.com/data/bWrNNfkb/icon.png',
+  },
+];
+
+interface ContentRow {
+  readonly id?: string | number;
+  readonly projectId?: string | number;
+  readonly slug?: string;
+  readonly name?: string;
+  readonly modName?: string;
+  readonly fileName?: string;
+}
+
+/** Whether a chosen plugin or mod is Geyser or Floodgate, whichever catalogue it is from. */
+export const isGeyserOrFloodgate = ({ id, projectId, slug, name, modName, fileName }: ContentRow): boolean =>
+  /geyser|floodgate/i.test([id, projectId, slug, name, modName, fileName].join(' '));
+
+const LISTS = ['selectedPlugins', 'additionalMods', 'curseForgeAdditionalMods'] as const;
+
+/** Whether Bedrock players will be able to join the new server. */
+export const wantsGeyser = (config: WizardConfig): boolean =>
+  LISTS.some((list) => config[list]?.some(isGeyserOrFloodgate));
+
+/** The change that leaves them out, with all else that was chosen kept. */
+export function withoutGeyser(config: WizardConfig): WizardConfigChange {
+  const rest = LISTS.map((list) => {
+    const others = (config[list] as readonly ContentRow[] | undefined)?.filter(
+      (row) => !isGeyserOrFloodgate(row),
+    );
+    return [list, others?.length ? others : undefined];
+  });
+  return Object.fromEntries(rest);
+}
+
+/** The change that adds them to a Paper server. */
+export const withGeyserPlugins = ({ selectedPlugins = [] }: WizardConfig): WizardConfigChange => ({
+  selectedPlugins: [...selectedPlugins.filter((plugin) => !isGeyserOrFloodgate(plugin)), ...GEYSER_PLUGINS],
+});

@@ -1,0 +1,96 @@
+import type { CurseForgeMod, ModrinthMod, PluginRow, PrepareRequest } from '../types/prepare-request';
+import type { SelectedPlugin } from '../types/server-record';
+
+const GEYSER_PLUGIN: SelectedPlugin = {
+  pluginSource: 'custom',
+  projectId: 'geyser-spigot',
+  slug: 'geyser',
+  name: 'Geyser',
+  versionId: '',
+  fileName: 'Geyser-Spigot.jar',
+};
+
+export const FLOODGATE_PLUGIN: SelectedPlugin = {
+  pluginSource: 'custom',
+  projectId: 'floodgate-spigot',
+  slug: 'floodgate',
+  name: 'Floodgate',
+  versionId: '',
+  fileName: 'Floodgate-Spigot.jar',
+  iconUrl: 'https://cdn.modrinth.com/data/bWrNNfkb/icon.png',
+};
+
+/** Geyser and Floodgate come from their own service, whichever catalogue they were chosen in. */
+export const FIXED_GEYSER_PLUGIN_ROWS: readonly SelectedPlugin[] = [GEYSER_PLUGIN, FLOODGATE_PLUGIN];
+
+/** Whether a plugin is Geyser or Floodgate. */
+export const isGeyserPlugin = ({ slug = '', projectId = '', fileName = '' }: PluginRow): boolean =>
+  /^(geyser|floodgate)$/i.test(slug) || /geyser|floodgate/i.test(`${projectId} ${fileName}`);
+
+export const normalizeGeyserPluginSelection = <Row extends PluginRow>(
+  plugins: readonly Row[],
+): readonly (Row | SelectedPlugin)[] =>
+  plugins.some(isGeyserPlugin)
+    ? [...plugins.filter((plugin) => !isGeyserPlugin(plugin)), ...FIXED_GEYSER_PLUGIN_ROWS]
+    : plugins;
+
+/** As the server's record keeps it. */
+interface ChosenPlugin extends SelectedPlugin {
+  /** On CurseForge. */
+  readonly fileID?: number;
+}
+
+const text = (value: string | number | null | undefined): string => String(value ?? '');
+
+const selectedRow = (plugin: PluginRow): ChosenPlugin => ({
+  pluginSource: (plugin.pluginSource ?? 'modrinth') as SelectedPlugin['pluginSource'],
+  projectId: text(plugin.projectId),
+  slug: text(plugin.slug ?? plugin.projectId),
+  name: text(plugin.name),
+  versionId: text(plugin.versionId),
+  fileName: text(plugin.fileName),
+  fileUrl: plugin.fileUrl,
+  iconUrl: plugin.iconUrl,
+  gameVersion: plugin.gameVersion,
+  enabled: plugin.enabled,
+});
+
+const modrinthRow = (mod: ModrinthMod, gameVersion: string): ChosenPlugin => ({
+  pluginSource: 'modrinth',
+  projectId: text(mod.id),
+  slug: text(mod.slug).trim() || text(mod.id),
+  name: text(mod.name),
+  versionId: text(mod.versionId),
+  fileName: text(mod.fileName),
+  fileUrl: text(mod.fileUrl).trim() || undefined,
+  iconUrl: mod.icon_url,
+  gameVersion: mod.mcVersion || gameVersion,
+});
+
+const curseForgeRow = (mod: CurseForgeMod, gameVersion: string): ChosenPlugin => ({
+  pluginSource: 'curseforge',
+  projectId: text(mod.projectId),
+  slug: text(mod.slug ?? mod.projectId),
+  name: text(mod.modName),
+  versionId: text(mod.fileID),
+  fileName: text(mod.fileName),
+  fileUrl: text(mod.downloadUrl).trim() || undefined,
+  iconUrl: mod.icon_url,
+  gameVersion: mod.mcVersion || gameVersion,
+  fileID: Number(mod.fileID) > 0 ? Number(mod.fileID) : undefined,
+});
+
+/** The plugins of a new Paper server, from all places where they can be chosen, each file once. */
+export function buildPreparePluginRows(gameVersion: string, request: PrepareRequest): ChosenPlugin[] {
+  const rows = [
+    ...normalizeGeyserPluginSelection(request.selectedPlugins ?? []).map(selectedRow),
+    ...(request.additionalMods ?? []).map((mod) => modrinthRow(mod, gameVersion)),
+    ...(request.curseForgeAdditionalMods ?? []).map((mod) => curseForgeRow(mod, gameVersion)),
+  ];
+  const files = new Map<string, ChosenPlugin>();
+  for (const row of rows) {
+    const key = JSON.stringify([row.pluginSource, row.projectId, row.fileName?.toLowerCase()]);
+    if (row.fileName && !files.has(key)) files.set(key, row);
+  }
+  return [...files.values()];
+}

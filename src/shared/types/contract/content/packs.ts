@@ -1,0 +1,49 @@
+import type { Failure } from '../../../texts/failures';
+import type { LoaderType } from '../../server-record';
+import type { Request } from '../request';
+
+/** What the file of a modpack tells about itself. What it does not tell, the user has to. */
+export interface PackAnalysis {
+  /** As its makers call it. */
+  readonly title?: string;
+  readonly minecraftVersion?: string;
+  readonly loader?: LoaderType;
+  /** As the pack writes it: Forge's without the game's version. */
+  readonly loaderVersion?: string;
+  /** Everything in it lies in a folder of its own. */
+  readonly duplicateDir: boolean;
+  /** Only server packs have a layout. The first that is true settles it, and the others are not looked for. */
+  readonly hasModsFolder?: boolean;
+  readonly hasManifestJson?: boolean;
+  readonly hasModsInOverrides?: boolean;
+  readonly hasInstallerScript?: boolean;
+}
+
+export interface ChosenPack extends PackAnalysis {
+  readonly path: string;
+  /** From the name of the file, without what no folder can be called. */
+  readonly name: string;
+}
+
+interface PackRefusal {
+  /** In English, for logs. */
+  readonly error: string;
+  readonly failure: Failure;
+}
+
+export type ModpackAnalysis =
+  | { readonly canceled: true }
+  | { readonly canceled: false; readonly analysis: ChosenPack }
+  | ({ readonly canceled: false; readonly analysis?: undefined } & PackRefusal);
+
+export interface PackRequests {
+  VALIDATE_SERVER_PACK_ZIP: Request<
+    [{ readonly path: string }],
+    { readonly ok: true; readonly analysis: PackAnalysis } | ({ readonly ok: false } & PackRefusal)
+  >;
+}
+
+export interface PackPlainRequests {
+  /** The user picks a ".mrpack" or ".zip" in a dialog, unless the file is known already. Nothing is unpacked. */
+  'process-modpack-selection': Request<[chosen?: { readonly path: string }], ModpackAnalysis>;
+}
