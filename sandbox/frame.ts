@@ -3,6 +3,7 @@ import {
   createServer,
   type IncomingHttpHeaders,
   type IncomingMessage,
+  type OutgoingHttpHeaders,
   type Server,
   type ServerResponse,
 } from 'node:http';
@@ -33,6 +34,8 @@ export interface Behaviour extends Disturbance {
   readonly delayMs?: number;
   /** Answers with this status, or closes the connection without an answer. */
   readonly refuse?: number | 'connection';
+  /** Of the refusal. */
+  readonly headers?: OutgoingHttpHeaders;
   /** Only on this route, named as it is in the stand-in. */
   readonly route?: string;
   /** Only for so many requests; then all is well again. */
@@ -140,7 +143,7 @@ export class StandIn {
         return;
       }
       const reply = behaviour.refuse
-        ? { status: behaviour.refuse }
+        ? { status: behaviour.refuse, headers: behaviour.headers }
         : await answer(route, asked, request, this.name);
       await sendReply(reply, request, response, behaviour, gone.signal);
     } catch (error) {

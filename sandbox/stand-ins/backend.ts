@@ -37,6 +37,7 @@ export function backend() {
         return { json: open(email) };
       },
       'POST /rest/v1/:table': { status: 201 },
+      'GET /rest/v1/geyser_supported_versions': { json: [{ supported: ' 1.20.5-1.21.11, 26.1 ' }] },
     },
     (url) => ({ backend: { url, anonymousKey: 'sandbox' } }),
   );

@@ -9,12 +9,19 @@ interface Version {
   readonly loaders: readonly string[];
   readonly published: string;
   readonly fileName: string;
+  /** Projects that it cannot do without, by their ids; behind an "@", the only version that will do. */
+  readonly needs?: readonly string[];
 }
 
 interface Project {
   readonly id: string;
   readonly slug: string;
   readonly title: string;
+  /** "mod" when nothing is said. */
+  readonly type?: 'mod' | 'modpack' | 'plugin';
+  readonly downloads?: number;
+  /** It runs only at the players'. */
+  readonly isForPlayers?: boolean;
   /** Those of a pack, by the ids of their versions. */
   readonly mods?: readonly string[];
   /** The newest first. */
@@ -38,11 +45,60 @@ const CONTENT_MOD: Project = {
   })),
 };
 
+/** One that is there to be found or needed. */
+function simpleMod(id: string, title: string, needs: readonly string[] = [], loader = 'fabric'): Project {
+  const slug = title.toLowerCase().replaceAll(' ', '-');
+  const version = {
+    id: `${id}V1`,
+    number: '1.0.0',
+    games: ['1.21.1'],
+    loaders: [loader],
+    published: '2025-05-01T12:00:00Z',
+    fileName: `${slug}-1.0.0.jar`,
+    needs,
+  };
+  return { id, slug, title, versions: [version] };
+}
+
+/** The mill needs gears, they need cogs, and those need axles and the mill. Nobody has made the steam for it. */
+const MILL: readonly Project[] = [
+  simpleMod('MillMod1', 'Water Mill', ['GearsMod', 'SteamMod']),
+  simpleMod('GearsMod', 'Gears', ['CogsMod1']),
+  simpleMod('CogsMod1', 'Cogs', ['AxlesMod@AxlesModV1', 'MillMod1']),
+  simpleMod('AxlesMod', 'Axles'),
+  simpleMod('SteamMod', 'Steam', [], 'forge'),
+];
+
+/** Enough to fill several pages. */
+const PEBBLES = Array.from({ length: 45 }, (_, index) =>
+  simpleMod(`Pebble${String(index).padStart(2, '0')}`, `Pebble ${index + 1}`),
+);
+
+/** With more versions than one answer holds. */
+const ALMANAC: Project = {
+  id: 'Almanac1',
+  slug: 'almanac',
+  title: 'Almanac',
+  isForPlayers: true,
+  versions: Array.from({ length: 250 }, (_, index) => ({
+    id: `Alm${String(250 - index).padStart(5, '0')}`,
+    number: `1.${250 - index}`,
+    games: ['1.21.1'],
+    loaders: ['fabric'],
+    published: new Date(Date.UTC(2025, 0, 250 - index)).toISOString(),
+    fileName: `almanac-1.${250 - index}.jar`,
+  })),
+};
+
 const PROJECTS: readonly Project[] = [
+  ...MILL,
+  ...PEBBLES,
+  ALMANAC,
   {
     id: 'P7dR8mSH',
     slug: 'fabric-api',
     title: 'Fabric API',
+    downloads: 90_000_000,
     versions: [
       {
         id: 'FApi1211',
@@ -81,6 +137,7 @@ const PROJECTS: readonly Project[] = [
     id: 'Lantern1',
     slug: 'lantern-lights',
     title: 'Lantern Lights',
+    downloads: 48_210,
     versions: [
       {
         id: 'LanternB',
@@ -104,6 +161,7 @@ const PROJECTS: readonly Project[] = [
     id: 'QuietVal',
     slug: 'quiet-valley',
     title: 'Quiet Valley',
+    type: 'modpack',
     mods: ['FApi1211', 'LanternB'],
     versions: [
       {
@@ -136,6 +194,19 @@ const PROJECTS: readonly Project[] = [
     ),
   },
   {
+    id: 'bWrNNfkb',
+    slug: 'floodgate',
+    title: 'Floodgate',
+    versions: ['fabric', 'neoforge'].map((loader) => ({
+      id: `Flood${loader.slice(0, 3)}`,
+      number: '2.2.5-b54',
+      games: ['1.21.1', '1.21.10', '1.21.11', '26.1'],
+      loaders: [loader],
+      published: '2025-12-10T12:00:00Z',
+      fileName: `floodgate-${loader}-2.2.5-b54.jar`,
+    })),
+  },
+  {
     id: 'P1OZGk5p',
     slug: 'viaversion',
     title: 'ViaVersion',
@@ -154,6 +225,7 @@ const PROJECTS: readonly Project[] = [
 ];
 
 const RELEASES = PROJECTS.flatMap((project) => project.versions.map((version) => ({ project, version })));
+const projectOf = (id: string) => PROJECTS.find((project) => [project.id, project.slug].includes(id));
 const releaseOf = (id: string) => RELEASES.find(({ version }) => version.id === id);
 
 type Release = (typeof RELEASES)[number];
@@ -161,6 +233,52 @@ type Release = (typeof RELEASES)[number];
 /** Whether a version is what a list in the query allows; without one, everything is. */
 const isAmong = (own: readonly string[], query: string | null) =>
   query === null || own.some((name) => (JSON.parse(query) as string[]).includes(name));
+
+const AUTHOR = { id: 'LampMkr1', username: 'lampmaker' };
+
+const describeProject = ({ id, slug, title, type = 'mod', downloads = 100, versions }: Project) => ({
+  slug,
+  title,
+  description: `${title}, as the sandbox has it`,
+  icon_url: null,
+  downloads,
+  project_type: type,
+  categories: ['utility'],
+  id,
+  loaders: [...new Set(versions.flatMap(({ loaders }) => loaders))],
+  game_versions: [...new Set(versions.flatMap(({ games }) => games))],
+});
+
+/** Whether a project has what one facet asks for. */
+function hasFacet(project: Project, facet: string): boolean {
+  const [, name = '', operator, value = ''] = /^(\w+)(:|!=)(.*)$/.exec(facet) ?? [];
+  const { id, type = 'mod', isForPlayers, versions } = project;
+  const own: Readonly<Record<string, readonly string[]>> = {
+    project_id: [id],
+    project_type: [type],
+    server_side: [isForPlayers ? 'unsupported' : 'required'],
+    versions: versions.flatMap(({ games }) => games),
+    categories: versions.flatMap(({ loaders }) => loaders),
+  };
+  return (own[name] ?? []).includes(value) === (operator === ':');
+}
+
+function search(query: URLSearchParams) {
+  const facets = JSON.parse(query.get('facets') ?? '[]') as readonly (readonly string[])[];
+  const words = (query.get('query') ?? '').toLowerCase();
+  const [offset, limit] = [Number(query.get('offset')), Number(query.get('limit') ?? 10)];
+  const found = PROJECTS.filter(
+    (project) =>
+      project.title.toLowerCase().includes(words) &&
+      facets.every((group) => group.some((facet) => hasFacet(project, facet))),
+  ).toSorted((one, other) => (other.downloads ?? 0) - (one.downloads ?? 0));
+  const hits = found.slice(offset, offset + limit).map((project) => {
+    const { id, game_versions, loaders, ...rest } = describeProject(project);
+    const categories = [...rest.categories, ...loaders];
+    return { ...rest, project_id: id, author: AUTHOR.username, categories, versions: game_versions };
+  });
+  return { hits, offset, limit, total_hits: found.length };
+}
 
 /** Modrinth, with its files on the same address. */
 export function modrinth() {
@@ -216,7 +334,10 @@ export function modrinth() {
     date_published: release.version.published,
     game_versions: release.version.games,
     loaders: release.version.loaders,
-    dependencies: [],
+    dependencies: (release.version.needs ?? []).map((need) => {
+      const [project_id, version_id = null] = need.split('@');
+      return { project_id, version_id, dependency_type: 'required' };
+    }),
     files: [await describeFile(release)],
   });
 
@@ -227,14 +348,23 @@ export function modrinth() {
         const release = releaseOf(id);
         return release ? { json: await describe(release) } : { status: 404 };
       },
+      'GET /v2/search': ({ query }) => ({ json: search(query) }),
+      'GET /v2/user/:id': (_request, { id = '' }) =>
+        [AUTHOR.id, AUTHOR.username].includes(id) ? { json: AUTHOR } : { status: 404 },
+      'GET /v2/project/:id': (_request, { id = '' }) => {
+        const project = projectOf(id);
+        return project ? { json: describeProject(project) } : { status: 404 };
+      },
       'GET /v2/project/:id/version': async ({ query }, { id = '' }) => {
-        const project = PROJECTS.find((candidate) => [candidate.id, candidate.slug].includes(id));
+        const project = projectOf(id);
         if (!project) return { status: 404 };
         const wanted = project.versions.filter(
           ({ loaders, games }) =>
             isAmong(loaders, query.get('loaders')) && isAmong(games, query.get('game_versions')),
         );
-        return { json: await Promise.all(wanted.map((version) => describe({ project, version }))) };
+        const offset = Number(query.get('offset'));
+        const page = wanted.slice(offset, offset + Number(query.get('limit') ?? wanted.length));
+        return { json: await Promise.all(page.map((version) => describe({ project, version }))) };
       },
       'GET /data/:project/versions/:id/:file': async (_request, { id = '' }) => {
         const release = releaseOf(id);

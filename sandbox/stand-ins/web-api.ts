@@ -1,55 +1,11 @@
 import { createHash } from 'node:crypto';
-import { StandIn } from '../frame';
-import { zipOf } from '../zip';
-
-interface CurseForgeFile {
-  readonly id: number;
-  readonly modId: number;
-  readonly fileName: string;
-  readonly gameVersions: readonly string[];
-  /** The author allows downloads by browsers alone. */
-  readonly isClosed?: boolean;
-  readonly content: () => Promise<Buffer>;
-}
-
-const modJar = (name: string) => () =>
-  zipOf({ 'META-INF/mods.toml': `[[mods]]\nmodId = "${name}"\ndisplayName = "${name}"\n` });
-
-const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
-  {
-    id: 5_100_001,
-    modId: 510_000,
-    fileName: 'deep-caves-1.4.0.jar',
-    gameVersions: ['1.20.1', 'Forge'],
-    content: modJar('deepcaves'),
-  },
-  {
-    id: 5_100_002,
-    modId: 510_002,
-    fileName: 'guarded-gates-0.9.jar',
-    gameVersions: ['1.20.1', 'Forge'],
-    isClosed: true,
-    content: modJar('guardedgates'),
-  },
-  {
-    id: 5_433_036,
-    modId: 543_000,
-    fileName: 'river-boats-1.2+1.20.1.jar',
-    gameVersions: ['1.20.1', 'Forge', 'Server'],
-    content: modJar('riverboats'),
-  },
-  {
-    id: 5_200_001,
-    modId: 520_000,
-    fileName: 'Underground Server Pack 2.0.zip',
-    gameVersions: ['1.20.1', 'Forge'],
-    content: async () =>
-      zipOf({
-        'Underground/mods/deep-caves-1.4.0.jar': await modJar('deepcaves')(),
-        'Underground/config/deepcaves.toml': 'depth = 3\n',
-      }),
-  },
-];
+import { type SeenRequest, StandIn } from '../frame';
+import {
+  CURSEFORGE_FILES,
+  CURSEFORGE_PROJECTS,
+  type CurseForgeFile,
+  type CurseForgeProject,
+} from './curseforge-files';
 
 const KEY = 'sandbox-key';
 const SIGNATURE = 'by-the-web-interface';
@@ -58,43 +14,118 @@ const SIGNATURE = 'by-the-web-interface';
 const placeOf = ({ id, fileName }: CurseForgeFile) =>
   `/files/${Math.floor(id / 1000)}/${id % 1000}/${encodeURIComponent(fileName)}`;
 
+const signed = (file: CurseForgeFile) => `${placeOf(file)}?signature=${SIGNATURE}`;
+const fileOf = (id: string | undefined) => CURSEFORGE_FILES.find((file) => file.id === Number(id));
+
+/** One page of a list, as the query asks for it. */
+function pageOf<Row>(rows: readonly Row[], query: URLSearchParams) {
+  const [index, pageSize] = [Number(query.get('index')), Number(query.get('pageSize') ?? 50)];
+  const data = rows.slice(index, index + pageSize);
+  return { data, pagination: { index, pageSize, resultCount: data.length, totalCount: rows.length } };
+}
+
+const CLASSES: Readonly<Record<string, CurseForgeProject['kind']>> = {
+  4471: 'modpacks',
+  5: 'bukkit-plugins',
+};
+
+/** A page that starts the download by itself, and on which people can start it once more. */
+const downloadPage = (file: CurseForgeFile) => `<!doctype html>
+<title>Download ${file.fileName}</title>
+<style>body { font: 16px/1.5 system-ui, sans-serif; margin: 3rem; }</style>
+<h1>Your download begins in a moment</h1>
+<p>If it does not, <a id="download" href="${signed(file)}">download ${file.fileName}</a>.</p>
+<script>setTimeout(() => { location.href = document.querySelector('#download').href; }, 100);</script>`;
+
 /**
- * The product's own web interface, as far as it asks CurseForge, whose files lie on the same address. They are given to
- * those who have a key, or an address that the web interface has signed.
+ * The product's own web interface, as far as it asks CurseForge, whose site and files lie on the same address. Files are
+ * given to those who have a key, or an address that the web interface or the site has signed.
  */
 export function webApi() {
   const describe = async (file: CurseForgeFile) => {
-    const { id, modId, fileName, gameVersions, isClosed } = file;
+    const { id, modId, fileName, gameVersions, fileDate = '2023-06-01T12:00:00.5Z', isClosed } = file;
     const content = await file.content();
-    const hash = (algorithm: string) => createHash(algorithm).update(content).digest('hex');
+    const hash = (algorithm: string) =>
+      createHash(algorithm)
+        .update(file.isCrooked ? 'another' : content)
+        .digest('hex');
     return {
       id,
       modId,
       fileName,
       displayName: fileName.replace(/\.\w+$/, ''),
       gameVersions,
+      fileDate,
+      releaseType: 1,
       fileLength: content.length,
       hashes: [
         { algo: 1, value: hash('sha1') },
         { algo: 2, value: hash('md5') },
       ],
-      dependencies: [],
+      dependencies: (file.needs ?? []).map((needed) => ({ modId: needed, relationType: 3 })),
       downloadUrl: isClosed ? null : standIn.url + placeOf(file),
     };
   };
 
+  const describeProject = ({ id, slug, name, kind = 'mc-mods' }: CurseForgeProject) => ({
+    id,
+    slug,
+    name,
+    summary: `${name}, as the sandbox has it`,
+    downloadCount: id,
+    links: { websiteUrl: `${standIn.url}/minecraft/${kind}/${slug}` },
+    authors: [{ name: 'lampmaker' }],
+    latestFilesIndexes: CURSEFORGE_FILES.filter(({ modId }) => modId === id)
+      .slice(0, 3)
+      .map((file) => ({
+        gameVersion: file.gameVersions[0],
+        fileId: file.id,
+        filename: file.fileName,
+        modLoader: 1,
+      })),
+  });
+
+  const idsIn = ({ body }: SeenRequest, field: string) =>
+    (JSON.parse(body.toString()) as Readonly<Record<string, readonly number[]>>)[field] ?? [];
+
   const standIn: StandIn = new StandIn(
     'web-api',
     {
-      'POST /api/curseforge/batch-files': async ({ body }) => {
-        const { fileIds } = JSON.parse(body.toString()) as { fileIds: readonly number[] };
-        const found = CURSEFORGE_FILES.filter(({ id }) => fileIds.includes(id));
+      'GET /api/curseforge/search': ({ query }) => {
+        const words = (query.get('searchFilter') ?? '').toLowerCase();
+        const kind = CLASSES[query.get('classId') ?? ''];
+        const found = CURSEFORGE_PROJECTS.filter(
+          (project) => project.kind === kind && project.name.toLowerCase().includes(words),
+        );
+        return { json: pageOf(found.map(describeProject), query) };
+      },
+      'GET /api/curseforge/mod-files': async ({ query }) => {
+        const wanted = query.get('gameVersion');
+        const page = pageOf(
+          CURSEFORGE_FILES.filter(
+            ({ modId, gameVersions }) =>
+              modId === Number(query.get('modId')) && (!wanted || gameVersions.includes(wanted)),
+          ),
+          query,
+        );
+        return { json: { ...page, data: await Promise.all(page.data.map(describe)) } };
+      },
+      'POST /api/curseforge/batch-files': async (request) => {
+        const ids = idsIn(request, 'fileIds');
+        const found = CURSEFORGE_FILES.filter(({ id }) => ids.includes(id));
         return { json: { data: await Promise.all(found.map(describe)) } };
       },
+      'POST /api/curseforge/mods': (request) => {
+        const ids = idsIn(request, 'modIds');
+        return {
+          json: { data: CURSEFORGE_PROJECTS.filter(({ id }) => ids.includes(id)).map(describeProject) },
+        };
+      },
       'GET /api/curseforge/files/:id/download': (_request, { id }) => {
-        const file = CURSEFORGE_FILES.find((candidate) => candidate.id === Number(id));
-        if (!file || file.isClosed) return { status: 404 };
-        return { status: 302, headers: { location: `${placeOf(file)}?signature=${SIGNATURE}` } };
+        const file = fileOf(id);
+        return !file || file.isClosed
+          ? { status: 404 }
+          : { status: 302, headers: { location: signed(file) } };
       },
       'GET /files/:thousands/:rest/:file': async ({ path, query, headers }) => {
         const file = CURSEFORGE_FILES.find((candidate) => placeOf(candidate) === path);
@@ -102,8 +133,14 @@ export function webApi() {
         if (!isKnown) return { status: 401 };
         return file ? { body: await file.content() } : { status: 404 };
       },
+      'GET /minecraft/:kind/:slug/download/:id': (_request, { id }) => {
+        const file = fileOf(id);
+        return file
+          ? { body: downloadPage(file), headers: { 'content-type': 'text/html; charset=utf-8' } }
+          : { status: 404 };
+      },
     },
-    (url) => ({ webApi: url, curseForgeFiles: { hosts: [url], apiKey: '' } }),
+    (url) => ({ webApi: url, curseForgeSite: url, curseForgeFiles: { hosts: [url], apiKey: '' } }),
   );
   return Object.assign(standIn, { key: KEY });
 }

@@ -38,6 +38,7 @@ export const application = {
   argv,
   /** The program that starts the application again, for login items, links and desktop entries. */
   launcher: join(root, 'dist', 'bin', process.platform === 'win32' ? 'vezorivarive.cmd' : 'vezorivarive'),
+  mainScript: join(root, 'dist', 'main.js'),
   userDataDir: resolve(switchValue(argv, 'user-data') ?? defaultUserDataDir(process.platform, process.env)),
   resourcesDir: join(root, 'resources'),
   pageDir: join(root, 'dist', 'renderer'),

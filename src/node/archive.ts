@@ -20,6 +20,8 @@ export interface ExtractOptions {
   readonly signal?: AbortSignal;
   /** Answers false for what is to be left out. */
   readonly filter?: (entry: ArchiveEntry) => boolean;
+  /** Only for ZIP archives: where an entry goes instead, or undefined to leave it out. */
+  readonly rename?: (name: string) => string | undefined;
   /** Called when an entry is in its place. */
   readonly onEntry?: (entry: ArchiveEntry) => void | Promise<void>;
   /** For everything unpacked: 1 GiB or 200 times the archive, whichever is more, when nothing is said. */
@@ -36,7 +38,9 @@ export async function extractZip(file: string, folder: string, options: ExtractO
   try {
     const wanted = new Map<string, () => Promise<void>>(); // of two with one name the later one counts
     for (const entry of zip.entries) {
-      const target = { ...entry, path: entryPath(entry.path) };
+      const name = options.rename ? options.rename(entry.path) : entry.path;
+      if (name === undefined) continue;
+      const target = { ...entry, path: entryPath(name) };
       if (!extraction.wants(target)) continue;
       wanted.set(target.path, () => extraction.put(target, zip.content(entry), entry.isExecutable));
     }

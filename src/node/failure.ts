@@ -30,3 +30,10 @@ export function knownFailureOf(error: unknown): Failure | undefined {
 /** What the window is told of anything that was thrown. */
 export const failureOf = (error: unknown): Failure =>
   knownFailureOf(error) ?? { code: 'unexpected', values: { detail: messageOf(error) } };
+
+/** The plain answer to a request that has failed. */
+export const refusalOf = (error: unknown) => ({
+  success: false as const,
+  error: messageOf(error),
+  failure: failureOf(error),
+});

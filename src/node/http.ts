@@ -48,7 +48,7 @@ function retryAfterOf(status: number, headers: Headings): number | undefined {
     headers['retry-after'] ?? (status === 429 ? headers['x-ratelimit-reset'] : undefined),
   ].flat()[0];
   if (!given) return undefined;
-  const ms = /^\d+$/.test(given) ? Number(given) * 1000 : Date.parse(given) - Date.now();
+  const ms = /^\d+(?:\.\d+)?$/.test(given) ? Number(given) * 1000 : Date.parse(given) - Date.now();
   return ms >= 0 ? ms : undefined;
 }
 

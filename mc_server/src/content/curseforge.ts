@@ -2,7 +2,8 @@ import { createReadStream } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
-import { HttpError, requestJson } from '#node/http';
+import { askForCurseForgeFile } from '#node/curseforge-access';
+import { requestJson } from '#node/http';
 import { replaceFileWith } from '#node/safe-file';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';
@@ -40,9 +41,7 @@ export async function fetchCurseForgeFile(
       onProgress(stageOf('copiedFile', { name }));
       return path;
     }
-    const found: FoundFile = isWebAddress(given)
-      ? { url: given }
-      : await lookupCurseForgeFile(fileId, signal);
+    const found = await findFile(fileId, given, options);
     onProgress(stageOf('downloadingFile', { name }));
     const digests = { ...options.digests, ...found.digests };
     await downloadCurseForgeFile(fileId, found.url, path, onProgress, { ...options, digests });
@@ -69,6 +68,18 @@ interface FoundFile {
   readonly digests?: FetchOptions['digests'];
 }
 
+/** Whoever names an address does not always know what the file must have; the catalogue does. */
+async function findFile(
+  fileId: number,
+  given: string,
+  { digests, signal }: FetchOptions,
+): Promise<FoundFile> {
+  if (!isWebAddress(given)) return lookupCurseForgeFile(fileId, signal);
+  if (Object.values(digests ?? {}).some(Boolean)) return { url: given };
+  const known = await lookupCurseForgeFile(fileId, signal).catch(() => undefined);
+  return { ...known, url: given };
+}
+
 async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefined): Promise<FoundFile> {
   const url = `${services().webApi}/api/curseforge/batch-files`;
   const answer = await requestJson(url, { method: 'POST', body: { fileIds: [fileId] }, signal });
@@ -78,7 +89,6 @@ async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefi
   return { url: file.downloadUrl, digests: sha1 ? { sha1 } : {} };
 }
 
-/** The file hosts answer only who has a key. The product's web interface has one and hands the files out. */
 async function downloadCurseForgeFile(
   fileId: number,
   address: string,
@@ -86,26 +96,13 @@ async function downloadCurseForgeFile(
   onProgress: OnStage,
   options: FetchOptions,
 ): Promise<void> {
-  const { webApi, curseForgeFiles } = services();
   const name = basename(path);
-  const fetchFrom = (url: string, headers?: Readonly<Record<string, string>>) =>
+  await askForCurseForgeFile(fileId, address, (url, headers) =>
     fetchFile(url, path, {
       ...options,
       headers,
       refusal: (status) => `HTTP ${status} while downloading ${name}`,
       onProgress: tellProgress(stageOf('downloading', { name }), onProgress),
-    });
-
-  const url = new URL(address);
-  const isGuarded = curseForgeFiles.hosts.includes(url.origin);
-  if (isGuarded) url.pathname = url.pathname.replaceAll('+', '%2B'); // a bare one stands for a blank there
-  const { apiKey } = curseForgeFiles;
-  try {
-    return await fetchFrom(url.href, isGuarded && apiKey ? { 'x-api-key': apiKey } : undefined);
-  } catch (error) {
-    const { cause } = error as Error;
-    const isRefused = cause instanceof HttpError && [401, 403].includes(cause.status);
-    if (!isRefused || !isGuarded || webApi === '') throw error;
-  }
-  await fetchFrom(`${webApi}/api/curseforge/files/${fileId}/download`);
+    }),
+  );
 }

@@ -1,3 +1,4 @@
+export { type JarIdentity, readJarIdentity, readModIds } from '#node/jar-identity';
 export type { OnStage } from '#shared/texts/stages';
 export { resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
 export {
@@ -7,7 +8,6 @@ export {
   fetchFile,
   tellProgress,
 } from './download';
-export { type JarIdentity, readJarIdentity, readModIds } from './identity';
 export {
   forgetInstalledJars,
   isUntouched,

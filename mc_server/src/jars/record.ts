@@ -1,10 +1,10 @@
 import { unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { digestOf } from '#node/download';
+import { readModIds } from '#node/jar-identity';
 import { JsonFile } from '#node/json-file';
 import type { ContentRecord, InstalledJar } from '#shared/types/content-record';
 import { config } from '../configuration';
-import { readModIds } from './identity';
 
 /*
  * Which jars of a server folder this application has installed. What else lies there is the user's, and so is a jar

@@ -7,5 +7,5 @@ export {
 } from './install-loader';
 export { type InstallerRun, runInstaller } from './installer-process';
 export { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from './preparations';
-export { buildPrepareRequiredMods, syncPrepareRequiredMods } from './required-mods';
+export { syncPrepareRequiredMods } from './required-mods';
 export { hasLauncherScript, isLauncherScript } from './start-scripts';

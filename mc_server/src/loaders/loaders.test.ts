@@ -4,13 +4,12 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { ZipReader } from '#node/zip-reader';
-import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { put, setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
-import { buildPrepareRequiredMods, installLoader, prepareNeoForge, prepareQuilt, runInstaller } from '.';
+import { installLoader, prepareNeoForge, prepareQuilt, runInstaller } from '.';
 import { createAndStart } from './testing/creation';
 
 const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: neoForge() };
@@ -168,84 +167,5 @@ describe('an installer', () => {
     expect(isAlive(pid())).toBe(false);
     expect(await run(BACKGROUND.replace('wait', 'exit 3'), 5000)).toBe(3);
     expect(isAlive(pid())).toBe(false);
-  });
-});
-
-describe('the required mods of a new server', () => {
-  const ofPack = {
-    type: 'modpack',
-    id: 'P',
-    projectId: 'P',
-    name: 'Caves',
-    fileName: 'Caves',
-    mcVersion: '1.21',
-  };
-
-  test.each<[string, PrepareRequest, object[]]>([
-    [
-      'hold a pack of Modrinth',
-      {
-        isModrinth: true,
-        modpackProjectId: 'P',
-        modpackName: 'Caves',
-        modpackVersionId: 'V',
-        modpackVersionName: ' 2 ',
-      },
-      [{ ...ofPack, source: 'modrinth', versionId: 'V', modVersion: 'V', fileID: 'V', versionNumber: '2' }],
-    ],
-    [
-      'hold a pack of CurseForge with its file for the players',
-      {
-        isModrinth: false,
-        modpackProjectId: 'P',
-        modpackName: 'Caves',
-        modpackVersionId: 7,
-        modpackClientFileId: '8',
-      },
-      [
-        { ...ofPack, source: 'curseforge', versionId: '7', modVersion: '7', fileID: '7', modScope: 'server' },
-        { ...ofPack, source: 'curseforge', versionId: '8', modVersion: '8', fileID: '8', modScope: 'client' },
-      ],
-    ],
-    ['do not hold a pack of this computer', { modpackPath: '/caves.zip', modpackName: 'Caves' }, []],
-    [
-      'hold the mods of both catalogues',
-      {
-        additionalMods: [
-          { id: 'M', projectId: 'M', name: 'Maps', versionId: 'v', fileName: 'maps.jar', fileUrl: ' u ' },
-        ],
-        curseForgeAdditionalMods: [
-          { projectId: 5, modName: 'Floodgate', fileName: 'f.jar', mcVersion: '1.20', loader: 'forge' },
-        ],
-      },
-      [
-        {
-          type: 'mod',
-          source: 'modrinth',
-          id: 'M',
-          projectId: 'M',
-          name: 'Maps',
-          versionId: 'v',
-          modVersion: 'v',
-          fileName: 'maps.jar',
-          fileUrl: 'u',
-          mcVersion: '1.21',
-        },
-        {
-          type: 'mod',
-          source: 'curseforge',
-          id: '5',
-          projectId: '5',
-          name: 'Floodgate',
-          modVersion: '',
-          fileName: 'f.jar',
-          mcVersion: '1.20',
-          loader: 'forge',
-          modScope: 'server',
-        },
-      ],
-    ],
-  ])('%s', (_name, request, rows) => {
-    expect(buildPrepareRequiredMods('1.21', request)).toEqual(rows);
   });
 });

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { put, setStage } from '../jars/testing/stage';
-import { buildPreparePluginRows, FIXED_GEYSER_PLUGIN_ROWS, writeBasicFiles } from '.';
+import { writeBasicFiles } from '.';
 
 const stage = setStage();
 
@@ -35,64 +35,4 @@ enforce-whitelist=false`,
     await writeBasicFiles(stage.serverDir, { skipServerProperties: true });
     expect(text('server.properties')).toBe('mine');
   });
-});
-
-test('the plugins of a Paper server come from three lists, each file once, Geyser from its own source', () => {
-  const rows = buildPreparePluginRows('1.21', {
-    selectedPlugins: [
-      { projectId: 'geyser', fileName: 'Geyser-Spigot-2.4.jar' },
-      { projectId: 'P1', name: 'Maps', versionId: 'v1', fileName: 'Maps.jar', gameVersion: '1.20' },
-      { pluginSource: 'curseforge', slug: 'floodgate', fileName: 'f.jar' },
-    ],
-    additionalMods: [
-      { id: 'P1', fileName: 'MAPS.jar' },
-      {
-        id: 'P2',
-        slug: ' ',
-        name: 'Homes',
-        fileName: 'homes.jar',
-        fileUrl: ' https://example.org/h ',
-        icon_url: 'i',
-      },
-      { id: 'P3', name: 'Without a file' },
-    ],
-    curseForgeAdditionalMods: [
-      { projectId: 7, modName: 'Shops', fileID: '12', fileName: 'shops.jar', mcVersion: '1.19' },
-    ],
-  });
-  const [geyser, floodgate] = FIXED_GEYSER_PLUGIN_ROWS;
-  expect(rows).toEqual([
-    {
-      pluginSource: 'modrinth',
-      projectId: 'P1',
-      slug: 'P1',
-      name: 'Maps',
-      versionId: 'v1',
-      fileName: 'Maps.jar',
-      gameVersion: '1.20',
-    },
-    geyser,
-    floodgate,
-    {
-      pluginSource: 'modrinth',
-      projectId: 'P2',
-      slug: 'P2',
-      name: 'Homes',
-      versionId: '',
-      fileName: 'homes.jar',
-      fileUrl: 'https://example.org/h',
-      iconUrl: 'i',
-      gameVersion: '1.21',
-    },
-    {
-      pluginSource: 'curseforge',
-      projectId: '7',
-      slug: '7',
-      name: 'Shops',
-      versionId: '12',
-      fileName: 'shops.jar',
-      gameVersion: '1.19',
-      fileID: 12,
-    },
-  ]);
 });

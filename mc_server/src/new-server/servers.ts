@@ -1,10 +1,10 @@
+import { buildPreparePluginRows, isGeyserPlugin } from '#shared/rules/paper-plugins';
 import { config } from '../configuration';
 import { syncSelectedPlugins } from '../content';
 import { installPaperGeyserAndFloodgate } from '../geyser';
 import { downloadServerJar, ensurePaperclipCache, resolvePaperBuild, resolveVanillaServerUrl } from '../jars';
 import { beginServerFolder } from '../worlds';
 import { writeBasicFiles } from './basic-files';
-import { buildPreparePluginRows, isGeyserPlugin } from './plugins';
 import type { Preparation } from './preparation';
 
 export const prepareVanilla: Preparation = async (request, onStage, signal) => {

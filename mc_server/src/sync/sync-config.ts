@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
+import { isGeyserPlugin, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
 import { type Stage, wordStage } from '#shared/texts/stages';
 import type { MissingJar } from '#shared/types/content-record';
 import type { SyncConfigRequest, SyncConfigResult, SyncFailure } from '#shared/types/control/sync';
@@ -24,7 +25,6 @@ import {
 } from '../geyser';
 import { updateServerJar } from '../jars';
 import { logError } from '../log';
-import { isGeyserPlugin, normalizeGeyserPluginSelection } from '../new-server';
 import { applyPropertyFields } from './properties';
 
 /** Shows in the console what a start waits for, but not each percent of it. */

@@ -11,16 +11,20 @@ export function extractDeepLinkFromArgv(argv: readonly string[] | undefined): st
   );
 }
 
+/** Some systems hand one click over twice. Whoever clicks again does so later. */
+const REPEAT_MS = 1000;
+
 /** Hands links to the page, and keeps those that come while no page listens. */
 export class DeepLinks {
-  #last: string | undefined;
+  #last: { readonly url: string; readonly at: number } | undefined;
   #waiting: string[] = [];
   #window: ShellWindow | undefined;
 
-  /** The system hands some links over twice; an immediate repeat counts as one. */
-  handleDeepLink(url: string | undefined): void {
-    if (!url || url === this.#last) return;
-    this.#last = url;
+  handleDeepLink(url: string | undefined, now = performance.now()): void {
+    if (!url) return;
+    const isRepeat = url === this.#last?.url && now - this.#last.at < REPEAT_MS;
+    this.#last = { url, at: now };
+    if (isRepeat) return;
     this.#waiting.push(url);
     this.#deliver();
   }

@@ -1,22 +1,15 @@
-import { join } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
-import { walk } from '#node/steps';
-import { APP_BRANDING, application } from '../application';
+import { application } from '../application';
 import { listen, receiveFromPage, sendToWindow } from '../channels';
 import { setBroadcastRendererWindow } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
-import { hasTray, safeUpdateTrayMenu } from '../services/app/tray';
+import { putAway } from '../services/app/tray';
 import { openMainWindow, type ShellWindow } from '../shell';
 import type { DeepLinks } from './deep-links';
-import { hydration } from './hydration';
+import type { Host } from './host';
 import { openLink } from './page-requests';
 import { ShowHandshake } from './show-handshake';
-
-export interface Host {
-  readonly deepLinks: DeepLinks;
-  /** Begins the ordered end of the application. */
-  readonly quit: () => void;
-}
+import { mainWindowOptions, startsHidden } from './window-options';
 
 let current: ShellWindow | undefined;
 let handshake: ShowHandshake | undefined;
@@ -38,20 +31,14 @@ export const whenWindowSettled = (): Promise<unknown> =>
 
 export const currentMainWindow = (): ShellWindow | undefined => current;
 
-/** Started in the background, as at login: the window waits until it is asked for. */
-export const startsHidden = application.argv.includes('--hidden') || application.argv.includes('--minimized');
-
 /** Hears what the page says about itself. Called once, before the first window exists. */
-export function listenToPage(deepLinks: DeepLinks): void {
-  let hydratedBefore = false;
+export function listenToPage(deepLinks: DeepLinks, fill: () => Promise<void>): void {
   listen('GLOBAL_LISTENERS_READY', ({ window }) => {
     pageListens = true;
     deepLinks.pageListens(window);
     // A page that reloads asks again; what it asks for is sent in the order of the asking.
     filling = filling.then(async () => {
-      const first = !hydratedBefore;
-      hydratedBefore = true;
-      await walk('Hydration', hydration(first), { on: undefined });
+      await fill();
       handshake?.filled();
       if (startsHidden) settled();
     });
@@ -67,40 +54,21 @@ function mayClose(window: ShellWindow, host: Host): boolean {
     sendToWindow(window, 'SHOW_CLOSE_BEHAVIOR_DIALOG');
     return false;
   }
-  if (closeBehavior === 'tray' && hasTray()) {
-    void window.hide().then(safeUpdateTrayMenu);
+  if (closeBehavior === 'tray') {
+    putAway(window).catch((error) => console.error('[Window] It stays in sight:', error));
     return false;
   }
-  // Without a tray there would be no way back to a hidden window.
   host.quit();
   return false;
 }
 
-export async function createWindow(host: Host): Promise<void> {
-  current = await openMainWindow({
-    title: `${APP_BRANDING.NAME} v${application.version}`,
-    iconPath: join(application.resourcesDir, 'icon.png'),
-    backgroundColor: '#0b1220',
-    minimumSize: { width: 800, height: 600 },
-    pageDir: application.pageDir,
-    bridgeScript: application.bridgeScript,
-    profileDir: join(application.userDataDir, 'window'),
-    developerTools: !application.isPackaged,
-    startsHidden,
-    openLink: (url) =>
-      void openLink(url).catch((error) => console.error('[Window] A link was not opened:', error)),
-    receive: (window, said) => void receiveFromPage(window, said),
-    loaded: (window) => setBroadcastRendererWindow(window),
-    mayClose: (window) => mayClose(window, host),
-    closed: () => {
-      handshake?.end();
-      pageListens = false;
-      host.deepLinks.pageListens(undefined);
-      current = undefined;
-      if (!application.isQuiting && process.platform !== 'darwin') host.quit();
-    },
-  });
-  const window = current;
+export async function createWindow(host: Host, opening = openMainWindow(mainWindowOptions)): Promise<void> {
+  const window = await opening;
+  current = window;
+  const pageIsGone = () => {
+    pageListens = false;
+    host.deepLinks.pageListens(undefined);
+  };
   handshake = new ShowHandshake({
     hidden: startsHidden,
     askPage: () => sendToWindow(window, 'MAIN_REQUEST_SHOW'),
@@ -110,11 +78,26 @@ export async function createWindow(host: Host): Promise<void> {
         sendToWindow(window, 'MAIN_WINDOW_SHOWN');
       }),
   });
+  window.load({
+    openLink: (url) =>
+      void openLink(url).catch((error) => console.error('[Window] A link was not opened:', error)),
+    receive: (from, said) => void receiveFromPage(from, said),
+    loaded: (loaded) => setBroadcastRendererWindow(loaded),
+    left: pageIsGone,
+    mayClose: (closing) => mayClose(closing, host),
+    closed: () => {
+      handshake?.end();
+      pageIsGone();
+      current = undefined;
+      if (!application.isQuiting && process.platform !== 'darwin') host.quit();
+    },
+  });
 }
 
 /** Brings the application to the user: a second start, a click on the tray or the dock. */
 export async function bringToFront(host: Host): Promise<void> {
-  if (!current || current.destroyed) await createWindow(host);
+  const first = await host.firstWindow;
+  if (first.destroyed && !current) await createWindow(host);
   handshake?.end();
-  await current?.show();
+  await (current ?? first).show();
 }

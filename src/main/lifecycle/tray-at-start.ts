@@ -1,6 +1,8 @@
 import { abortableSleep } from '#node/cancellation';
 import { createTray, hasTray, type TrayParts } from '../services/app/tray';
-import { bringToFront, type Host, startsHidden } from './main-window';
+import type { Host } from './host';
+import { bringToFront } from './main-window';
+import { startsHidden } from './window-options';
 
 /** At login, the desktop's panel may come up after us. */
 const PAUSES_MS = [2000, 5000, 10_000];

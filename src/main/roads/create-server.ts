@@ -1,8 +1,10 @@
 import type { Step } from '#node/steps';
 import {
+  addOwnJars,
   addToList,
   beginFolder,
   type Creation,
+  checkOwnFiles,
   chooseVersion,
   endPrograms,
   fillFolder,
@@ -22,6 +24,7 @@ import { releaseListenPort } from '../services/servers/running';
  * from there on somebody may have played, and nothing takes the server back.
  */
 export const createServer: readonly Step<Creation>[] = [
+  { name: 'files of the user', run: checkOwnFiles, limitMs: 10_000, onFailure: 'ends' },
   // Its own look at the drive is limited, and says which folder does not answer.
   { name: 'folder', run: beginFolder, undo: removeFolder, onFailure: 'ends', cancel: 'after' },
   { name: 'game version', run: chooseVersion, after: ['folder'], onFailure: 'ends' },
@@ -34,6 +37,7 @@ export const createServer: readonly Step<Creation>[] = [
     onFailure: 'ends',
   },
   { name: 'protection of the log', run: protectLog, after: ['server files'], onFailure: 'ends' },
+  { name: 'jars of the user', run: addOwnJars, after: ['server files'], onFailure: 'ends' },
   {
     name: 'icon',
     run: ({ server }) => saveDefaultServerIcon(server.serverPath, server.serverType),

@@ -24,6 +24,10 @@ import {
 } from '../services/app/preferences';
 import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
 import { registerSystemInfoHandler } from '../services/app/system-info';
+import { registerCatalogueHandlers } from '../services/content/catalogues';
+import { registerCurseForgeHandlers } from '../services/content/curseforge';
+import { registerJarHandlers } from '../services/content/jars';
+import { registerModpackHandlers } from '../services/content/packs';
 import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
 import { cleanupTempFiles, registerJavaHandlers } from '../services/servers/java';
@@ -87,6 +91,10 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'Java', run: ({ desktop }) => registerJavaHandlers(desktop) },
   { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
   { name: 'worlds of the player', run: ({ desktop }) => registerWorldHandlers(desktop) },
+  { name: 'catalogues of mods', run: registerCatalogueHandlers },
+  { name: 'files of CurseForge', run: registerCurseForgeHandlers },
+  { name: 'jars of servers', run: registerJarHandlers },
+  { name: 'modpacks of the player', run: ({ desktop }) => registerModpackHandlers(desktop) },
   { name: 'new servers', run: () => registerMinecraftHandlers({ road: createServer }) },
   { name: 'this computer', run: () => registerSystemInfoHandler() },
 ];

@@ -20,6 +20,8 @@ export interface ShellWindow {
   setIcon(pngPath: string): Promise<void>;
   /** Closes the window for good, without asking. */
   destroy(): Promise<void>;
+  /** Loads the page. The window is called before the host is ready to answer one, since a browser takes long to start. */
+  load(host: PageHost): void;
 }
 
 export interface MainWindowOptions {
@@ -36,15 +38,23 @@ export interface MainWindowOptions {
   readonly profileDir: string;
   /** Started in the background: nobody is about to look at it. */
   readonly startsHidden?: boolean;
+  /** The first browser was called; it takes a while to come up. */
+  called?(): void;
+}
+
+/** What the window needs of the host once there is a page in it. */
+export interface PageHost {
   /** Everything that the page says. */
   receive(window: ShellWindow, said: FromPage): void;
   /** The page has loaded: the first time, after a reload, and after the browser was started anew. */
   loaded(window: ShellWindow): void;
+  /** The page is gone, with everything that was sent to it and not read yet: it reloads, or its browser has ended. */
+  left(window: ShellWindow): void;
   /** The page asks for a new window with this web address. It never gets one. */
   openLink(url: string): void;
   /** The user closes the window. Answered at once: true lets it go, false keeps it. */
   mayClose(window: ShellWindow): boolean;
-  /** The window is gone: closed with leave, or destroyed. */
+  /** The window is closed for good. Browsers that die are replaced, so they do not lead here. */
   closed(window: ShellWindow): void;
 }
 
@@ -143,7 +153,8 @@ export interface LoginItem {
   readonly args: readonly string[];
 }
 
-export type PowerEvent = 'suspend' | 'resume';
+/** "shutdown": the computer is about to be switched off or started anew. */
+export type PowerEvent = 'suspend' | 'resume' | 'shutdown';
 
 /** A Windows shortcut file. */
 export interface ShortcutFile {

@@ -68,7 +68,7 @@ class FolderExchange {
   /** What becomes of the new content when it cannot be put in its place. */
   readonly #dropped: string;
   readonly #note: string;
-  /** The server folder is whole, and nothing else is needed any more. */
+  /** The folder is whole, and nothing else is needed any more. */
   #isSettled = true;
 
   constructor(
@@ -228,7 +228,7 @@ class FolderExchange {
     await this.#settleInPlace();
   }
 
-  /** The server folder is whole. A later service must not begin again, and be it that leftovers stay for ever. */
+  /** The folder is whole. Nobody must begin again later, and be it that leftovers stay for ever. */
   async #settleInPlace(): Promise<void> {
     await this.#write('done').catch(() => rm(this.#note, { force: true }));
     this.#isSettled = true;

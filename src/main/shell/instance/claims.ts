@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { link, mkdtemp, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
+import { link, mkdtemp, readdir, readFile, readlink, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 
 /*
- * A folder with numbered claims: files with the address at which their process listens for later starts. The
+ * A folder with numbered claims, each with the address at which their process listens for later starts. The
  * highest number is the lock. A claim is good while its address takes a connection, which the system sees to as
  * long as the process lives, however busy it is, and no longer. When nobody is there, the next number is free to
  * take, and only one can take it.
@@ -28,20 +28,35 @@ const newName = (kind: string) => `${kind}-${randomBytes(6).toString('hex')}`;
 
 export const addressOf = (folder: string, claim: Claim): string => resolve(folder, claim.address);
 
-/** Creates a file with its content at once; false when the name is taken. */
+/**
+ * Creates a claim with its content at once; false when the name is taken. Links hold their text in the folder itself,
+ * so that a full disk keeps nobody from starting the application and making room. Windows lets only some users make
+ * them, and keeps files as small as these in the folder anyway.
+ */
 async function createWhole(folder: string, name: string, content: string): Promise<boolean> {
-  const aside = join(folder, newName('new'));
-  await writeFile(aside, content, { flag: 'wx', mode: 0o600 });
+  const path = join(folder, name);
   try {
-    await link(aside, join(folder, name));
+    if (process.platform === 'win32') await createFile(folder, path, content);
+    else await symlink(content, path);
     return true;
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false;
     throw error;
+  }
+}
+
+async function createFile(folder: string, path: string, content: string): Promise<void> {
+  const aside = join(folder, newName('new'));
+  await writeFile(aside, content, { flag: 'wx', mode: 0o600 });
+  try {
+    await link(aside, path);
   } finally {
     await rm(aside, { force: true }).catch(() => {}); // a virus scanner may hold it; it does no harm
   }
 }
+
+/** Earlier versions wrote files everywhere. */
+const contentOf = (path: string): Promise<string> => readlink(path).catch(() => readFile(path, 'utf8'));
 
 const claimNumbers = async (folder: string): Promise<number[]> =>
   (await readdir(folder))
@@ -52,7 +67,7 @@ const claimNumbers = async (folder: string): Promise<number[]> =>
 /** Undefined when the claim is gone, or (on Windows) on its way out. */
 async function readClaim(folder: string, number: number): Promise<Claim | undefined> {
   try {
-    return { number, address: await readFile(join(folder, String(number)), 'utf8') };
+    return { number, address: await contentOf(join(folder, String(number))) };
   } catch (error) {
     if (['ENOENT', 'EPERM', 'EBUSY'].includes(codeOf(error) ?? '')) return undefined;
     throw error;

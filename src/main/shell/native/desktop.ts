@@ -176,7 +176,7 @@ export function companionDesktop(
         .keep('power', 'power')
         .catch((error) => console.warn('[Desktop] Sleep goes unnoticed:', messageOf(error)));
       return companion.listen('power', ({ state }) => {
-        if (state === 'suspend' || state === 'resume') listener(state);
+        if (state === 'suspend' || state === 'resume' || state === 'shutdown') listener(state);
       });
     },
 

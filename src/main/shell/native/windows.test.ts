@@ -7,7 +7,7 @@ import { createWindowsDesktop } from '../desktop/windows';
 import type { Desktop } from '../types';
 import { createWindowSystem } from '../window-system/windows';
 import { type Exchange, Stage } from './testing/stage';
-import { linkCommand, quoteArgument, startCommand } from './windows';
+import { linkCommand, quoteArgument, startCommand, systemProgram } from './windows';
 
 let stage: Stage;
 let desktop: Desktop;
@@ -49,7 +49,14 @@ test.each([
 });
 
 test('starts the application without the command interpreter, which would carry out parts of a link', () => {
-  const direct = process.argv.slice(0, 2).map(quoteArgument).join(' ');
+  const direct = [
+    systemProgram('System32', 'conhost.exe'),
+    '--headless',
+    process.execPath,
+    application.mainScript,
+  ]
+    .map(quoteArgument)
+    .join(' ');
   expect(startCommand('C:\\App\\vezorivarive.cmd', ['--hidden'])).toBe(`${direct} "--hidden"`);
   expect(linkCommand('C:\\App\\vezorivarive.CMD')).toBe(`${direct} "%1"`);
   expect(linkCommand('C:\\100%1 fun\\app.exe')).toBe('"C:\\100%%1 fun\\app.exe" "%1"');
@@ -95,6 +102,7 @@ test('shows a tray icon whose clicks reach the menu that the user saw', async ()
       { event: 'tray.click', tray: 'app' },
       { event: 'tray.menu', tray: 'app', revision: 7, index: 0 },
       { event: 'power', state: 'suspend' },
+      { event: 'power', state: 'shutdown' },
       { ok: true, value: null },
     ],
   });
@@ -116,7 +124,7 @@ test('shows a tray icon whose clicks reach the menu that the user saw', async ()
   tray.setMenu([{ kind: 'item', label: 'Open', click: say('open') }]);
   await desktop.notify({ title: 'Server', body: 'is online' });
   desktop.onPower((state) => heard.push(state));
-  await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'suspend']));
+  await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'suspend', 'shutdown']));
 
   const shown = await stage.requests('tray');
   expect(shown.at(-2)).toMatchObject({

@@ -27,11 +27,13 @@ export const quoteArgument = (argument: string): string =>
   `"${argument.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 
 /**
- * Starts the application with nothing in between. A batch file runs in the command interpreter, which would carry out
- * what a link brings along ("%…%" and "&"), and whose window stays open.
+ * Starts the application itself in place of its batch file. That would run in the command interpreter, which carries
+ * out what a link brings along ("%…%" and "&"). Node is a program of the console, whose window this host leaves out.
  */
 const direct = (program: string): readonly string[] =>
-  /\.(cmd|bat)$/i.test(program) ? process.argv.slice(0, 2) : [program];
+  /\.(cmd|bat)$/i.test(program)
+    ? [systemProgram('System32', 'conhost.exe'), '--headless', process.execPath, application.mainScript]
+    : [program];
 
 export const startCommand = (program: string, args: readonly string[]): string =>
   [...direct(program), ...args].map(quoteArgument).join(' ');

@@ -219,13 +219,12 @@ async function holdNewWindow(
   });
 }
 
-export function createWindowSystem(backgroundColor: string): WindowSystem {
-  const connection = XConnection.open();
-  connection.catch(() => {}); // whoever asks for a window hears of it
+/** Fails when the X server does not answer. */
+export async function createWindowSystem(backgroundColor: string): Promise<WindowSystem> {
+  const x = await XConnection.open();
   let holder: number | undefined;
   return {
     async find(browserPid) {
-      const x = await connection;
       if (holder === undefined) {
         holder = x.client.AllocID();
         x.client.CreateWindow(holder, x.root, 0, 0, 1, 1, 0, 0, 0, 0, { overrideRedirect: true });
@@ -235,8 +234,6 @@ export function createWindowSystem(backgroundColor: string): WindowSystem {
       return window;
     },
 
-    async close() {
-      (await connection.catch(() => undefined))?.close();
-    },
+    close: async () => x.close(),
   };
 }

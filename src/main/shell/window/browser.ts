@@ -1,10 +1,17 @@
+import { abortable, Deadline } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { endGroup, startProgram } from '#node/processes';
+import { deferred } from './deferred';
 import { DevTools } from './devtools';
+import { ANOTHER_BROWSER } from './find-browser';
 
 /** How long a browser may take to write its profile and end. */
 const CLOSE_GRACE_MS = 5000;
 const KEPT_OUTPUT = 4000;
+/** How long a browser may take to open its window, on a slow disk and for the first time. */
+const START_LIMIT_MS = 30_000;
+/** Organisations can forbid what we steer browsers with. Such a browser opens a window all the same, and never answers. */
+const FORBIDDEN = /remote debugging is disallowed/i;
 
 /** A running browser of ours. It ends with us: when its pipe closes, it has nobody left to serve. */
 export interface Browser {
@@ -12,6 +19,8 @@ export interface Browser {
   readonly devTools: DevTools;
   /** Resolves when it has ended, with what it last complained of. */
   readonly ended: Promise<string>;
+  /** Waits for the first sign that it obeys. Ends it, and says why, when it does not. */
+  comesUp(firstSign: Promise<unknown>): Promise<void>;
   /** Closes it in order, so that the page's storage reaches the disk. */
   close(): Promise<void>;
 }
@@ -38,8 +47,13 @@ export async function startBrowser(program: string, switches: readonly string[])
   }
 
   let output = '';
+  const forbidden = deferred<never>();
+  forbidden.promise.catch(() => {}); // heard only while it comes up
   complaints?.on('data', (chunk) => {
     output = `${output}${chunk}`.slice(-KEPT_OUTPUT);
+    if (!FORBIDDEN.test(output)) return;
+    const reason = `A policy of your organisation keeps ${program} from showing the window.`;
+    forbidden.reject(new Error(`${reason} ${ANOTHER_BROWSER}`));
   });
   const devTools = new DevTools(toBrowser, fromBrowser);
   const exited = new Promise<void>((resolve) => child.once('exit', () => resolve()));
@@ -49,10 +63,30 @@ export async function startBrowser(program: string, switches: readonly string[])
     clearTimeout(timer);
   };
   void devTools.closed.then(end); // without its pipe it cannot be reached any more, even when it hangs
+  const ended = Promise.all([exited, devTools.closed]).then(() => output);
   return {
     pid: child.pid,
     devTools,
-    ended: Promise.all([exited, devTools.closed]).then(() => output),
+    ended,
+    async comesUp(firstSign) {
+      const early = ended.then((said) => {
+        throw new Error(
+          `${program} ended before it showed a window. ${said.trim().split('\n').at(-1)}`.trim(),
+        );
+      });
+      const limit = new Deadline();
+      limit.allow(START_LIMIT_MS, `${program} does not open its window.`);
+      try {
+        await abortable(Promise.race([firstSign, early, forbidden.promise]), limit.signal);
+      } catch (error) {
+        void endGroup(child, { graceMs: 0 }).catch(() => {});
+        await exited;
+        throw error;
+      } finally {
+        early.catch(() => {});
+        limit.end();
+      }
+    },
     async close() {
       devTools.send('Browser.close', {}).catch(() => {}); // it ends before it answers
       await end();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findBrowser } from './find-browser';
+import { findBrowsers, profileDirOf } from './find-browser';
 
 const LINUX = { PATH: '/snap/bin:/home/me/bin' };
 const WINDOWS = {
@@ -8,37 +8,53 @@ const WINDOWS = {
   LOCALAPPDATA: 'C:\\Users\\me\\Local',
 };
 const EDGE = 'C:\\Program Files\\Microsoft\\Edge\\Application\\msedge.exe';
+const CHROME_FLATPAK = '/home/me/.local/share/flatpak/exports/bin/com.google.Chrome';
 const MAC_BRAVE = '/Users/me/Applications/Brave Browser.app/Contents/MacOS/Brave Browser';
 
-test.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string[], string]>([
+test.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string[], string[]]>([
   [
     'the one that is named',
     'linux',
     { ...LINUX, VEZORIVARIVE_BROWSER: '/x/b' },
     ['/usr/bin/chromium', '/x/b'],
-    '/x/b',
+    ['/x/b'],
   ],
   [
-    'one on PATH',
+    'those on PATH',
     'linux',
     LINUX,
     ['/usr/bin/google-chrome', '/home/me/bin/chromium'],
-    '/home/me/bin/chromium',
+    ['/home/me/bin/chromium', '/usr/bin/google-chrome'],
   ],
-  ['one without PATH', 'linux', {}, ['/opt/microsoft/msedge/msedge'], '/opt/microsoft/msedge/msedge'],
-  ['a confined one last', 'linux', LINUX, ['/snap/bin/chromium', '/usr/bin/brave'], '/usr/bin/brave'],
-  ['on Windows', 'win32', WINDOWS, [EDGE], EDGE],
-  ['on macOS', 'darwin', { HOME: '/Users/me' }, [MAC_BRAVE], MAC_BRAVE],
-])('finds a browser: %s', (_, platform, env, installed, expected) => {
-  expect(findBrowser({ platform, env, exists: (path) => installed.includes(path) })).toBe(expected);
+  ['one without PATH', 'linux', {}, ['/opt/microsoft/msedge/msedge'], ['/opt/microsoft/msedge/msedge']],
+  [
+    'confined ones last',
+    'linux',
+    { ...LINUX, HOME: '/home/me' },
+    ['/snap/bin/chromium', '/usr/bin/chromium-browser', CHROME_FLATPAK, '/usr/bin/brave'],
+    ['/usr/bin/brave', '/snap/bin/chromium', '/usr/bin/chromium-browser', CHROME_FLATPAK],
+  ],
+  ['on Windows', 'win32', WINDOWS, [EDGE], [EDGE]],
+  ['on macOS', 'darwin', { HOME: '/Users/me' }, [MAC_BRAVE], [MAC_BRAVE]],
+])('finds browsers: %s', (_, platform, env, installed, expected) => {
+  expect(findBrowsers({ platform, env, exists: (path) => installed.includes(path) })).toEqual(expected);
 });
 
 test('says what to install, or which setting is wrong', () => {
   const nothing = { platform: 'linux', exists: () => false } as const;
-  expect(() => findBrowser({ ...nothing, env: LINUX })).toThrow(
+  expect(() => findBrowsers({ ...nothing, env: LINUX })).toThrow(
     /install Chromium, Google Chrome, .* Edge or Brave/,
   );
-  expect(() => findBrowser({ ...nothing, env: { VEZORIVARIVE_BROWSER: '/x/b' } })).toThrow(
+  expect(() => findBrowsers({ ...nothing, env: { VEZORIVARIVE_BROWSER: '/x/b' } })).toThrow(
     '/x/b, which does not',
   );
+});
+
+test.each([
+  ['/usr/bin/chromium', /^\/data\/window$/],
+  ['/snap/bin/chromium', /^\/home\/me\/snap\/chromium\/common\/vezorivarive-[0-9a-f]{12}$/],
+  [CHROME_FLATPAK, /^\/home\/me\/\.var\/app\/com\.google\.Chrome\/data\/vezorivarive-[0-9a-f]{12}$/],
+])('%s keeps its profile where it may write', (program, expected) => {
+  const machine = { env: { HOME: '/home/me' }, exists: () => true };
+  expect(profileDirOf(program, '/data/window', machine)).toMatch(expected);
 });

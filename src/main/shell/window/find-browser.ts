@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { posix, win32 } from 'node:path';
 
 interface Machine {
@@ -7,8 +8,9 @@ interface Machine {
 }
 
 const SETTING = 'VEZORIVARIVE_BROWSER';
+export const ANOTHER_BROWSER = `Please install Chromium, Google Chrome, Microsoft Edge or Brave, or set ${SETTING} to the path of one.`;
 
-/** Under their names on PATH, the best first. The last is a confined package that cannot keep a profile of ours. */
+/** Under their names on PATH, the best first. */
 const LINUX_NAMES = [
   'chromium',
   'google-chrome-stable',
@@ -26,6 +28,13 @@ const LINUX_PROGRAMS = [
   '/opt/brave.com/brave/brave',
   '/usr/lib/chromium/chromium',
   '/usr/lib64/chromium-browser/chromium-browser',
+];
+/** What Flatpak calls them; it puts a program of that name beside its packages. */
+const FLATPAK_NAMES = [
+  'org.chromium.Chromium',
+  'com.google.Chrome',
+  'com.microsoft.Edge',
+  'com.brave.Browser',
 ];
 const MAC_NAMES = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'];
 const WINDOWS_PROGRAMS = [
@@ -58,21 +67,49 @@ function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): readonly
     );
     return [...programs, ...named];
   }
-  const programs = [...named, ...LINUX_PROGRAMS];
-  const isConfined = (program: string) => program.startsWith('/snap/');
-  return [...programs.filter((program) => !isConfined(program)), ...programs.filter(isConfined)];
+  const shares = ['/var/lib', ...(env.HOME ? [posix.join(env.HOME, '.local', 'share')] : [])];
+  const flatpaks = FLATPAK_NAMES.flatMap((name) =>
+    shares.map((share) => posix.join(share, 'flatpak', 'exports', 'bin', name)),
+  );
+  return [...named, ...LINUX_PROGRAMS, ...flatpaks];
 }
 
-/** The browser that shows our windows: the one that the user names, else the first that is installed. */
-export function findBrowser({ platform, env, exists }: Machine): string {
+/** The package system that keeps a program from most of the user's files. */
+function confinementOf(program: string, exists: Machine['exists']): 'snap' | 'flatpak' | undefined {
+  if (program.includes('/flatpak/exports/')) return 'flatpak';
+  // Ubuntu's program of this name only starts the package.
+  const startsSnap = program.endsWith('/chromium-browser') && exists('/snap/bin/chromium');
+  return program.startsWith('/snap/') || startsSnap ? 'snap' : undefined;
+}
+
+/** The browsers that can show our windows, the best first: the one that the user names, or all that are installed. */
+export function findBrowsers({ platform, env, exists }: Machine): readonly string[] {
   const wanted = env[SETTING];
   if (wanted) {
-    if (exists(wanted)) return wanted;
+    if (exists(wanted)) return [wanted];
     throw new Error(`${SETTING} names ${wanted}, which does not exist.`);
   }
-  const found = candidates(platform, env).find(exists);
-  if (found) return found;
-  throw new Error(
-    `No browser was found to show the window with. Please install Chromium, Google Chrome, Microsoft Edge or Brave, or set ${SETTING} to the path of one.`,
-  );
+  const found = [...new Set(candidates(platform, env))].filter(exists);
+  if (found.length > 0) {
+    const isConfined = (program: string) => Number(Boolean(confinementOf(program, exists)));
+    return found.toSorted((a, b) => isConfined(a) - isConfined(b));
+  }
+  throw new Error(`No browser was found to show the window with. ${ANOTHER_BROWSER}`);
+}
+
+/**
+ * Where a browser keeps our profile: in the folder wanted, unless its package may only write to one of its own. The
+ * name then tells apart the user-data folders.
+ */
+export function profileDirOf(
+  program: string,
+  wanted: string,
+  { env, exists }: Omit<Machine, 'platform'>,
+): string {
+  const confinement = confinementOf(program, exists);
+  if (!confinement || !env.HOME) return wanted;
+  const name = `vezorivarive-${createHash('sha256').update(wanted).digest('hex').slice(0, 12)}`;
+  return confinement === 'snap'
+    ? posix.join(env.HOME, 'snap', 'chromium', 'common', name)
+    : posix.join(env.HOME, '.var', 'app', posix.basename(program), 'data', name);
 }

@@ -1,10 +1,13 @@
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
+import { findBrowsers } from './find-browser';
+import { pauseAfter } from './main-window';
 import { openStage, until } from './testing/stage';
 
 type Stage = Awaited<ReturnType<typeof openStage>>;
@@ -48,23 +51,75 @@ test('the host decides about closing, also of a page that nobody has touched; a 
   expect(await next.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
 });
 
-test('a window outlives its page and its browser, until browsers die again and again', async () => {
+test('a window outlives its page and its browser, however often browsers die', async () => {
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const stage = await open(PAGE);
+  let left = 0;
+  const stage = await open(PAGE, { left: () => void left++ });
   await stage.window.show();
   void stage.command('Page.crash').catch(() => {});
   await until(() => loads(stage) === 2);
-  for (let deaths = 1; deaths <= 2; deaths++) {
+  expect(left).toBeGreaterThan(0);
+  for (let deaths = 1; deaths <= 3; deaths++) {
     process.kill(pidOf(stage), 'SIGKILL');
     await until(() => loads(stage) === 2 + deaths);
     expect([await stage.evaluate('1 + 1'), stage.window.visible]).toEqual([2, true]);
   }
-  expect([warnings.mock.calls.length, errors.mock.calls.length]).toEqual([3, 0]);
-  process.kill(pidOf(stage), 'SIGTERM');
-  await until(() => stage.window.destroyed);
-  expect(stage.log.at(-1)).toBe('(closed)');
-  expect(errors.mock.calls).toEqual([[expect.stringContaining('keeps ending')]]);
+  process.kill(pidOf(stage), 'SIGKILL');
+  await until(() => warnings.mock.calls.some(([said]) => String(said).includes('opens again in 5 s')));
+  expect([stage.window.destroyed, stage.log.at(-1)]).toEqual([false, '(loaded)']);
+  const asked = performance.now();
+  await stage.window.show(); // whoever asks for the window does not wait
+  await until(() => stage.window.browser !== undefined);
+  expect(performance.now() - asked).toBeLessThan(4000);
+  await until(() => loads(stage) === 6);
+});
+
+test('the pauses between browsers that die grow, up to a limit', () => {
+  expect([1, 3, 4, 5, 6, 50].map(pauseAfter)).toEqual([0, 0, 5000, 10_000, 20_000, 300_000]);
+});
+
+/** A browser that behaves in some way of its own before it becomes, or does not become, the real one. */
+async function pretend(script: string): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'window-test-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const program = join(folder, 'chromium');
+  await writeFile(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return program;
+}
+
+test('a browser that may not be steered makes way for the next one, or is named when there is none', async () => {
+  const forbidden = await pretend(
+    'echo "DevTools remote debugging is disallowed by the system admin." >&2; exec sleep 60',
+  );
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('PATH', `${dirname(forbidden)}:${process.env.PATH}`);
+  const stage = await open(PAGE);
+  expect(await stage.evaluate('1 + 1')).toBe(2);
+  vi.stubEnv('VEZORIVARIVE_BROWSER', forbidden);
+  await expect(open(PAGE)).rejects.toThrow(
+    /^A policy of your organisation keeps .*chromium from .* Please install/,
+  );
+});
+
+test('under Wayland alone, hiding closes the browser and showing starts another', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  // Nothing here shows Wayland windows, so the real browser is told to do without.
+  const browser = await pretend(
+    `for each do shift; case $each in --ozone*) ;; *) set -- "$@" "$each";; esac; done; exec ${findBrowsers({ ...process, exists: existsSync })[0]} --headless=new "$@"`,
+  );
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('VEZORIVARIVE_BROWSER', browser);
+  vi.stubEnv('DISPLAY', '');
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
+  const stage = await open(PAGE);
+  const first = pidOf(stage);
+  await stage.window.show();
+  await stage.window.hide();
+  expect([isAlive(first), stage.window.destroyed]).toEqual([false, false]);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(stage.window.browser).toBeUndefined();
+  await stage.window.show();
+  await until(() => loads(stage) === 2);
 });
 
 /** A host that only opens a window, and says which process the browser is. */
@@ -74,7 +129,10 @@ const HOST = `
   const nothing = () => {};
   const window = await openMainWindow({
     title: '', iconPath: '', backgroundColor: '', minimumSize: { width: 1, height: 1 }, developerTools: false,
-    pageDir, bridgeScript, profileDir, receive: nothing, openLink: nothing, mayClose: () => true, closed: nothing,
+    pageDir, bridgeScript, profileDir,
+  });
+  window.load({
+    receive: nothing, openLink: nothing, mayClose: () => true, closed: nothing, left: nothing,
     loaded: () => console.log('pid', window.browser.pid),
   });`;
 

@@ -5,22 +5,37 @@ import { SerialQueue } from '#node/serial-queue';
 import { services } from '#node/services';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { application, switchValue } from '../../application';
-import type { MainWindowOptions, NativeWindow, ShellWindow } from '../types';
+import type { MainWindowOptions, NativeWindow, PageHost, ShellWindow } from '../types';
 import { type Browser, startBrowser } from './browser';
+import { deferred } from './deferred';
 import { PageSession } from './devtools';
-import { findBrowser } from './find-browser';
+import { findBrowsers, profileDirOf } from './find-browser';
 import { minimising, Screen } from './native-window';
 import { Page } from './page';
 import { contentSecurityPolicy, PageServer, unencryptedOrigins } from './page-server';
 import { freeProfile, prepareProfile } from './profile';
-import { browserSwitches, displayOf } from './switches';
+import { browserSwitches } from './switches';
 import { type OpenedPage, onlyPage } from './targets';
 
 /** A browser that lived longer than this did not end because of how it was started. */
 const QUICK_DEATH_MS = 30_000;
-const MAX_QUICK_DEATHS = 3;
+/** So many quick deaths in a row may be an accident. After them, each pause is twice as long as the one before. */
+const DEATHS_WITHOUT_PAUSE = 3;
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 5 * 60_000;
+/** A page that crashes more often than this in one browser gets another browser. */
+const MAX_CRASHES = 3;
 
 let lastId = 0;
+
+export const pauseAfter = (deaths: number): number =>
+  deaths <= DEATHS_WITHOUT_PAUSE
+    ? 0
+    : Math.min(FIRST_PAUSE_MS * 2 ** (deaths - DEATHS_WITHOUT_PAUSE - 1), LONGEST_PAUSE_MS);
+
+/** What a browser complained of last; all of them complain of the session bus. */
+const lastComplaint = (output: string): string =>
+  output.split('\n').findLast((line) => line.trim() && !line.includes('dbus')) ?? '';
 
 /** One browser with the page in it. Another one follows when it dies. */
 interface Run {
@@ -28,6 +43,7 @@ interface Run {
   readonly target: Promise<OpenedPage>;
   readonly native: Promise<NativeWindow>;
   page?: Page;
+  crashes: number;
   shown: boolean;
 }
 
@@ -38,34 +54,50 @@ export class MainWindow implements ShellWindow {
   #run: Run | undefined;
   /** Closed on purpose: when the browser ends, so does the window. */
   #closing = false;
-  #started = 0;
-  #quickDeaths = 0;
+  /** Hidden where that takes closing the browser. */
+  #away = false;
   #icon: string;
   #bridge = '';
-  readonly #program: string;
+  /** The one that last came up stands first. */
+  #programs: readonly string[] = [];
+  #screen: Screen | undefined;
   readonly #server: PageServer;
-  readonly #screen: Screen;
   /** Showing and hiding follow one another. */
   readonly #queue = new SerialQueue();
-  #finish: () => void = () => {};
-  readonly #finished = new Promise<void>((resolve) => {
-    this.#finish = resolve;
-  });
+  /** Ends the pause before the next browser. */
+  #wake: () => void = () => {};
+  /** Settled by `load`. */
+  readonly #host = deferred<PageHost>();
+  readonly #finished = deferred<void>();
 
   constructor(private readonly options: MainWindowOptions) {
-    const { platform, env } = process;
-    this.#program = findBrowser({ platform, env, exists: existsSync });
-    const display = displayOf({ platform, env });
-    if (display === 'none') console.log('[Window] There is no display: the window runs unseen.');
-    this.#screen = new Screen(display, application.name, options.backgroundColor);
     this.#icon = options.iconPath;
     this.#server = new PageServer(options.pageDir, contentSecurityPolicy(unencryptedOrigins(services())));
   }
 
-  /** Answers as soon as the browser runs; the page comes after that. */
+  /** Answers when a browser has come up, and fails when none does. The page comes with `load`. */
   async open(): Promise<void> {
-    this.#bridge = await readFile(this.options.bridgeScript, 'utf8');
-    await this.#start(this.options.startsHidden === true);
+    const { options } = this;
+    const { platform, env } = process;
+    this.#programs = findBrowsers({ platform, env, exists: existsSync });
+    const bridge = readFile(options.bridgeScript, 'utf8');
+    this.#screen = await Screen.open(options.backgroundColor);
+    const { display } = this.#screen;
+    if (display === 'none') console.log('[Window] There is no display: the window runs unseen.');
+    this.#away = display === 'wayland' && options.startsHidden === true;
+    try {
+      this.#bridge = await bridge;
+      void this.#stayOpen(this.#away ? undefined : await this.#start());
+    } catch (error) {
+      this.destroyed = true;
+      this.#finished.resolve();
+      void this.#screen.close();
+      throw error;
+    }
+  }
+
+  load(host: PageHost): void {
+    this.#host.resolve(host);
   }
 
   /** The browser, while there is one. */
@@ -85,6 +117,8 @@ export class MainWindow implements ShellWindow {
 
   show(): Promise<void> {
     this.visible = true;
+    this.#away = false;
+    this.#wake();
     return this.#queue.run(() => this.#applyVisibility());
   }
 
@@ -105,38 +139,110 @@ export class MainWindow implements ShellWindow {
 
   async destroy(): Promise<void> {
     this.#closing = true;
+    this.#wake();
     if (this.destroyed) return;
     await this.#run?.browser.close();
-    await this.#finished;
+    await this.#finished.promise;
   }
 
-  async #start(inBackground: boolean): Promise<void> {
-    const { profileDir, backgroundColor, developerTools } = this.options;
+  /** Starts the first of the browsers that comes up. */
+  async #start(): Promise<Run> {
+    let failure: unknown;
+    for (const program of this.#programs) {
+      try {
+        const run = await this.#startWith(program);
+        this.#programs = [program, ...this.#programs.filter((other) => other !== program)];
+        return run;
+      } catch (error) {
+        failure ??= error; // that of the best one tells most
+        if (this.#closing) break;
+      }
+    }
+    throw failure;
+  }
+
+  async #startWith(program: string): Promise<Run> {
+    const { options } = this;
+    const { platform, env } = process;
+    const screen = this.#screen as Screen;
+    const profileDir = profileDirOf(program, options.profileDir, { env, exists: existsSync });
     const isFirst = await prepareProfile(profileDir);
     await freeProfile(profileDir);
-    this.#started = performance.now();
     const switches = browserSwitches({
-      platform: process.platform,
-      env: process.env,
+      platform,
+      display: screen.display,
       isRoot: process.getuid?.() === 0,
       profileDir,
       isFirst,
       // The browser remembers the window's size by this address, so it stays the same from version to version.
-      startPage: `data:text/html,<title>${application.name}</title><body bgcolor="${encodeURIComponent(backgroundColor)}">`,
+      startPage: `data:text/html,<title>${application.name}</title><body bgcolor="${encodeURIComponent(options.backgroundColor)}">`,
       windowClass: application.name.toLowerCase(),
       debuggingPort: switchValue(application.argv, 'remote-debugging-port'),
     });
-    const browser = await startBrowser(this.#program, switches);
-    const target = onlyPage(browser.devTools, developerTools);
-    const run: Run = { browser, target, native: this.#screen.windowOf(browser, target), shown: false };
+    const browser = await startBrowser(program, switches);
+    options.called?.();
+    const target = onlyPage(browser.devTools, options.developerTools);
+    const native = screen.windowOf(browser, target, application.name);
+    const run: Run = { browser, target, native, crashes: 0, shown: false };
     this.#run = run;
-    void browser.ended.then((complaints) => this.#ended(complaints));
     if (this.#closing) void browser.close();
-    // This fails when the browser ends, which is dealt with above.
+    this.#dress(run).catch((error) => {
+      if (run === this.#run)
+        console.warn('[Window] The window lacks its icon or its limits:', messageOf(error));
+    });
+    await browser.comesUp(target);
+    // This fails when the browser ends, which is noticed elsewhere.
     this.#openPage(run).catch(() => {});
-    this.#dress(run, inBackground).catch((error) =>
-      console.warn('[Window] The window lacks its icon or its limits:', messageOf(error)),
-    );
+    return run;
+  }
+
+  /**
+   * Keeps a browser running until the window is closed for good. Servers run on whatever becomes of browsers, so one
+   * that keeps ending is tried again after longer and longer pauses, or as soon as somebody wants to see the window.
+   */
+  async #stayOpen(first: Run | undefined): Promise<void> {
+    let run = first;
+    let deaths = 0;
+    while (!this.#closing) {
+      if (this.#away) await this.#rest();
+      if (this.#closing) break;
+      const startedAt = performance.now();
+      const complaint = await this.#live(run);
+      run = undefined;
+      this.#run = undefined;
+      if (this.#closing || application.isQuiting) break;
+      void this.#host.promise.then((host) => host.left(this));
+      if (this.#away) continue;
+      deaths = performance.now() - startedAt < QUICK_DEATH_MS ? deaths + 1 : 1;
+      const pauseMs = pauseAfter(deaths);
+      const when = pauseMs ? `opens again in ${pauseMs / 1000} s, or when it is asked for` : 'opens again';
+      console.warn(`[Window] The window broke off and ${when}. ${complaint}`.trim());
+      if (pauseMs) await this.#rest(pauseMs);
+    }
+    this.destroyed = true;
+    this.visible = false;
+    void this.#screen?.close();
+    this.#finished.resolve();
+    void this.#host.promise.then((host) => host.closed(this));
+  }
+
+  /** Answers when the browser has ended, or could not be started, with the reason. */
+  async #live(run: Run | undefined): Promise<string> {
+    try {
+      const { browser } = run ?? (await this.#start());
+      return lastComplaint(await browser.ended);
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
+
+  /** Waits until somebody wants to see the window, or until the time is over. */
+  async #rest(ms?: number): Promise<void> {
+    const { promise, resolve } = deferred<void>();
+    this.#wake = resolve;
+    const timer = ms === undefined ? undefined : setTimeout(resolve, ms);
+    await promise;
+    clearTimeout(timer);
   }
 
   async #openPage(run: Run): Promise<void> {
@@ -147,33 +253,38 @@ export class MainWindow implements ShellWindow {
     devTools.on('Target.detachedFromTarget', (detached) => {
       if (detached.sessionId === sessionId) void run.browser.close();
     });
+    const host = await this.#host.promise;
     run.page = new Page(new PageSession(devTools, sessionId), id, {
       title: options.title,
       server: this.#server,
       bridge: this.#bridge,
       developerTools: options.developerTools,
-      said: (message) => options.receive(this, message),
-      openLink: (url) => options.openLink(url),
+      said: (message) => host.receive(this, message),
+      openLink: (url) => host.openLink(url),
       loaded: () => {
-        options.loaded(this);
+        host.loaded(this);
         if (this.visible && !run.shown) void this.show();
       },
+      left: () => host.left(this),
       mayClose: () => {
-        const may = options.mayClose(this);
+        const may = host.mayClose(this);
         if (may) setImmediate(() => void this.destroy());
         return may;
       },
       crashed: () => {
-        if (this.#mayTryAgain('The page crashed.')) void run.page?.load().catch(() => {});
-        else void this.destroy();
+        run.crashes += 1;
+        console.warn('[Window] The page crashed and loads again.');
+        if (run.crashes > MAX_CRASHES) void run.browser.close();
+        else void run.page?.load().catch(() => {});
       },
     });
     await run.page.open();
   }
 
-  async #dress(run: Run, inBackground: boolean): Promise<void> {
+  async #dress(run: Run): Promise<void> {
     const native = await run.native;
-    if (inBackground && !this.visible) await native.hide();
+    const startsHidden = this.options.startsHidden && !this.visible;
+    if (startsHidden) await native.hide();
     const { width, height } = this.options.minimumSize;
     await Promise.all([native.setIcon(this.#icon), native.setMinimumSize(width, height)]);
   }
@@ -183,6 +294,11 @@ export class MainWindow implements ShellWindow {
     const run = this.#run;
     if (!run) return; // the next browser's window gets it
     try {
+      if (!this.visible && this.#screen?.display === 'wayland') {
+        // A minimised window could only be brought back by hand, and stays in sight of the user until then.
+        this.#away = true;
+        return await run.browser.close();
+      }
       const native = await run.native;
       if (!this.visible) return await native.hide();
       run.shown = true;
@@ -191,39 +307,5 @@ export class MainWindow implements ShellWindow {
     } catch (error) {
       if (run === this.#run) console.warn('[Window] Showing or hiding failed:', messageOf(error));
     }
-  }
-
-  #ended(complaints: string): void {
-    this.#run = undefined;
-    if (this.#closing || application.isQuiting || !this.#mayTryAgain(complaints)) {
-      this.#gone();
-      return;
-    }
-    this.#start(!this.visible).catch((error) => {
-      console.error('[Window] The window cannot be opened again:', messageOf(error));
-      this.#gone();
-    });
-  }
-
-  #mayTryAgain(complaints: string): boolean {
-    const isQuick = performance.now() - this.#started < QUICK_DEATH_MS;
-    this.#quickDeaths = isQuick ? this.#quickDeaths + 1 : 1;
-    this.#started = performance.now();
-    // Browsers always complain of the session bus.
-    const reason = complaints.split('\n').findLast((line) => line.trim() && !line.includes('dbus')) ?? '';
-    if (this.#quickDeaths <= MAX_QUICK_DEATHS) {
-      console.warn(`[Window] The window broke off and opens again. ${reason}`.trim());
-      return true;
-    }
-    console.error(`[Window] ${this.#program} keeps ending, so there is no window. ${reason}`.trim());
-    return false;
-  }
-
-  #gone(): void {
-    this.destroyed = true;
-    this.visible = false;
-    void this.#screen.close();
-    this.#finish();
-    this.options.closed(this);
   }
 }

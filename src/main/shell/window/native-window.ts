@@ -29,25 +29,31 @@ export function minimising({ devTools }: Browser, targetId: string): NativeWindo
   };
 }
 
-/** Finds the windows of browsers on this machine's screen. */
+/** Where this machine shows windows, and the windows that browsers open there. */
 export class Screen {
-  readonly #system: Promise<WindowSystem> | undefined;
+  private constructor(
+    readonly display: Display,
+    private readonly system?: Promise<WindowSystem>,
+  ) {}
 
-  constructor(
-    private readonly display: Display,
-    /** What the title of every new window begins with. */
-    private readonly title: string,
-    backgroundColor: string,
-  ) {
-    if (display === 'native' || display === 'x11') this.#system = createWindowSystem(backgroundColor);
-    this.#system?.catch(() => {}); // told when a window is looked for
+  /**
+   * Under Wayland no program may take another one's window off the screen or put it back. Most such desktops also run
+   * an X server, where that works, so it comes first; its name alone does not say that it answers.
+   */
+  static async open(backgroundColor: string, { platform, env }: NodeJS.Process = process): Promise<Screen> {
+    if (platform === 'linux' && !env.DISPLAY) return new Screen(env.WAYLAND_DISPLAY ? 'wayland' : 'none');
+    const system = createWindowSystem(backgroundColor, platform);
+    system.catch(() => {}); // told when a window is looked for
+    if (platform !== 'linux') return new Screen('native', system);
+    const isUsable = !env.WAYLAND_DISPLAY || (await system.then(Boolean, () => false));
+    return isUsable ? new Screen('x11', system) : new Screen('wayland');
   }
 
   /** The window of a browser that has just been started, out of sight wherever that is possible. */
-  async windowOf(browser: Browser, page: Promise<OpenedPage>): Promise<NativeWindow> {
+  async windowOf(browser: Browser, page: Promise<OpenedPage>, title: string): Promise<NativeWindow> {
     if (this.display === 'none') return unseen;
     try {
-      const found = await (await this.#system)?.find(browser.pid, this.title);
+      const found = await (await this.system)?.find(browser.pid, title);
       if (found) return found;
     } catch (error) {
       console.warn('[Window] Hiding only minimises:', messageOf(error));
@@ -56,6 +62,6 @@ export class Screen {
   }
 
   async close(): Promise<void> {
-    await (await this.#system?.catch(() => undefined))?.close();
+    await (await this.system?.catch(() => undefined))?.close();
   }
 }

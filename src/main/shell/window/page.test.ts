@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { writeClipboard } from './index';
 import { ORIGIN } from './page-server';
 import { openStage, until } from './testing/stage';
@@ -164,4 +164,44 @@ test('the page may write the clipboard and notify, but neither see nor hear', as
     states: ['granted', 'granted', 'denied', 'denied'],
     media: expect.stringMatching(/NotAllowedError|NotFoundError/),
   });
+});
+
+test('single-line fields have a menu of ours, by mouse and keyboard, and the browser keeps its keys to itself', async () => {
+  const stage = await openStage({
+    'index.html': '<!doctype html><html lang="es"><input value="hello"><textarea>',
+  });
+  onTestFinished(() => stage.end());
+  const labels = `Array.from(document.querySelectorAll('[role=menuitem]'), (each) => each.textContent)`;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) {
+      await stage.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+      await stage.command('Input.dispatchKeyEvent', { type: 'keyUp', key });
+    }
+  };
+  await stage.evaluate(`document.querySelector('input').select()`);
+  const ask = `document.querySelector('input').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))`;
+  expect(await stage.evaluate(ask)).toBe(false);
+  expect(await stage.evaluate(labels)).toEqual(['Cortar', 'Copiar', 'Pegar', 'Seleccionar todo']);
+  await press('ArrowDown', 'ArrowUp', 'Enter');
+  expect(await stage.evaluate(`[document.querySelector('input').value, ${labels}.length]`)).toEqual(['', 0]);
+  await stage.evaluate(ask);
+  await press('Enter'); // pastes what was cut
+  await until(() => stage.evaluate(`document.querySelector('input').value === 'hello'`));
+  await stage.evaluate(ask);
+  await press('Escape');
+  expect(await stage.evaluate(`[document.activeElement.tagName, ${labels}.length]`)).toEqual(['INPUT', 0]);
+
+  const isLeft = (key: string, ctrlKey = false) =>
+    stage.evaluate(
+      `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ctrlKey: ${ctrlKey}, bubbles: true, cancelable: true }))`,
+    );
+  const keys = [
+    isLeft('F3'),
+    isLeft('F5'),
+    isLeft('F7'),
+    isLeft('f', true),
+    isLeft('r', true),
+    isLeft('c', true),
+  ];
+  expect(await Promise.all(keys)).toEqual([false, false, false, false, false, true]);
 });

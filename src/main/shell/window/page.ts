@@ -32,6 +32,8 @@ export interface PageOptions {
   readonly developerTools: boolean;
   said(message: FromPage): void;
   loaded(): void;
+  /** The document that listened is gone. */
+  left(): void;
   crashed(): void;
   openLink(url: string): void;
   /** The user closes the window. Answered at once. */
@@ -48,6 +50,9 @@ export class Page {
   #outbox: string[] = [];
   /** What the browser is doing when it asks the page whether it may go; nothing of these when the user closes it. */
   #leaving: 'reload' | 'elsewhere' | undefined;
+
+  /** The browser knows all that a document needs from its beginning. It asks for the first one while it learns that. */
+  #prepared: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly session: PageSession,
@@ -67,7 +72,11 @@ export class Page {
       arch: process.arch,
       developerTools: options.developerTools,
     };
-    await Promise.all([
+    const intercepted = session.send('Fetch.enable', {
+      patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+    });
+    // These wait for the empty document of the start, which takes a while.
+    this.#prepared = Promise.all([
       session.send('Page.enable', {}),
       session.send('Runtime.enable', {}),
       session.send('Inspector.enable', {}),
@@ -75,14 +84,11 @@ export class Page {
       session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: preambleSource(preamble, options.bridge),
       }),
-      session.send('Fetch.enable', {
-        patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
-      }),
+      this.#grant([...PERMISSIONS, ...NETWORK_PERMISSIONS]).catch(() => this.#grant(PERMISSIONS)),
     ]);
-    const granted = this.#grant([...PERMISSIONS, ...NETWORK_PERMISSIONS]).catch(() =>
-      this.#grant(PERMISSIONS),
-    );
-    await Promise.all([this.load(), granted]);
+    this.#prepared.catch(() => {}); // heard by whoever answers the page's requests
+    await intercepted;
+    await this.load();
   }
 
   async load(): Promise<void> {
@@ -127,6 +133,7 @@ export class Page {
 
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
       if (!auxData?.isDefault || auxData.frameId !== targetId) return;
+      if (this.#end) options.left();
       this.#context = origin === ORIGIN ? id : undefined;
       this.#end = undefined;
     });
@@ -169,7 +176,10 @@ export class Page {
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    const { status, headers, body } = await options.server.answer(request.url);
+    const [{ status, headers, body }] = await Promise.all([
+      options.server.answer(request.url),
+      this.#prepared,
+    ]);
     await session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,

@@ -1,4 +1,5 @@
 import type { HostTransport, PageFile, ToPage } from '#shared/types/core/bridge-protocol';
+import { fieldMenu } from './field-menu';
 
 export interface PreambleOptions {
   /** The name of the browser's function that reaches the host, which nobody can guess. */
@@ -75,7 +76,11 @@ interface Page {
  * Runs in the page, before any script of its own, as text: it reaches nothing outside itself. The page may replace
  * every built-in function later, so what leads to the host is taken now.
  */
-function preamble(options: PreambleOptions, startBridge: (transport: HostTransport) => void): void {
+function preamble(
+  options: PreambleOptions,
+  startBridge: (transport: HostTransport) => void,
+  addFieldMenu: () => void,
+): void {
   const page = globalThis as unknown as Page;
   const { secret, developerTools } = options;
   const say = page[secret] as (text: string) => void;
@@ -198,16 +203,19 @@ function preamble(options: PreambleOptions, startBridge: (transport: HostTranspo
   page.addEventListener('click', onClick);
   page.addEventListener('auxclick', onClick);
 
+  addFieldMenu();
   // The browser's own menu and shortcuts lead to things that are no part of the application.
   page.addEventListener('contextmenu', (event) => {
     if (!developerTools && !isTextField(event.target)) event.preventDefault();
   });
+  // Tabs, printing, saving, its search bar, caret browsing and reloading; the page has heard the key before.
+  const browserKeys = ['f1', 'f3', 'f5', 'f7'];
   page.addEventListener('keydown', (event) => {
     const key = event.key?.toLowerCase() ?? ''; // a field that the browser fills in sends none
     const command = options.platform === 'darwin' ? event.metaKey : event.ctrlKey;
-    const opensTab = key === 'f1' || (command && (event.shiftKey ? 'ntobam' : 'ntopsjd').includes(key));
+    const isBrowsers = command && (event.shiftKey ? 'ntobamgr' : 'ntopsjdfgrh').includes(key);
     const opensTools = key === 'f12' || (command && (event.shiftKey ? 'ijc' : 'u').includes(key));
-    if (opensTab || (opensTools && !developerTools)) event.preventDefault();
+    if (browserKeys.includes(key) || isBrowsers || (opensTools && !developerTools)) event.preventDefault();
   });
 
   page.addEventListener('DOMContentLoaded', () => {
@@ -218,4 +226,4 @@ function preamble(options: PreambleOptions, startBridge: (transport: HostTranspo
 
 /** The script for every new document. `bridge` is run with the host's transport as its parameter. */
 export const preambleSource = (options: PreambleOptions, bridge: string): string =>
-  `(${preamble})(${JSON.stringify(options)}, function (hostTransport) { 'use strict'; ${bridge}\n});`;
+  `(${preamble})(${JSON.stringify(options)}, function (hostTransport) { 'use strict'; ${bridge}\n}, ${fieldMenu});`;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, readlink, rm, rmdir } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import { messageOf } from '#node/errors';
 import { endGroup, isAlive, runProgram } from '#node/processes';
 import { replaceFile } from '#node/safe-file';
 
@@ -18,8 +19,13 @@ const FIRST_SETTINGS = {
 export async function prepareProfile(profileDir: string): Promise<boolean> {
   const settings = join(profileDir, 'Default', 'Preferences');
   if (existsSync(settings)) return false;
-  await mkdir(profileDir, { recursive: true, mode: 0o700 });
-  await replaceFile(settings, JSON.stringify(FIRST_SETTINGS), { mode: 0o600 });
+  try {
+    await mkdir(profileDir, { recursive: true, mode: 0o700 });
+    await replaceFile(settings, JSON.stringify(FIRST_SETTINGS), { mode: 0o600 });
+  } catch (error) {
+    // On a full disk the window matters more than its settings: servers can be deleted there.
+    console.warn('[Window] The profile could not be prepared:', messageOf(error));
+  }
   return true;
 }
 

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
 import { XConnection } from '../window-system/x11-connection';
+import { Screen } from './native-window';
 import { openStage, until } from './testing/stage';
 
 const ICONIC = 3;
@@ -38,6 +39,19 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     x?.close();
     for (const program of programs.reverse()) program.kill();
     process.env.DISPLAY = formerDisplay;
+  });
+
+  test('under Wayland, windows go to the X server beside it if that answers', async () => {
+    onTestFinished(() => void vi.unstubAllEnvs());
+    vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
+    const displays: string[] = [];
+    for (const name of [process.env.DISPLAY, ':4711', '']) {
+      vi.stubEnv('DISPLAY', name);
+      const screen = await Screen.open('#000000');
+      displays.push(screen.display);
+      await screen.close();
+    }
+    expect(displays).toEqual(['x11', 'wayland', 'wayland']);
   });
 
   const inTaskbar = () => x.numbers(x.root, '_NET_CLIENT_LIST');

@@ -2,37 +2,27 @@ import { expect, test } from 'vitest';
 import { browserSwitches, type Launch } from './switches';
 
 const GRAPHICS = ['--disable-gpu', '--disable-gpu-compositing'];
-const WAYLAND = ['--enable-features=UseOzonePlatform', '--ozone-platform=wayland'];
+const OZONE = '--enable-features=UseOzonePlatform';
+const X11 = [OZONE, '--ozone-platform=x11'];
+const WAYLAND = [OZONE, '--ozone-platform=wayland'];
 const UNSEEN = ['--headless=new'];
 const ROOT = ['--no-sandbox', '--test-type'];
 const FIRST = ['--start-maximized'];
 const PORT = ['--remote-debugging-port=9222'];
-const ALL = [...GRAPHICS, ...WAYLAND, ...UNSEEN, ...ROOT, ...FIRST, ...PORT];
+const ALL = [...GRAPHICS, ...WAYLAND, '--ozone-platform=x11', ...UNSEEN, ...ROOT, ...FIRST, ...PORT];
+const NATIVE = { platform: 'win32', display: 'native' } as const;
 
 test.each<[string, Partial<Launch>, string[]]>([
-  ['under X11', { env: { DISPLAY: ':0', XDG_SESSION_TYPE: 'x11' } }, GRAPHICS],
-  [
-    'under Wayland',
-    { env: { DISPLAY: ':0', WAYLAND_DISPLAY: 'wayland-0', XDG_SESSION_TYPE: 'wayland' } },
-    [...GRAPHICS, ...WAYLAND],
-  ],
-  [
-    'from a Wayland session to an X server elsewhere',
-    { env: { DISPLAY: 'a:1', XDG_SESSION_TYPE: 'wayland' } },
-    GRAPHICS,
-  ],
-  ['without a display', { env: {} }, [...GRAPHICS, ...UNSEEN]],
-  ['on Windows', { platform: 'win32' }, []],
-  ['on macOS, the first time', { platform: 'darwin', isFirst: true }, FIRST],
-  [
-    'for root and a test client',
-    { platform: 'win32', isRoot: true, debuggingPort: '9222' },
-    [...ROOT, ...PORT],
-  ],
+  ['under X11', { display: 'x11' }, [...GRAPHICS, ...X11]],
+  ['under Wayland', { display: 'wayland' }, [...GRAPHICS, ...WAYLAND]],
+  ['without a display', {}, [...GRAPHICS, ...UNSEEN]],
+  ['on Windows', NATIVE, []],
+  ['on macOS, the first time', { ...NATIVE, platform: 'darwin', isFirst: true }, FIRST],
+  ['for root and a test client', { ...NATIVE, isRoot: true, debuggingPort: '9222' }, [...ROOT, ...PORT]],
 ])('the browser gets the switches it needs: %s', (_, launch, expected) => {
   const switches = browserSwitches({
     platform: 'linux',
-    env: {},
+    display: 'none',
     isRoot: false,
     profileDir: '/profile',
     isFirst: false,

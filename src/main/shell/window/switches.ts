@@ -1,7 +1,7 @@
 /** What the browser's switches depend on. */
 export interface Launch {
   readonly platform: NodeJS.Platform;
-  readonly env: NodeJS.ProcessEnv;
+  readonly display: Display;
   readonly isRoot: boolean;
   readonly profileDir: string;
   /** No run has left its window's size and place in the profile yet. */
@@ -15,14 +15,6 @@ export interface Launch {
 }
 
 export type Display = 'none' | 'x11' | 'wayland' | 'native';
-
-/** How windows reach the user's eyes. */
-export function displayOf({ platform, env }: Pick<Launch, 'platform' | 'env'>): Display {
-  if (platform !== 'linux') return 'native';
-  if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return 'none';
-  // A terminal may have kept the session's name although its windows go to an X server elsewhere.
-  return env.XDG_SESSION_TYPE === 'wayland' && env.WAYLAND_DISPLAY ? 'wayland' : 'x11';
-}
 
 /** What a browser would do in the background or show of its own, and no user of ours asked for. */
 const UNWANTED_FEATURES = [
@@ -79,12 +71,12 @@ const AWAKE = [
 
 function linuxSwitches(display: Display): readonly string[] {
   const graphics = ['--disable-gpu', '--disable-gpu-compositing'];
-  if (display !== 'wayland') return graphics;
-  return [...graphics, '--enable-features=UseOzonePlatform', '--ozone-platform=wayland'];
+  if (display === 'none') return graphics;
+  return [...graphics, '--enable-features=UseOzonePlatform', `--ozone-platform=${display}`];
 }
 
 export function browserSwitches(launch: Launch): readonly string[] {
-  const display = displayOf(launch);
+  const { display } = launch;
   return [
     '--remote-debugging-pipe',
     ...(launch.debuggingPort ? [`--remote-debugging-port=${launch.debuggingPort}`] : []),

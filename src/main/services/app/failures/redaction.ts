@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { plainData } from './plain-data';
 
 const MAX_STACK_LINES = 10;
-const SECRET_WORDS = 'token|secret|password|bearer|auth';
+const SECRET_WORDS = 'token|secret|password|passwd|bearer|auth|(?:api|secret|private|access)[-_ ]?key';
 const MASK = '[REDACTED]';
 
 /** In JSON, also in JSON that is itself quoted inside a text: `"access_token":"…"`. */
@@ -10,8 +10,11 @@ const SECRET_IN_JSON = new RegExp(
   `((?:${SECRET_WORDS})(\\\\*")\\s*:\\s*)\\2(?:\\\\.|[^\\\\])*?(?:\\2|$)`,
   'gis',
 );
-/** `token=…`, `Password: "…"`. */
-const SECRET_AFTER_SIGN = new RegExp(`(${SECRET_WORDS})[:=]\\s*(?:"[^"]*"|'[^']*'|[^\\s,]+)`, 'gi');
+/** `token=…`, `Password: "…"`, `secret_key = "…"`, `'x-auth-token': '…'`. Before a blank, an equals sign must follow. */
+const SECRET_AFTER_SIGN = new RegExp(
+  `(${SECRET_WORDS})('?)(?:[:=]|[ \\t]+=)\\s*(?:"[^"]*"|'[^']*'|[^\\s,]+)`,
+  'gi',
+);
 /** As requests carry it. "bearer token" and "bearer auth" only talk about one. */
 const BEARER_TOKEN = /\b(bearer)\s+(?!(?:token|auth\w*)\b)[^\s,"'\\]+/gi;
 const SECRET_KEY = new RegExp(`(?:${SECRET_WORDS})$`, 'i');
@@ -23,7 +26,7 @@ export function redactText(text: string, home = homedir()): string {
     .replace(USER_FOLDER, (_, slash: string) => `C:${slash}Users${slash}[user]`)
     .replace(BEARER_TOKEN, `$1 ${MASK}`)
     .replace(SECRET_IN_JSON, `$1$2${MASK}$2`)
-    .replace(SECRET_AFTER_SIGN, `$1=${MASK}`);
+    .replace(SECRET_AFTER_SIGN, `$1$2=${MASK}`);
 }
 
 export function redactStack(stack: string, home?: string): string {

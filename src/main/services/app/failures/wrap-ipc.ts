@@ -1,5 +1,6 @@
 import { isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { type AppError, failure, type Result } from '#shared/types/result';
 import { type ChannelEvent, handle } from '../../../channels';
@@ -24,6 +25,7 @@ async function outcomeOf(
       type: GenericError.GENERIC_ERROR,
       message: `Unexpected error in ${channel}: ${messageOf(thrown)}`,
       userMessage: 'An unexpected error occurred. Please try again.',
+      failure: knownFailureOf(thrown),
       context: { phase: 'RUNTIME' },
       retryable: true,
       cause: thrown,

@@ -7,11 +7,13 @@ import { application } from '../../../application';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { registerPreferenceChannels } from './handlers';
-import { execArgument } from './open-at-login';
+import { execArgument, setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
 
-let trayStands: boolean;
-vi.mock('../tray', () => ({ hasTray: () => trayStands }));
+vi.mock('../tray', () => ({
+  hasTray: () => false,
+  putAway: async (window: ShellWindow) => window.hide(),
+}));
 
 let folder: string;
 let preferences: UserPreferencesService;
@@ -23,7 +25,6 @@ beforeEach(async () => {
   vi.stubEnv('XDG_CONFIG_HOME', folder);
   vi.stubEnv('APPIMAGE', undefined);
   preferences = new UserPreferencesService(folder);
-  trayStands = true;
   done = [];
   window = { hide: async () => void done.push('hidden') } as unknown as ShellWindow;
   await registerPreferenceChannels(preferences, {
@@ -77,14 +78,15 @@ it.each([
 });
 
 it.each([
-  { choice: 'quit', tray: true, does: ['quit'] },
-  { choice: 'tray', tray: true, does: ['hidden'] },
-  { choice: 'tray', tray: false, does: ['quit'] },
-])('closes as chosen: $choice, with a tray: $tray', async ({ choice, tray, does }) => {
-  trayStands = tray;
+  ['quit', 'quit'],
+  ['tray', 'hidden'],
+])('closes as chosen, also when the choice cannot be stored: %s', async (choice, does) => {
   expect(await ask('apply-close-behavior-and-close', choice)).toEqual({ success: true });
-  expect(done).toEqual(does);
   expect(await ask('get-close-behavior')).toBe(choice);
+  await rm(folder, { recursive: true });
+  await writeFile(folder, '');
+  expect(await ask('apply-close-behavior-and-close', choice)).toEqual({ success: true });
+  expect(done).toEqual([does, does]);
 });
 
 it('says why the window was not closed', async () => {
@@ -126,6 +128,18 @@ it.runIf(process.platform === 'linux')('starts with the session through an autos
   ]);
   expect(await entry()).toBeUndefined();
   expect(await ask('save-open-on-startup', false)).toBe(true);
+});
+
+it.runIf(process.platform === 'linux')('renews only the place of the program at each start', async () => {
+  const path = join(folder, 'autostart', 'vezorivarive.desktop');
+  const desktop = { setLoginItem: async () => {} };
+  await setOpenAtLogin('renewed', desktop); // removed by hand, or never there
+  await expect(readFile(path)).rejects.toThrow('ENOENT');
+  await setOpenAtLogin(true, desktop);
+  const entry = await readFile(path, 'utf8');
+  await writeFile(path, entry.replace(/^Exec=.*$/m, 'Exec="/old/place" --hidden').replace(/$/, 'X-Own=1\n'));
+  await setOpenAtLogin('renewed', desktop);
+  expect(await readFile(path, 'utf8')).toBe(entry.replace(/$/, 'X-Own=1\n'));
 });
 
 it('quotes a program for the Exec line', () => {

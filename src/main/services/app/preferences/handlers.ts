@@ -6,7 +6,7 @@ import { application } from '../../../application';
 import { handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { evaluateForbiddenServerDirectory } from '../../servers/folders';
-import { hasTray } from '../tray';
+import { hasTray, putAway } from '../tray';
 import { setOpenAtLogin } from './open-at-login';
 import type { UserPreferencesService } from './service';
 
@@ -59,15 +59,6 @@ export async function registerPreferenceChannels(
     return true;
   };
 
-  async function saveCloseBehavior(behavior: unknown): Promise<void> {
-    try {
-      if (typeof behavior !== 'string' || !behavior) throw new Error('Invalid close behavior provided');
-      await save('closeBehavior', behavior);
-    } catch (error) {
-      throw new Error(`Failed to save close behavior: ${reasonOf(error, 'Unknown error')}`);
-    }
-  }
-
   handle(IPC_CHANNELS.USER_PREFERENCES_GET, () => preferences.getAll());
   handle(IPC_CHANNELS.USER_PREFERENCES_SET, (_event, key, value) =>
     answered(async () => {
@@ -85,19 +76,22 @@ export async function registerPreferenceChannels(
 
   handle(IPC_CHANNELS.GET_CLOSE_BEHAVIOR, () => preferences.get('closeBehavior'));
   handle(IPC_CHANNELS.SAVE_CLOSE_BEHAVIOR, (_event, behavior) => save('closeBehavior', behavior));
-  handle(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, (_event, behavior) =>
+  handle(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, (_event, behavior: unknown) =>
     answered(async () => {
-      await saveCloseBehavior(behavior);
-      const window = mainWindow();
-      if (!window) {
-        console.error('No main window found to apply close behavior');
-        throw new Error('No main window found');
+      if (typeof behavior !== 'string' || !behavior) {
+        throw new Error('Failed to save close behavior: Invalid close behavior provided');
       }
-      // Without a tray there would be no way back to a hidden window.
-      if (behavior === 'quit' || (behavior === 'tray' && !hasTray())) quit();
-      else if (behavior === 'tray') await window.hide();
+      const window = mainWindow();
+      if (!window) throw new Error('No main window found');
+      // On a full disk nothing can be stored. The window closes all the same, and asks again the next time.
+      await save('closeBehavior', behavior).catch((error) =>
+        console.error('[UserPreferences] The close behavior is not remembered:', reasonOf(error, 'Unknown')),
+      );
+      if (behavior === 'quit') quit();
+      else if (behavior === 'tray') await putAway(window);
     }),
   );
+  handle(IPC_CHANNELS.HAS_TRAY, () => hasTray());
 
   handle(IPC_CHANNELS.ANALYTICS_SET_ENABLED, (_event, on) => save('analyticsEnabled', Boolean(on)));
   handle(IPC_CHANNELS.DISCORD_PRESENCE_SET_ENABLED, (_event, on) =>

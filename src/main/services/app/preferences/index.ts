@@ -1,6 +1,8 @@
 import type { CloseBehavior } from '#shared/types/preferences';
 import { application } from '../../../application';
+import type { Desktop } from '../../../shell';
 import { registerPreferenceChannels } from './handlers';
+import { setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
 
 export type { PreferenceChange } from './service';
@@ -18,3 +20,8 @@ export const getCloseBehavior = (): Promise<CloseBehavior | undefined> =>
 
 export const getOpenOnStartup = async (): Promise<boolean> =>
   (await userPreferencesService.get('openOnStartup')) ?? false;
+
+/** The application may have been moved since the system was told what to start at login. */
+export async function renewOpenAtLogin(desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
+  if (await getOpenOnStartup()) await setOpenAtLogin('renewed', desktop);
+}

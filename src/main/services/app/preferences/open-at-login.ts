@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
@@ -28,18 +28,27 @@ const autostartEntry = (program: string): string =>
     'Terminal=false',
   ].join('\n')}\n`;
 
-async function setAutostartFile(enabled: boolean): Promise<void> {
+/** "renewed": on, and only the place of the program may have changed. */
+type Wish = boolean | 'renewed';
+
+async function setAutostartFile(wish: Wish): Promise<void> {
   const configDir = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   const path = join(configDir, 'autostart', 'vezorivarive.desktop');
-  if (enabled) await replaceFile(path, autostartEntry(process.env.APPIMAGE || application.launcher));
-  else await rm(path, { force: true });
+  if (!wish) return rm(path, { force: true });
+  const entry = autostartEntry(process.env.APPIMAGE || application.launcher);
+  if (wish === true) return replaceFile(path, entry);
+  // The user's other settings in it stay, and one that was removed by hand does not come back.
+  const stored = await readFile(path, 'utf8').catch(() => '');
+  const [exec = ''] = /^Exec=.*$/m.exec(entry) ?? [];
+  const renewed = stored.replace(/^Exec=.*$/m, () => exec);
+  if (renewed !== stored) await replaceFile(path, renewed);
 }
 
 /** On and off in quick succession must end as asked last. */
 const changes = new SerialQueue();
 
 /** Makes the system start the application at login, in the background, or no longer. Never fails. */
-export function setOpenAtLogin(enabled: boolean, desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
+export function setOpenAtLogin(enabled: Wish, desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
   return changes.run(async () => {
     const isLinux = process.platform === 'linux';
     const { NAME: name } = APP_BRANDING;

@@ -113,7 +113,12 @@ export class UserPreferencesService {
   async #read(): Promise<void> {
     const read = await this.#file.read();
     const stored = withFirstValues(read, this.getRecommendedLocalPath());
-    if (stored !== read) await this.#file.write(stored);
+    // They are stored with the next change at the latest: a full disk must not hide what the user has chosen.
+    if (stored !== read) {
+      await this.#file
+        .write(stored)
+        .catch((error) => console.warn('[UserPreferences] First values are not stored:', messageOf(error)));
+    }
     this.#stored = stored;
     this.#snapshot = preferencesFrom(stored);
     this.broadcastAll();

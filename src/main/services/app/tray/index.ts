@@ -37,6 +37,13 @@ export function safeUpdateTrayMenu(): void {
   }
 }
 
+/** Takes the window out of the way while servers run on. Without a tray it has to stay within reach. */
+export async function putAway(window: ShellWindow): Promise<void> {
+  if (!hasTray()) return window.minimize();
+  await window.hide();
+  safeUpdateTrayMenu();
+}
+
 const iconPath = join(application.resourcesDir, 'icon.png');
 
 function trayImage(platform: NodeJS.Platform): string {

@@ -123,7 +123,8 @@ it.each([
   [new Error('TypeError: Fetch failed'), true],
   [{ code: 'PGRST116' }, false],
   [{ code: '5000' }, false],
-  [{ message: 'timeout' }, false],
+  [{ code: '', message: 'TypeError: fetch failed' }, true],
+  [{ code: '23505', message: 'duplicate key' }, false],
   [new Error('duplicate key'), false],
   ['timeout', false],
   [undefined, false],
@@ -140,4 +141,18 @@ it('repeats what may pass, and anything once', async () => {
   };
   expect(await attemptsAt('503')).toBe(5);
   expect(await attemptsAt('PGRST116')).toBe(2);
+});
+
+it('hears of the failures that the client puts into its answers', async () => {
+  const { service, settings } = await openBackend();
+  const client = await (await newRun(settings)).backendClient();
+  if (!client) throw new Error('There is no client');
+  const atOnce = { initialDelayMs: 0, disableDefaultHealthCheck: true };
+  const insert = (table: string) => withSupabaseRetry(() => client.from(table).insert({ a: 1 }), atOnce);
+  service.behave({ refuse: 'connection', times: 3 });
+  expect(await insert('notes')).toMatchObject({ error: null, status: 201 });
+  expect(service.requests).toHaveLength(4);
+  service.behave({ refuse: 403 });
+  await expect(insert('notes')).rejects.toMatchObject({ status: 403 });
+  expect(service.requests).toHaveLength(6);
 });

@@ -3,10 +3,12 @@ import { errorOf, FailureError } from '#node/failure';
 import { portProperties } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
-import { stageOf } from '#shared/texts/stages';
+import { type Stage, stageOf } from '#shared/texts/stages';
+import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { analyticsService } from '../../app/analytics';
+import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
 import { checkAndDownloadJava, probeJava } from '../java';
 import { upsertServerInList } from '../list';
@@ -83,7 +85,9 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
     onLine: (line) => addLogLineToCache(server.id, line),
   });
   try {
-    await runMcCreateWithStream(service, body, (stage) => progress.say(stage), signal);
+    const say = (stage: Stage) => progress.say(stage);
+    const fill = (ready: PrepareRequest) => runMcCreateWithStream(service, ready, say, signal);
+    await withCurseForgeFiles(body, fill, say, signal);
   } finally {
     closeConsole();
   }

@@ -1,9 +1,19 @@
 import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, normalize } from 'node:path';
+import { FolderJournal } from '#node/folders/journal';
 import { forbiddenFolderReason } from '#shared/rules/forbidden-folders';
+import type { Failure } from '#shared/texts/failures';
 import { application } from '../../../application';
 import { text } from '../../../texts';
+import { forbiddenFolderFailure } from './new-server-place';
+
+export { checkPlaceForServer } from './new-server-place';
+
+/** The work on whole folders of servers that is under way, or was cut short. */
+export const folderJournal = new FolderJournal(
+  join(application.userDataDir, 'unfinished-server-directories.json'),
+);
 
 /** The user may have named another folder for documents; their home itself stands for "none". */
 function documentsFolder(): string | undefined {
@@ -22,7 +32,8 @@ function documentsFolder(): string | undefined {
 }
 
 export type FolderVerdict =
-  { readonly forbidden: false } | { readonly forbidden: true; readonly label: string };
+  | { readonly forbidden: false }
+  | { readonly forbidden: true; readonly label: string; readonly failure: Failure };
 
 /** Whether servers may live in a folder, and if not, what kind of place it is, in the user's words. */
 export function evaluateForbiddenServerDirectory(path: string): FolderVerdict {
@@ -37,6 +48,10 @@ export function evaluateForbiddenServerDirectory(path: string): FolderVerdict {
     appInstallationFolder: dirname(application.resourcesDir),
   });
   return reason
-    ? { forbidden: true, label: text(`main.forbiddenDirectory.${reason}`) }
+    ? {
+        forbidden: true,
+        label: text(`main.forbiddenDirectory.${reason}`),
+        failure: forbiddenFolderFailure(path, reason),
+      }
     : { forbidden: false };
 }

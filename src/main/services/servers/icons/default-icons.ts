@@ -1,32 +1,39 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { encodePng } from '#node/png';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { ServerType } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { type IconVariant, VALID_VARIANTS } from '../../app/seasonal-icon';
+import { drawDefaultIcon } from './default-icon-drawing';
 import { toIconFile } from './icon-picture';
 
-interface DefaultIcon {
-  /** As it comes with the application. */
-  readonly source: Buffer;
-  readonly icon: Buffer;
-}
+const KINDS = Object.keys(SERVER_KINDS) as ServerType[];
 
-const made = new Map<IconVariant, DefaultIcon>();
+const drawn = new Map<string, Buffer>();
 
-async function defaultIcon(variant: IconVariant): Promise<DefaultIcon> {
-  const known = made.get(variant);
-  if (known) return known;
-  const source = await readFile(join(application.resourcesDir, 'icons', `${variant}.png`));
-  const icon = { source, icon: toIconFile(source) };
-  made.set(variant, icon);
+/** The icon of a server whose user has chosen none, in a season. */
+export function defaultIconOf(serverType: ServerType | undefined, variant: IconVariant): Buffer {
+  const kind = KINDS.find((known) => known === serverType) ?? 'vanilla';
+  const name = `${kind} ${variant}`;
+  const icon = drawn.get(name) ?? encodePng(drawDefaultIcon(kind, variant));
+  drawn.set(name, icon);
   return icon;
 }
 
-/** The icon of a server whose user has chosen none, in a season. */
-export const get64x64PngForVariant = async (variant: IconVariant): Promise<Buffer> =>
-  (await defaultIcon(variant)).icon;
+/** Servers of earlier versions have the application's own picture, in one of two sizes. */
+async function readFormerIcons(): Promise<readonly Buffer[]> {
+  const pictures = await Promise.all(
+    VALID_VARIANTS.map((variant) => readFile(join(application.resourcesDir, 'icons', `${variant}.png`))),
+  );
+  return pictures.flatMap((picture) => [picture, toIconFile(picture)]);
+}
+let formerIcons: Promise<readonly Buffer[]> | undefined;
 
-/** Whether an icon is one of ours, of any season. */
+/** Whether an icon is one of ours, of any kind and season. */
 export async function isDefaultIcon(icon: Buffer): Promise<boolean> {
-  const ours = await Promise.all(VALID_VARIANTS.map(defaultIcon));
-  return ours.some((ofSeason) => icon.equals(ofSeason.icon) || icon.equals(ofSeason.source));
+  if (VALID_VARIANTS.some((variant) => KINDS.some((kind) => icon.equals(defaultIconOf(kind, variant)))))
+    return true;
+  formerIcons ??= readFormerIcons();
+  return (await formerIcons).some((former) => icon.equals(former));
 }

@@ -3,11 +3,11 @@ import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
-import type { StoredServer } from '#shared/types/server-record';
+import type { ServerType, StoredServer } from '#shared/types/server-record';
 import { handle } from '../../../channels';
 import { type IconVariant, onSeasonalIconChange } from '../../app/seasonal-icon';
 import { getServerListSnapshot, readServerList } from '../list';
-import { get64x64PngForVariant, isDefaultIcon } from './default-icons';
+import { defaultIconOf, isDefaultIcon } from './default-icons';
 import { getServerIconAsDataUri, readIcon, toDataUri, writeIcon } from './icon-file';
 import { toIconFile } from './icon-picture';
 
@@ -21,9 +21,13 @@ const writes = new SerialQueue();
 /** Such paths may lead elsewhere. */
 const isCrooked = (folder: string): boolean => /\.\.|~/.test(folder);
 
-/** Gives a server the icon of the season, or the given picture as it is. */
-export async function saveDefaultServerIcon(folder: string, picture?: Buffer): Promise<void> {
-  const icon = picture ?? (await get64x64PngForVariant(currentSeasonalServerIconVariant));
+/** Gives a server the icon of its kind and of the season, or the given picture as it is. */
+export async function saveDefaultServerIcon(
+  folder: string,
+  serverType: ServerType | undefined,
+  picture?: Buffer,
+): Promise<void> {
+  const icon = picture ?? defaultIconOf(serverType, currentSeasonalServerIconVariant);
   await writes.run(() => writeIcon(folder, icon));
 }
 
@@ -38,10 +42,10 @@ async function saveServerIcon(picturePath: string, folder: string): Promise<Buff
 }
 
 /** An icon that the user has chosen, or made, stays as it is. */
-async function followSeason({ name, icon: chosen, serverPath }: StoredServer): Promise<void> {
+async function followSeason({ name, icon: chosen, serverPath, serverType }: StoredServer): Promise<void> {
   if (chosen?.trim() || !serverPath || isCrooked(serverPath)) return;
   const variant = currentSeasonalServerIconVariant;
-  const [icon, wanted] = [await readIcon(serverPath), await get64x64PngForVariant(variant)];
+  const [icon, wanted] = [await readIcon(serverPath), defaultIconOf(serverType, variant)];
   if (!icon || icon.equals(wanted) || !(await isDefaultIcon(icon))) return;
   await writeIcon(serverPath, wanted);
   console.log(`[serverIconHandlers] Updated default server-icon.png for "${name}" to variant: ${variant}`);
@@ -81,7 +85,9 @@ export function registerServerIconHandlers(): void {
   );
   handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_ICON, (_event, folder, base64) =>
     changeIcon(folder, async () => {
-      await saveDefaultServerIcon(folder, base64 ? Buffer.from(base64, 'base64') : undefined);
+      const server = getServerListSnapshot().find(({ serverPath }) => serverPath === folder);
+      const picture = base64 ? Buffer.from(base64, 'base64') : undefined;
+      await saveDefaultServerIcon(folder, server?.serverType, picture);
       return {};
     }),
   );

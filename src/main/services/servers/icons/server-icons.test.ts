@@ -138,6 +138,9 @@ it('lets the icons that nobody chose follow the season', async () => {
   expect(await page.ask('save-default-server-icon', untouched)).toEqual({ success: true });
   const usual = await readFile(iconOf('untouched'));
   expect(decodePng(usual)).toMatchObject({ width: 64, height: 64 });
+  const paper = await addServer('paper', undefined, { serverType: 'paper' });
+  await page.ask('save-default-server-icon', paper);
+  expect(await readFile(iconOf('paper'))).not.toEqual(usual);
   await addServer('own-file', own);
   await addServer('damaged', usual.subarray(0, 100));
   await addServer('chosen-default', usual, { icon: dataUri(usual) });

@@ -10,6 +10,7 @@ import {
   type JavaCompatibilityInfo,
   runsWithJavaFrom,
 } from '#shared/rules/java-compatibility';
+import { type Stage, wordStage } from '#shared/texts/stages';
 import type { CachedJavaEntry, JavaChoice, WantedJava } from '#shared/types/contract/servers/java';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { success } from '#shared/types/result';
@@ -38,8 +39,13 @@ const isAccepted = ({ majorVersion }: Pick<CachedJavaEntry, 'majorVersion'>) =>
 /** Tells a window what happens to the Java that it waits for. */
 export const tellStage =
   (window: ShellWindow | undefined, { majorVersion, serverId }: WantedJava) =>
-  (stage: string): void =>
-    sendToWindow(window, IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, { majorVersion, stage, serverId });
+  (phrase: Stage): void =>
+    sendToWindow(window, IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, {
+      majorVersion,
+      stage: wordStage(phrase),
+      phrase,
+      serverId,
+    });
 
 /** The vendor knows what a version needs that is too new for our table, or only a preview. */
 async function compatibilityOf(version: string, serverType?: string): Promise<JavaCompatibilityInfo> {

@@ -2,6 +2,7 @@ import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { type InstalledJava, listInstalledJavas } from '#node/java/managed-folder';
 import { removeAbandonedScratch } from '#node/java/scratch';
+import type { OnStage } from '#shared/texts/stages';
 import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contract/servers/java';
 import { application } from '../../../application';
 import type { Desktop } from '../../../shell';
@@ -9,7 +10,7 @@ import { updateServerInList } from '../list';
 import { registerJavaChannels } from './handlers';
 import { JavaRuntimes } from './runtimes';
 
-export { getDefaultJava } from './probe';
+export { getDefaultJava, probeJava } from './probe';
 
 const runtimes = new JavaRuntimes(application.userDataDir);
 
@@ -21,7 +22,7 @@ export const cleanupTempFiles = (): Promise<void> => removeAbandonedScratch(runt
 
 export interface JavaRepairOptions {
   /** Hears what is going on when a runtime has to be fetched. */
-  readonly onStage?: (stage: string) => void;
+  readonly onStage?: OnStage;
   readonly signal?: AbortSignal;
 }
 
@@ -48,13 +49,11 @@ export async function checkAndFixJavaPath(
  * Sees to it that a new server has a Java to run with: the one that was chosen, or else one of that major version, which
  * is fetched when it has to be. Never fails.
  */
-export const checkAndDownloadJava = (
-  wanted: WantedJava,
-  onStage?: (stage: string) => void,
-): Promise<JavaCheck> => runtimes.check(wanted, onStage);
+export const checkAndDownloadJava = (wanted: WantedJava, onStage?: OnStage): Promise<JavaCheck> =>
+  runtimes.check(wanted, onStage);
 
 /** Installs the newest release of a major version and answers its executable. */
-export const downloadAndInstallJava = (major: number, onStage?: (stage: string) => void): Promise<string> =>
+export const downloadAndInstallJava = (major: number, onStage?: OnStage): Promise<string> =>
   runtimes.install(major, onStage);
 
 /** The executable of the application's own runtime of a major version. */

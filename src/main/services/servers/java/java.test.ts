@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type Stage, wordStage } from '#shared/texts/stages';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
@@ -97,9 +98,9 @@ describe('a server for which there is no Java', () => {
     expect(downloads()).toBe(1);
     for (const serverId of ['a', 'b']) {
       const stages = ['Downloading Java', 'Extracting Java'];
-      expect(one.events.filter((event) => (event as { serverId: string }).serverId === serverId)).toEqual(
-        stages.map((stage) => ({ majorVersion: 21, stage, serverId })),
-      );
+      expect(
+        one.events.filter((event) => (event as { serverId: string }).serverId === serverId),
+      ).toMatchObject(stages.map((stage) => ({ majorVersion: 21, stage, serverId })));
     }
     const entry = { path: javaPath, version: '21.0.9', majorVersion: 21, isQuorlJava: true };
     expect(other.events).toContainEqual({ list: [{ ...entry, updatedAt: expect.any(String) }] });
@@ -124,7 +125,7 @@ describe('a server for which there is no Java', () => {
 
   it.each<[reason: string, spoil: () => unknown]>([
     ['the vendor is out of reach', () => vendor.behave({ refuse: 'connection' })],
-    ['the download breaks off', () => vendor.behave({ route: 'GET /assets/:name', cutAfter: 200 })],
+    ['the download breaks off', () => vendor.behave({ route: 'GET /assets/:name', cutAfter: 0 })],
     ['the archive is another one', () => Object.assign(vendor.options, { describe: withOtherChecksum })],
     ['nothing can be written', () => writeFileSync(root, '')],
   ])('is told so when %s, and nothing is left behind', async (_reason, spoil) => {
@@ -198,7 +199,7 @@ describe('a server whose Java is gone', () => {
 
     const stages: string[] = [];
     const lost = join(root, 'jdk-17/bin/java');
-    const onStage = (stage: string) => void stages.push(stage);
+    const onStage = (stage: Stage) => void stages.push(wordStage(stage));
     expect(await java.checkAndFixJavaPath(lost, 'a', { onStage })).toEqual({ ok: true, javaPath: lost });
     expect(stages[0]).toBe('Downloading Java');
     vendor.behave({ refuse: 503 });

@@ -4,6 +4,7 @@ import { installJava } from '#node/java/install';
 import { findInstalledJava, managedMajorOf } from '#node/java/managed-folder';
 import { Listeners } from '#node/listeners';
 import { SingleFlight } from '#node/single-flight';
+import type { OnStage, Stage } from '#shared/texts/stages';
 import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contract/servers/java';
 import { commonPaths, getAllJavaInstallations } from './discovery';
 import { isFile, JavaList } from './java-list';
@@ -14,16 +15,14 @@ import { findNeighbour } from './repair';
 const isThere = async (javaPath: string): Promise<boolean> =>
   basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
 
-type OnStage = (stage: string) => void;
-
 /** The Java runtimes of this computer: those that the application fetches and keeps itself, and those of others. */
 export class JavaRuntimes {
   readonly list: JavaList;
   /** Holds the application's own runtimes. The control services use and update them, too. */
   readonly root: string;
   readonly #installs = new SingleFlight<number, string>();
-  readonly #stages = new Map<number, string>();
-  readonly #onStage = new Listeners<[major: number, stage: string]>('Java');
+  readonly #stages = new Map<number, Stage>();
+  readonly #onStage = new Listeners<[major: number, stage: Stage]>('Java');
   readonly #scans = new SingleFlight<'all', readonly CachedJavaEntry[]>();
 
   constructor(

@@ -2,11 +2,12 @@ import { readdir, stat } from 'node:fs/promises';
 import { isAbsolute, join, normalize } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { failureOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
 import { text } from '../../../texts';
-import { evaluateForbiddenServerDirectory } from '../folders';
+import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../folders';
 
 /** A file manager that takes longer will open the folder yet. */
 const OPENED_BY_MS = 1500;
@@ -25,13 +26,19 @@ async function subfoldersOf(folder: string): Promise<string[]> {
 
 /** Answers what the window asks about folders: it cannot look at the disk itself. */
 export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'>): void {
-  handle(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, (_event, path) => {
+  handle(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, async (_event, path) => {
     if (typeof path !== 'string' || !path)
       return { ok: false, label: text('main.serverDirectory.invalidPath') };
     const folder = normalize(path);
     if (!isAbsolute(folder)) return { ok: false, label: text('main.serverDirectory.pathMustBeAbsolute') };
     const verdict = evaluateForbiddenServerDirectory(folder);
-    return verdict.forbidden ? { ok: false, label: verdict.label } : { ok: true };
+    if (verdict.forbidden) return { ok: false, label: verdict.label, failure: verdict.failure };
+    try {
+      await checkPlaceForServer(folder);
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, label: messageOf(error), failure: failureOf(error) };
+    }
   });
 
   handle(IPC_CHANNELS.GET_EXISTING_SERVERS, async (_event, path) => {

@@ -152,7 +152,7 @@ describe('folders', () => {
     expect(await label('')).toBe('Invalid path');
     expect(await label('servers')).toBe('Path must be absolute');
     expect(await label(stage.place('OneDrive'))).toBe('Cloud-synced folder');
-    expect(await ask('validate-server-directory-path', stage.place('servers'))).toEqual({ ok: true });
+    expect(await ask('validate-server-directory-path', stage.place('servers', 'new'))).toEqual({ ok: true });
   });
 
   it('lists the folders in a folder', async () => {

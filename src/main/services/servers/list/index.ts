@@ -3,10 +3,12 @@ import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { broadcastServerListUpdated } from '../../app/broadcast';
 import { safeUpdateTrayMenu } from '../../app/tray';
+import { folderJournal } from '../folders';
 import { registerServerListChannels } from './handlers';
 import { ServerListBackups } from './list-backups';
 import { ServerRelocation } from './relocation';
 import { ServerRemoval } from './removal';
+import { settleRestores as settleRestoresOf } from './restores';
 import type { ServerRuntime } from './runtime';
 import { folderOf, ServerList, type Servers } from './server-list';
 import type { TunnelLookup } from './server-url';
@@ -24,8 +26,8 @@ list.onChange((servers) => {
 let registeredRemoval: ServerRemoval | undefined;
 
 export function registerServerListHandlers(runtime: ServerRuntime): void {
-  const removal = new ServerRemoval(list, runtime);
-  const relocation = new ServerRelocation(list, runtime);
+  const removal = new ServerRemoval(list, runtime, folderJournal);
+  const relocation = new ServerRelocation(list, runtime, folderJournal);
   const backups = new ServerListBackups(list, runtime);
   registerServerListChannels({ list, runtime, removal, relocation, backups });
   registeredRemoval = removal;
@@ -44,6 +46,9 @@ export const readServerList = (): Promise<Servers> => list.read().catch(() => []
 
 /** Fills a new window. Fails while the list cannot be read: once it can, the window hears of it by itself. */
 export const sendServerList = async (): Promise<void> => broadcastServerListUpdated(await list.read());
+
+/** Brings back folders whose restore was cut short. */
+export const settleRestores = (): Promise<void> => settleRestoresOf(list);
 
 /** Whether the list is known to hold every server there is. */
 export const isServerListComplete = (): boolean => list.isComplete;

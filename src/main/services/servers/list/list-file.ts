@@ -27,13 +27,6 @@ function entriesOf(text: string): readonly unknown[] | undefined {
   }
 }
 
-function serversOf(entries: readonly unknown[]): Servers {
-  const servers = entries.flatMap((entry) => serverFromRow(entry) ?? []);
-  const dropped = entries.length - servers.length;
-  if (dropped > 0) console.warn(`[ServerList] ${dropped} entries of the list are no servers`);
-  return servers;
-}
-
 /**
  * The list of servers on disk with its two copies. Whatever happens in the middle of a write, one of the three is
  * whole; whatever was found damaged is kept beside them before it is overwritten. Its owner calls it one call at
@@ -45,6 +38,8 @@ export class ServerListFile {
   /** Says that the list is empty because its last server was removed: the copies still hold that server. */
   readonly #emptied: string;
   #isDamaged = false;
+  /** Entries that nobody here understands. They may be servers to another version, and stay in the file as they are. */
+  #foreign: readonly unknown[] = [];
 
   constructor(userDataDir: string) {
     this.#path = join(userDataDir, 'servers.json');
@@ -56,13 +51,13 @@ export class ServerListFile {
   async read(): Promise<ListOnDisk> {
     const text = await this.#text();
     const entries = text === undefined ? [] : entriesOf(text);
-    const servers = serversOf(entries ?? []);
+    const servers = this.#serversOf(entries ?? []);
     if (servers.length > 0) {
       await rm(this.#emptied, { force: true }).catch(() => {});
       await this.#rotate();
       return { servers, source: 'list' };
     }
-    const isEmptyList = entries?.length === 0;
+    const isEmptyList = entries?.length === 0 || (entries !== undefined && (await exists(this.#emptied)));
     this.#isDamaged = !isEmptyList && text?.trim() !== '';
     if (!isEmptyList) {
       console.warn(
@@ -88,12 +83,21 @@ export class ServerListFile {
       console.warn(`[ServerList] The damaged list is kept as ${aside}`);
     }
     if (servers.length === 0) await replaceFile(this.#emptied, '');
-    const text = JSON.stringify(servers, null, 2);
+    const text = JSON.stringify([...servers, ...this.#foreign], null, 2);
     await replaceFile(this.#path, text);
     this.#isDamaged = false;
     if (servers.length === 0) return;
     await rm(this.#emptied, { force: true }).catch(() => {});
     await this.#rotate();
+  }
+
+  #serversOf(entries: readonly unknown[]): Servers {
+    const foreign = entries.filter((entry) => serverFromRow(entry) === undefined);
+    if (foreign.length > 0) {
+      console.warn(`[ServerList] ${foreign.length} entries of the list are no servers`);
+      this.#foreign = foreign;
+    }
+    return entries.flatMap((entry) => serverFromRow(entry) ?? []);
   }
 
   async #text(): Promise<string | undefined> {
@@ -125,7 +129,7 @@ export class ServerListFile {
     if (await exists(this.#emptied)) return [];
     for (const [index, path] of this.#backups.entries()) {
       try {
-        const servers = serversOf(entriesOf(await readFile(path, 'utf8')) ?? []);
+        const servers = this.#serversOf(entriesOf(await readFile(path, 'utf8')) ?? []);
         if (servers.length === 0) continue;
         // On a full disk the list is there all the same; the next change stores it.
         await this.write(servers).catch((error) => console.warn('[ServerList]', messageOf(error)));

@@ -1,9 +1,8 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { mkdir, rm, symlink, utimes } from 'node:fs/promises';
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
-import { moveDirectorySafely } from './move-directory';
 import { isServerFolderHeld } from './runtime';
 import { ask, makeFiles, server, stageChannels } from './testing/stage';
 
@@ -44,6 +43,14 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
   expect(await moveBackups(place('taken'))).toMatch('refused: There is something at');
   expect(await stage.stored()).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
   expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
+});
+
+it('never gives two servers one folder for backups, also while nothing is in it', async () => {
+  await stage.addServer('a');
+  await stage.list.upsert(server('b', { backupPath: place('new', 'a-backups') }));
+  expect(await moveBackups(place('new'))).toMatch(/a-backups belongs to another server$/);
+  await stage.list.upsert(server('b', { backupPath: place('servers', 'a-copy-backups') }));
+  expect(await copy()).toMatchObject({ backupPath: place('servers', 'a-copy_1-backups') });
 });
 
 it.each<[string, () => unknown, RegExp]>([
@@ -147,27 +154,4 @@ it('keeps others away from a folder on its way', async () => {
   const answers = await Promise.all([copy(), copy()]);
   expect(answers).toContain('refused: a is being moved, copied or removed');
   expect([...held, isServerFolderHeld('a')]).toEqual([true, false]);
-});
-
-const otherDisk = '/dev/shm';
-const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(import.meta.dirname).dev;
-
-it.runIf(hasOtherDisk)('moves a folder to another disk with its times and links', async () => {
-  const there = mkdtempSync(join(otherDisk, 'vezorivarive-'));
-  onTestFinished(() => rmSync(there, { recursive: true }));
-  await makeFiles(place('a', 'world', 'level.dat'), place('a', 'world', 'b', 'c'));
-  await symlink('world/level.dat', place('a', 'link'));
-  await utimes(place('a', 'world', 'level.dat'), 1_000_000, 1_000_000);
-  await mkdir(join(there, 'new'));
-  const fail = () => Promise.reject(new Error('No space'));
-  await expect(moveDirectorySafely(place('a'), join(there, 'new'), fail)).rejects.toThrow('No space');
-  expect(readdirSync(there)).toEqual([]);
-  // Whoever is interrupted must not find half a folder in the place that is still noted.
-  const isWhole = async () =>
-    existsSync(place('a', 'world', 'b', 'c')) && existsSync(join(there, 'new', 'link'));
-  expect(await moveDirectorySafely(place('a'), join(there, 'new'), isWhole)).toBe(true);
-  expect(existsSync(place('a'))).toBe(false);
-  expect(readFileSync(join(there, 'new', 'link'), 'utf8')).toBe(place('a', 'world', 'level.dat'));
-  expect(statSync(join(there, 'new', 'world', 'level.dat')).mtimeMs).toBe(1_000_000_000);
-  expect(readdirSync(there)).toEqual(['new']);
 });

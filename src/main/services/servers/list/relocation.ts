@@ -1,14 +1,16 @@
-import { constants } from 'node:fs';
-import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path';
-import { codeOf, messageOf } from '#node/errors';
-import { exists } from '#node/places';
+import { messageOf } from '#node/errors';
+import { copyTree } from '#node/folders/copy';
+import type { FolderJournal } from '#node/folders/journal';
+import { makeWay, moveFolder } from '#node/folders/move';
+import { isThere } from '#node/folders/tree';
+import { GAME_NOTE } from '#node/game-process';
+import { exists, isWithin } from '#node/places';
 import { createServerId, isServerNameDuplicate, toServerFolderName } from '#shared/rules/server-names';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
 import { evaluateForbiddenServerDirectory } from '../folders';
-import { checkFolderIsOwn } from './folders';
-import { makeWay, moveDirectorySafely } from './move-directory';
+import { checkFolderIsOwn, isPlaceFree } from './folders';
 import { followFiles, holdingFolder, holdingIdleFolder, type ServerRuntime } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
 
@@ -29,10 +31,11 @@ function inFolder(
   serverPath: string,
   server: StoredServer,
 ): Pick<StoredServer, 'serverPath' | 'resourcePack'> {
-  const { resourcePack } = server;
-  const inside = resourcePack?.localPath && relative(server.serverPath ?? '', resourcePack.localPath);
-  if (!inside || inside.startsWith('..') || isAbsolute(inside)) return { serverPath, resourcePack };
-  return { serverPath, resourcePack: { ...resourcePack, localPath: join(serverPath, inside) } };
+  const { resourcePack, serverPath: before } = server;
+  const localPath = resourcePack?.localPath;
+  if (!before || !localPath || !isWithin(localPath, before)) return { serverPath, resourcePack };
+  const inside = join(serverPath, relative(before, localPath));
+  return { serverPath, resourcePack: { ...resourcePack, localPath: inside } };
 }
 
 /** `name-copy`, then the same with a number, from 1. */
@@ -41,22 +44,12 @@ function* copyNames(name: string): Generator<string, never> {
   for (let count = 1; ; count++) yield `${name}-copy_${count}`;
 }
 
-/** Makes a folder, unless something has the name already. */
-async function claimed(folder: string): Promise<boolean> {
-  try {
-    await mkdir(folder);
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return false;
-    throw error;
-  }
-}
-
 /** Moves and copies the folders of servers. Their records follow, or everything stays where it was. */
 export class ServerRelocation {
   constructor(
     private readonly list: ServerList,
     private readonly runtime: ServerRuntime,
+    private readonly journal: FolderJournal,
   ) {}
 
   async moveServer(serverId: string, newParent: string): Promise<Servers> {
@@ -86,6 +79,7 @@ export class ServerRelocation {
       const store = () => this.list.update(serverId, { backupPath: target });
       const { backupPath } = server;
       if (backupPath && (await exists(backupPath))) return this.#move(server, backupPath, target, store);
+      await this.#checkTarget(target, serverId);
       await makeWay(target); // what somebody else keeps there would be deleted with this server
       return store();
     });
@@ -98,19 +92,19 @@ export class ServerRelocation {
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);
+      let id: string;
       try {
-        // Links are followed: a world that lies elsewhere must not be played by two servers.
-        await cp(source, folder, {
-          recursive: true,
-          dereference: true,
-          preserveTimestamps: true,
-          mode: constants.COPYFILE_FICLONE,
-        });
-        return await this.#addCopy(server, { ...inFolder(folder, server), backupPath });
+        await this.journal.begin(folder, 'copy');
+        // A world that lies elsewhere must not be played by two servers.
+        await copyTree(source, folder, { outerLinks: 'follow', without: [GAME_NOTE], isBegun: true });
+        id = await this.#addCopy(server, { ...inFolder(folder, server), backupPath });
       } catch (error) {
-        await rm(folder, { recursive: true, force: true }).catch(() => {});
+        await this.journal.discard(folder).catch((left) => console.error(`[ServerList] ${folder}:`, left));
         throw error;
       }
+      await this.journal.finish(folder);
+      followFiles(id, this.runtime);
+      return this.#find(id);
     });
   }
 
@@ -125,6 +119,11 @@ export class ServerRelocation {
     await checkFolderIsOwn(folder, this.list, serverId);
   }
 
+  async #checkTarget(folder: string, serverId: string): Promise<void> {
+    if (!(await isPlaceFree(folder, this.list, serverId)))
+      throw new Error(`${folder} belongs to another server`);
+  }
+
   async #move(
     server: StoredServer,
     from: string,
@@ -132,20 +131,22 @@ export class ServerRelocation {
     store: () => Promise<Servers>,
   ): Promise<Servers> {
     await this.#checkSource(from, server.id);
-    return moveDirectorySafely(from, to, store);
+    await this.#checkTarget(to, server.id);
+    return moveFolder(this.journal, from, to, store);
   }
 
-  /** An empty folder beside the source; nothing lies yet where the backups of the copy will. */
+  /** Nothing has these names yet. */
   async #placeForCopy(source: string, backupsOfSource = source) {
     const names = copyNames(source);
     for (;;) {
       const folder = names.next().value;
       const backupPath = join(dirname(backupsOfSource), `${basename(folder)}-backups`);
-      if (!(await exists(backupPath)) && (await claimed(folder))) return { folder, backupPath };
+      const isTaken = (await isThere(folder)) || (await isThere(backupPath));
+      if (!isTaken && (await isPlaceFree(backupPath, this.list))) return { folder, backupPath };
     }
   }
 
-  async #addCopy(source: StoredServer, place: Partial<StoredServer>): Promise<ServerRecord> {
+  async #addCopy(source: StoredServer, place: Partial<StoredServer>): Promise<string> {
     const id = createServerId();
     await this.list.change((servers) => {
       const names = copyNames(source.name);
@@ -155,7 +156,6 @@ export class ServerRelocation {
       const { pid, status, supabaseLocalServerId, supabaseUserId, lastUploaded, ...kept } = source;
       return [...servers, { ...kept, ...place, id, name }];
     });
-    followFiles(id, this.runtime);
-    return this.#find(id);
+    return id;
   }
 }

@@ -1,12 +1,14 @@
-import { rm } from 'node:fs/promises';
-import { isAbsolute, resolve } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { inAnsweringFolder } from '#node/folders/answering';
+import { type FolderJournal, removeFolder } from '#node/folders/journal';
+import { endGameIn } from '#node/game-process';
 import { exists } from '#node/places';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn, isSameFolder } from './folders';
-import { holdingFolder, type ServerRuntime } from './runtime';
+import { hasGame, holdingFolder, type ServerRuntime } from './runtime';
 import type { ServerList } from './server-list';
 
 /** Windows keeps the files of an ended program for a moment. */
@@ -29,7 +31,12 @@ async function stopForGood(server: StoredServer, runtime: ServerRuntime): Promis
   if (runs() && server.serverPath) {
     await runtime.endServiceOfFolder(server.serverPath).catch((error) => log(server.name, error));
   }
-  if (runs()) throw new Error(`${server.name} is still running and cannot be stopped`);
+  if (server.serverPath && !runs()) {
+    await endGameIn(server.serverPath).catch((error) => log(server.name, error)); // one that nobody here has started
+  }
+  if (runs() || (await hasGame(server).catch(() => false))) {
+    throw new Error(`${server.name} is still running and cannot be stopped`);
+  }
 }
 
 /** Removes servers and their folders. A folder that cannot be deleted stays on the disk, and the answer names it. */
@@ -37,6 +44,7 @@ export class ServerRemoval {
   constructor(
     private readonly list: ServerList,
     private readonly runtime: ServerRuntime,
+    private readonly journal: FolderJournal,
   ) {}
 
   /** Removes a server with everything that belongs to it. */
@@ -46,12 +54,7 @@ export class ServerRemoval {
       if (!server) throw new Error(`Server with ID ${serverId} not found.`);
       return holdingFolder(server, async () => {
         await this.#letGo(server);
-        const left = [
-          ...(await this.#delete(server.serverPath, serverId)),
-          ...(await this.#delete(server.backupPath, serverId)),
-        ];
-        await this.#takeOff(serverId);
-        return left;
+        return this.#takeOff(serverId, [server.serverPath, server.backupPath]);
       });
     });
   }
@@ -69,12 +72,13 @@ export class ServerRemoval {
       if (server) {
         return holdingFolder(server, async () => {
           await this.#letGo(server);
-          await this.#takeOff(server.id);
-          return this.#endAndDelete(path, server.id);
+          await this.#endWork(path);
+          return this.#takeOff(server.id, [path]);
         });
       }
       await abortableSleep(LET_GO_UNLISTED_MS);
-      return this.#endAndDelete(path);
+      await this.#endWork(path);
+      return this.#delete(path);
     });
   }
 
@@ -94,22 +98,51 @@ export class ServerRemoval {
     await abortableSleep(LET_GO_MS);
   }
 
-  async #takeOff(serverId: string): Promise<void> {
-    await this.list.change((servers) => servers.filter(({ id }) => id !== serverId));
-  }
-
-  async #endAndDelete(folder: string, serverId?: string): Promise<readonly string[]> {
-    if (await exists(folder))
-      await this.runtime.endServiceOfFolder(folder).catch((error) => log(folder, error));
-    return this.#delete(folder, serverId);
-  }
-
-  /** Answers the folder when it is still there. */
-  async #delete(folder: string | undefined, serverId?: string): Promise<readonly string[]> {
-    if (!folder || !(await exists(folder))) return [];
+  /**
+   * Takes a server off the list, then deletes its folders, and returns those that are still there. Whatever cuts this
+   * short, the server is listed and whole, or gone with all that it had once the application has started again.
+   */
+  async #takeOff(serverId: string, folders: readonly (string | undefined)[]): Promise<readonly string[]> {
+    const own: string[] = [];
+    const left: string[] = [];
+    for (const folder of folders) {
+      if (!folder) continue;
+      try {
+        if (!(await inAnsweringFolder(folder, () => exists(folder)))) continue;
+        await checkFolderIsOwn(folder, this.list, serverId);
+        own.push(folder);
+      } catch (error) {
+        log(`${folder} is not deleted`, error);
+        left.push(folder);
+      }
+    }
+    for (const folder of own) await this.journal.giveUp(folder);
     try {
-      await checkFolderIsOwn(folder, this.list, serverId);
-      await rm(resolve(folder), { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+      await this.list.change((servers) => servers.filter(({ id }) => id !== serverId));
+    } catch (error) {
+      for (const folder of own) await this.journal.finish(folder).catch((kept) => log(folder, kept));
+      throw error;
+    }
+    for (const folder of own) {
+      const rest = await this.#delete(folder);
+      // The player is told, and decides what becomes of it.
+      if (rest.length > 0) await this.journal.finish(folder).catch((error) => log(folder, error));
+      left.push(...rest);
+    }
+    return left;
+  }
+
+  async #endWork(folder: string): Promise<void> {
+    if (!(await exists(folder))) return;
+    await this.runtime.endServiceOfFolder(folder).catch((error) => log(folder, error));
+    await endGameIn(folder);
+  }
+
+  /** Returns the folder when it is still there. */
+  async #delete(folder: string): Promise<readonly string[]> {
+    try {
+      await removeFolder(folder);
+      await this.journal.forget(folder);
       return [];
     } catch (error) {
       log(`${folder} was not deleted`, error);

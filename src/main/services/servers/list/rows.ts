@@ -1,3 +1,4 @@
+import { loaderAmong } from '#shared/rules/server-kinds';
 import type {
   RequiredModRow,
   ServerChange,
@@ -103,13 +104,10 @@ const DROPPED = new Set([
   'hasCustomStartScript',
 ]);
 
-const LOADERS = ['fabric', 'forge', 'neoforge', 'quilt'];
-
 /** "modpack" was a type of its own once; the loader stood beside it. */
 function withoutModpackType(row: Row): Row {
   if (lowerCase(row.serverType).trim() !== 'modpack') return row;
-  const loader = lowerCase(row.loaderType).trim();
-  const serverType = LOADERS.includes(loader) ? loader : 'fabric';
+  const serverType = loaderAmong(row.loaderType) ?? 'fabric';
   return { ...row, serverType, loaderType: undefined, isModpack: true };
 }
 

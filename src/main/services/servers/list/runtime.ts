@@ -1,3 +1,6 @@
+import { FailureError } from '#node/failure';
+import { inAnsweringFolder } from '#node/folders/answering';
+import { gameRunningIn } from '#node/game-process';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
@@ -30,7 +33,7 @@ export async function holdingFolder<Value>(
   { id, name }: StoredServer,
   work: () => Promise<Value>,
 ): Promise<Value> {
-  if (held.has(id)) throw new Error(`${name} is being moved, copied or removed`);
+  if (held.has(id)) throw new FailureError('serverFolderHeld', { server: name });
   held.add(id);
   try {
     return await work();
@@ -45,10 +48,17 @@ export const holdingIdleFolder = <Value>(
   runtime: ServerRuntime,
   work: () => Promise<Value>,
 ): Promise<Value> =>
-  holdingFolder(server, () => {
-    if (runtime.isServerActive(server.id)) throw new Error(`${server.name} is running. Stop it first.`);
+  holdingFolder(server, async () => {
+    if (runtime.isServerActive(server.id) || (await hasGame(server))) {
+      throw new FailureError('serverMustStop', { server: server.name });
+    }
     return work();
   });
+
+/** Whether a game runs in its folder, and be it one that an earlier run of the application has started. */
+export const hasGame = async ({ serverPath }: StoredServer): Promise<boolean> =>
+  serverPath !== undefined &&
+  (await inAnsweringFolder(serverPath, () => gameRunningIn(serverPath))) !== undefined;
 
 /** Follows the files of a server that has just come into its folder. Nobody waits for that. */
 export function followFiles(serverId: string, { startWatchers }: ServerRuntime): void {

@@ -61,6 +61,20 @@ describe('finds the list', () => {
   });
 });
 
+it('keeps entries that it does not understand through all changes', async () => {
+  const foreign = [{ id: 'x', name: 7, serverPath: '/servers/x' }, null];
+  await put('servers.json', [foreign[0], A, foreign[1]]);
+  const list = new ServerList(folder);
+  await add(list, 'b');
+  await list.change((servers) => servers.filter(({ id }) => id === 'b'));
+  expect(await get('servers.json')).toEqual([B, ...foreign]);
+  await list.change(() => []);
+  const again = new ServerList(folder);
+  expect([ids(await again.read()), again.isComplete]).toEqual(['', true]);
+  await add(again, 'c');
+  expect(await get('servers.json')).toEqual([server('c'), ...foreign]);
+});
+
 it('keeps a damaged list beside the one that takes its place', async () => {
   await put('servers.json', '[{"id":"a","name"');
   const list = new ServerList(folder);

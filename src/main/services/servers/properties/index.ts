@@ -11,7 +11,7 @@ import {
   updateServerPropertiesRobust,
 } from '#shared/rules/server-properties';
 import { sendToRenderer } from '../../app/broadcast';
-import { getMcConnectionForDir, mcPut } from '../control-service';
+import { askService, getMcConnectionForDir } from '../control-service';
 import { getServersPath } from '../list';
 
 type ServerProperties = ParsedServerProperties['properties'];
@@ -52,7 +52,7 @@ async function write({ id, serverPath }: ServerFolder, text: string): Promise<vo
   await access(serverPath); // a folder that is gone must not come back
   const service = getMcConnectionForDir(serverPath);
   // While a control service runs, it changes the file as well, and lets nobody come between.
-  if (service) await mcPut(service.url, service.token, '/properties', { content: text });
+  if (service) await askService(service, 'PUT /properties', { body: { content: text } });
   else await replaceFile(join(serverPath, PROPERTIES_FILE), text);
   setCachedServerProperties(id, text);
 }

@@ -22,7 +22,7 @@ beforeAll(async () => {
   service = await import('.');
   page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
-  registerMinecraftHandlers();
+  registerMinecraftHandlers({ road: [] });
   service.followPropertiesFiles(runtime);
 });
 afterAll(async () => {

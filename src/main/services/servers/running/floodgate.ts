@@ -1,14 +1,5 @@
+import { FLOODGATE_PLUGIN } from '#shared/rules/paper-plugins';
 import type { SelectedPlugin, StoredServer } from '#shared/types/server-record';
-
-const FLOODGATE: SelectedPlugin = {
-  pluginSource: 'custom',
-  projectId: 'floodgate-spigot',
-  slug: 'floodgate',
-  name: 'Floodgate',
-  versionId: '',
-  fileName: 'Floodgate-Spigot.jar',
-  iconUrl: 'https://cdn.modrinth.com/data/bWrNNfkb/icon.png',
-};
 
 type Content = Pick<StoredServer, 'serverType' | 'selectedPlugins' | 'required_mods'>;
 
@@ -27,5 +18,5 @@ export const needsFloodgate = (server: Content): boolean =>
   server.serverType === 'paper' && holds(server, 'geyser') && !holds(server, 'floodgate');
 
 export const withFloodgate = ({ selectedPlugins = [] }: Content): Pick<StoredServer, 'selectedPlugins'> => ({
-  selectedPlugins: [...selectedPlugins, FLOODGATE],
+  selectedPlugins: [...selectedPlugins, FLOODGATE_PLUGIN],
 });

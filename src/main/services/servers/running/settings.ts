@@ -1,6 +1,7 @@
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
+import { resolveEffectiveVezorivariveContentEnabled } from '../companion';
 import {
   askService,
   getMcConnectionForDir,
@@ -9,14 +10,14 @@ import {
 } from '../control-service';
 
 /** What the service needs of the record to bring the folder in line with it. */
-const folderSettings = (server: StoredServer) => ({
+const folderSettings = (server: StoredServer, hasCompanionContent: boolean) => ({
   serverType: server.serverType,
   version: server.version,
   paperBuild: server.paperBuild,
   loaderType: loaderAmong(server.loaderType, server.serverType),
   selectedPlugins: server.selectedPlugins,
   required_mods: server.required_mods,
-  vezorivariveContentEnabled: server.vezorivariveContentEnabled === true,
+  vezorivariveContentEnabled: hasCompanionContent,
   manageGeyser: true,
   maxPlayers: server.maxPlayers,
   motd: server.motd,
@@ -40,21 +41,27 @@ function stateIn(error: unknown): FolderState {
 }
 
 /** Brings the folder of a server that is about to start in line with its record. Returns what could not be. */
-export const syncFolder = (
+export async function syncFolder(
   service: McServerConnection,
   server: StoredServer,
-  limits: { readonly signal: AbortSignal; readonly outsideMs: number },
-): Promise<FolderState> =>
-  askService(service, 'POST /sync-config', { body: folderSettings(server), ...limits }).catch(stateIn);
+  { signal, outsideMs }: { readonly signal: AbortSignal; readonly outsideMs: number },
+): Promise<FolderState> {
+  const begun = performance.now();
+  const body = folderSettings(server, await resolveEffectiveVezorivariveContentEnabled(server, outsideMs));
+  const leftMs = Math.max(0, outsideMs - (performance.now() - begun));
+  return askService(service, 'POST /sync-config', { body, signal, outsideMs: leftMs }).catch(stateIn);
+}
 
 /** The same for what was just changed in a record. Without a service the next start sees to it. */
 export async function syncSettings(server: StoredServer, change: ServerChange): Promise<void> {
   const service = server.serverPath ? getMcConnectionForDir(server.serverPath) : null;
   if (!service) return;
-  const { vezorivariveContentEnabled, ...settings } = folderSettings(server);
+  const isContentChanged = 'vezorivariveContentEnabled' in change;
+  const hasContent = isContentChanged && (await resolveEffectiveVezorivariveContentEnabled(server));
+  const { vezorivariveContentEnabled, ...settings } = folderSettings(server, hasContent);
   const body = {
     ...settings,
-    ...('vezorivariveContentEnabled' in change && { vezorivariveContentEnabled }),
+    ...(isContentChanged && { vezorivariveContentEnabled }),
     propsOnly: true,
   };
   await askService(service, 'POST /sync-config', { body });

@@ -1,8 +1,11 @@
+import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import type { Log4jPatchInfo, VersionManifest } from '#shared/types/contract/servers/versions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { handle } from '../../../channels';
+import { registerProgramCatalogues } from './handlers';
+import { KnownLists } from './known-lists';
 import { log4jPatchFor } from './log4j';
 import { MinecraftVersions } from './minecraft-versions';
 import { fetchModSupportedVersionRows } from './mod-supported-versions';
@@ -35,6 +38,7 @@ export function registerMinecraftVersionHandlers(): void {
   const unknown = (error: unknown) =>
     console.warn('[Catalogues] Whether the version is safe is not known:', messageOf(error));
 
+  registerProgramCatalogues(new KnownLists(join(application.userDataDir, 'version-catalogues.json')));
   handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, fetchMinecraftVersions);
   handle(IPC_CHANNELS.GET_MOD_SUPPORTED_VERSIONS, fetchModSupportedVersionRows);
   handle(IPC_CHANNELS.GET_VERSION_DETAILS, (_event, url) => versions.details(url));

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { download } from '#node/http';
-import { reliableRetry } from '#node/retry';
+import { download } from '#node/download';
 import { services } from '#node/services';
 import type { ServiceAddresses } from '#shared/settings/services';
 import type { Log4jPatchInfo } from '#shared/types/contract/servers/versions';
@@ -44,7 +43,7 @@ export async function placeLog4jSettings(serverPath: string, jvmArgs: readonly s
     const [, sha1] = /\/([0-9a-f]{40})\/[^/]+$/.exec(url) ?? [];
     try {
       if (!sha1) throw new Error(`${url} names no SHA-1`);
-      await reliableRetry(() => download(url, target, { digests: { sha1 }, maxBytes: 1024 * 1024 }));
+      await download(url, target, { digests: { sha1 }, maxBytes: 1024 * 1024 });
     } catch (cause) {
       throw new Error(`Failed to download Log4j patch file: ${name}`, { cause });
     }

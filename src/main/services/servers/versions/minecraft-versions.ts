@@ -1,6 +1,5 @@
 import { STATUS_CODES } from 'node:http';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { HttpError, requestJson } from '#node/http';
@@ -13,9 +12,8 @@ import type {
   VersionDetails,
   VersionManifest,
 } from '#shared/types/contract/servers/versions';
+import { orEarlier } from './known-lists';
 
-/** How long the vendor may take until the last known list has to do. */
-const LIST_PATIENCE_MS = 3000;
 /** How long somebody waits in front of the window to learn about one version. */
 const DETAILS_PATIENCE_MS = 5000;
 
@@ -64,9 +62,10 @@ export class MinecraftVersions {
   async list(): Promise<VersionManifest> {
     if (this.#fetched) return this.#fetched;
     const earlier = await this.#file.read().catch(() => undefined);
-    const fetched = this.#fetches.run('list', () => this.#fetch());
-    if (!earlier) return fetched;
-    return Promise.race([fetched, sleep(LIST_PATIENCE_MS, earlier)]).catch(() => earlier);
+    return orEarlier(
+      this.#fetches.run('list', () => this.#fetch()),
+      earlier,
+    );
   }
 
   async find(versionId: string): Promise<MinecraftVersion | undefined> {

@@ -27,7 +27,7 @@ function readSupportRow(row: unknown): ModSupportedVersions | undefined {
 
 let known: { readonly rows: readonly ModSupportedVersions[]; readonly at: number } | undefined;
 
-/** The versions of the game for which there is companion content. Never fails. */
+/** The versions of the game for which there is companion content; the last known ones while nobody answers. */
 export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersionsAnswer> {
   const at = Date.now();
   if (known && at - known.at < FRESH_MS) return { success: true, rows: known.rows };
@@ -41,6 +41,6 @@ export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersio
     return { success: true, rows };
   } catch (error) {
     console.warn('[modSupportedVersions]', messageOf(error));
-    return { success: false, rows: [], error: messageOf(error) };
+    return { success: false, rows: known?.rows ?? [], error: messageOf(error) };
   }
 }

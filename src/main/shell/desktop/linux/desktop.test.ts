@@ -138,12 +138,12 @@ describe('over D-Bus', () => {
     await expect(desktop.chooseFiles({ title: 'Choose', kind: 'file' })).rejects.toThrow('without an answer');
   });
 
-  test('sleep and wake-up are reported until nobody wants to know', async () => {
+  test('sleep, wake-up and the end of the system are reported until nobody wants to know', async () => {
     const login = { name: 'org.freedesktop.login1', path: '/org/freedesktop/login1' };
     const send = await serve(
       await bus.connect(),
       { ...login, interface: 'org.freedesktop.login1.Manager' },
-      { signals: { PrepareForSleep: 'b' } },
+      { signals: { PrepareForSleep: 'b', PrepareForShutdown: 'b' } },
     );
     const events: string[] = [];
     const stop = desktop.onPower((event) => events.push(event));
@@ -153,6 +153,10 @@ describe('over D-Bus', () => {
     });
     send('PrepareForSleep', false);
     await vi.waitFor(() => expect(events.at(-1)).toBe('resume'));
+    await vi.waitFor(() => {
+      send('PrepareForShutdown', true);
+      expect(events.at(-1)).toBe('shutdown');
+    });
     stop();
     const heard = events.length;
     send('PrepareForSleep', true);

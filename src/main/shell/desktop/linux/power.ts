@@ -12,6 +12,9 @@ export function onPower(listener: (event: PowerEvent) => void, signal: AbortSign
       await bus.onSignal({ ...LOGIN, member: 'PrepareForSleep' }, ([asleep]) =>
         react(() => listener(asleep ? 'suspend' : 'resume')),
       );
+      await bus.onSignal({ ...LOGIN, member: 'PrepareForShutdown' }, ([begins]) =>
+        react(() => begins && listener('shutdown')),
+      );
     },
     signal,
   ).catch((error) => console.debug('[Desktop] No news of sleep and wake-up:', messageOf(error)));

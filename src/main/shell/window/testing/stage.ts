@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
-import type { MainWindowOptions } from '../../types';
+import type { MainWindowOptions, PageHost } from '../../types';
 import { openMainWindow } from '../index';
 import type { MainWindow } from '../main-window';
 import { ORIGIN } from '../page-server';
@@ -54,7 +54,7 @@ interface Targets {
 /** Opens a window with these files as its page and waits until it has loaded. */
 export async function openStage(
   files: Readonly<Record<string, string>>,
-  options: Partial<MainWindowOptions> = {},
+  options: Partial<MainWindowOptions & PageHost> = {},
 ): Promise<Stage> {
   const home = await mkdtemp(join(tmpdir(), 'window-test-'));
   for (const [name, content] of Object.entries({ ...files, '../bridge.js': BRIDGE })) {
@@ -73,8 +73,12 @@ export async function openStage(
     bridgeScript: join(home, 'bridge.js'),
     developerTools: false,
     profileDir: join(home, 'profile'),
+    ...options,
+  })) as MainWindow;
+  window.load({
     receive: (_, said) => log.push(describe(said)),
     loaded: () => log.push('(loaded)'),
+    left: () => {},
     openLink: (url) => log.push(`(link) ${url}`),
     mayClose: () => {
       log.push('(close?)');
@@ -82,7 +86,7 @@ export async function openStage(
     },
     closed: () => log.push('(closed)'),
     ...options,
-  })) as MainWindow;
+  });
 
   const sessions = new Map<object, Promise<string>>();
   const raw = () => {

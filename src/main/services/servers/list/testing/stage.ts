@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
+import { FolderJournal } from '#node/folders/journal';
 import type { StoredServer } from '#shared/types/server-record';
 import { receiveFromPage } from '../../../../channels';
 import { WatchingWindow } from '../../running/testing/window';
@@ -71,17 +72,19 @@ export async function stageChannels() {
       if (running.has(id)) asked.push(`sync ${Object.keys(change)} of ${id}`);
     },
   };
+  const journal = new FolderJournal(join(userData, 'unfinished-server-directories.json'));
   registerServerListChannels({
     list,
     runtime,
-    removal: new ServerRemoval(list, runtime),
-    relocation: new ServerRelocation(list, runtime),
+    removal: new ServerRemoval(list, runtime, journal),
+    relocation: new ServerRelocation(list, runtime, journal),
     backups: new ServerListBackups(list, runtime),
   });
   const place = (...path: readonly string[]) => join(folder, ...path);
   return {
     userData,
     list,
+    journal,
     running,
     asked,
     watched,

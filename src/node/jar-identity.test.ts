@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { zipOf } from '../../../sandbox/zip';
-import { readJarIdentity } from '.';
+import { zipOf } from '../../sandbox/zip';
+import { readJarIdentity } from './jar-identity';
 
 const folder = mkdtempSync(join(tmpdir(), 'identity-test-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -54,6 +54,40 @@ test.each<[string, Record<string, string>, object]>([
     { 'plugin.yml': 'name: "Lamp" # mine\nversion: 1.10\n' },
     { name: 'Lamp', version: '1.10' },
   ],
+  [
+    'of Forge with what it needs',
+    {
+      'META-INF/mods.toml': `${forge('1')}[[dependencies.caves]] # old
+modId = "lamp"
+mandatory = true
+[[dependencies.caves]]
+modId = "boats"
+mandatory = false
+[[dependencies.caves]]
+modId = "rival"
+type = "incompatible"
+[[dependencies.caves]]
+modId = "stone"
+type = "required"
+`,
+    },
+    { needs: ['forge', 'lamp', 'stone'] },
+  ],
+  [
+    'of old Forge',
+    {
+      'mcmod.info': '[{"modid":"lamp","name":"Lamp","requiredMods":["Forge@[14,)"],"dependencies":["ore"]}]',
+    },
+    { name: 'lamp', title: 'Lamp', needs: ['Forge', 'ore'] },
+  ],
+  [
+    'of a plugin with what it needs',
+    {
+      'paper-plugin.yml':
+        'name: Lamp\ndepend: [Vault]\ndependencies:\n  server:\n    Maps: { required: false }\n    Ore: { load: BEFORE }\n',
+    },
+    { needs: ['Vault', 'Ore'] },
+  ],
   ['that is broken', { 'fabric.mod.json': '{', 'META-INF/MANIFEST.MF': manifest }, { version: '1.4.0' }],
 ])('a description %s is read', async (_, files, identity) => {
   const jar = join(folder, 'a.jar');
@@ -64,4 +98,11 @@ test.each<[string, Record<string, string>, object]>([
 test('of what is no archive nothing is known', async () => {
   writeFileSync(join(folder, 'b.jar'), 'text');
   expect(await readJarIdentity(join(folder, 'b.jar'))).toEqual({});
+});
+
+test('a jar for both is read as what it is used for', async () => {
+  const jar = join(folder, 'both.jar');
+  writeFileSync(jar, await zipOf({ 'plugin.yml': 'name: Lamp', 'fabric.mod.json': '{"id":"lamp-mod"}' }));
+  expect((await readJarIdentity(jar)).name).toBe('Lamp');
+  expect((await readJarIdentity(jar, 'mod')).name).toBe('lamp-mod');
 });

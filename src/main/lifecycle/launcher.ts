@@ -1,0 +1,22 @@
+import { chmod, mkdir, readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { replaceFile } from '#node/safe-file';
+import { application } from '../application';
+
+/**
+ * The small program that login items and links start. They come without the shell's PATH, so it names Node and the
+ * application in full, and is renewed at each start: the application may have been moved, or Node replaced.
+ */
+export async function writeLauncher(): Promise<void> {
+  const { launcher, mainScript } = application;
+  const content =
+    process.platform === 'win32'
+      ? `@"${process.execPath}" "${mainScript}" %*\r\n`
+      : `#!/bin/sh\nexec ${[process.execPath, mainScript].map(quoted).join(' ')} "$@"\n`;
+  if ((await readFile(launcher, 'utf8').catch(() => undefined)) === content) return;
+  await mkdir(dirname(launcher), { recursive: true });
+  await replaceFile(launcher, content, { mode: 0o755 });
+  await chmod(launcher, 0o755);
+}
+
+const quoted = (path: string): string => `'${path.replaceAll("'", `'\\''`)}'`;

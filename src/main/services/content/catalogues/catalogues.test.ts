@@ -1,0 +1,244 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CfMappedFile, CfSearchAnswer } from '#shared/types/contract/content/curseforge';
+import type { ModrinthModHit, ModrinthVersion } from '#shared/types/contract/content/modrinth';
+import { StandIn } from '../../../../../sandbox/frame';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { receiveFromPage } from '../../../channels';
+import { WatchingWindow } from '../../servers/running/testing/window';
+import { registerCatalogueHandlers } from '.';
+import { buildCurseForgeSearchParams } from './curseforge-search';
+import { modrinthGet, modrinthRetryDelayMs } from './modrinth-client';
+
+const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-content-'));
+const blocked = [
+  { source: 'Modrinth', external_project_id: ' Pebble03 ', is_hidden: true },
+  { source: 'modrinth', external_project_id: 'Pebble04', is_hidden: false },
+  { source: 'curseforge', external_project_id: '510000', is_hidden: true },
+  { source: 'curseforge', external_project_id: '543000', is_hidden: false },
+];
+const backend = new StandIn('backend', { 'GET /rest/v1/mod_search_blocklist': { json: blocked } }, (url) => ({
+  backend: { url, anonymousKey: 'key' },
+}));
+const [catalogue, curseForge] = [modrinth(), webApi()];
+const standIns = [catalogue, curseForge, backend, connectivity()];
+
+const page = new WatchingWindow(receiveFromPage);
+interface Answer<Data> {
+  readonly success: boolean;
+  readonly error?: string;
+  readonly data: Data;
+  readonly deps: readonly Readonly<Record<string, unknown>>[];
+  readonly missing: readonly unknown[];
+}
+const ask = <Data>(channel: string, ...args: unknown[]) =>
+  page.ask(channel, ...args) as Promise<Answer<Data>>;
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  registerCatalogueHandlers();
+});
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
+  for (const standIn of standIns) standIn.behave();
+  catalogue.requests.length = 0;
+  curseForge.requests.length = 0;
+  page.said.length = 0;
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const modSearch = {
+  query: 'pebble',
+  mcVersion: '1.21.1',
+  loader: 'fabric',
+  index: 'relevance',
+  offset: 0,
+  limit: 20,
+};
+
+test('a search shows pages of mods with the file that fits, without hidden ones, and marks others', async () => {
+  const { data } = await ask<{ hits: ModrinthModHit[]; total_hits: number }>(
+    'modrinth-search-mods',
+    modSearch,
+  );
+  expect(data.total_hits).toBe(44);
+  expect(data.hits).toHaveLength(20);
+  expect(data.hits.some(({ project_id }) => project_id === 'Pebble03')).toBe(false);
+  expect(data.hits[3]).toMatchObject({
+    project_id: 'Pebble04',
+    vezorivarive_is_flagged: true,
+    vezorivarive_flagged_kind: 'mod',
+    searchCardMcVersions: ['1.21.1'],
+    searchCardLoaders: ['fabric'],
+    latestCompatibleVersion: { id: 'Pebble04V1', fileName: 'pebble-5-1.0.0.jar' },
+  });
+  const last = await ask<{ hits: ModrinthModHit[] }>('modrinth-search-mods', { ...modSearch, offset: 40 });
+  expect(last.data.hits).toHaveLength(4);
+
+  // The game calls the first version of a line 1.21.0, and no catalogue does.
+  await ask('modrinth-search-mods', { ...modSearch, mcVersions: ['1.21.0', '1.21.1'], sideFilter: 'any' });
+  expect(catalogue.requests.at(-1)?.query.get('facets')).toBe(
+    JSON.stringify([
+      ['project_type:mod'],
+      ['versions:1.21', 'versions:1.21.1'],
+      ['categories:fabric'],
+      ['project_id!=Pebble03'],
+    ]),
+  );
+});
+
+test.each([
+  ['modrinth-search-mods', { query: 'a'.repeat(129) }, 'Invalid query'],
+  ['modrinth-search-mods', { limit: 101 }, 'Invalid limit'],
+  ['modrinth-search-mods', { offset: -1 }, 'Invalid offset'],
+  ['modrinth-search', {}, 'Invalid facets'],
+  ['modrinth-project-details', {}, 'Invalid projectIdOrSlug'],
+  ['resolve-mod-dependencies', { versionId: ' ' }, 'Invalid versionId'],
+  ['resolve-cf-mod-dependencies', { fileId: 0 }, 'Invalid fileId'],
+  ['get-cf-mod-files', { modId: 'x' }, 'Invalid modId'],
+])('%s refuses %j without asking anybody', async (channel, change, error) => {
+  expect(await ask(channel, { ...modSearch, ...change })).toMatchObject({ success: false, error });
+  expect([...catalogue.requests, ...curseForge.requests]).toEqual([]);
+});
+
+test('all versions of a project come page by page, and end when the catalogue heeds no pages', async () => {
+  const listed = (await page.ask('modrinth-project-versions', 'almanac', null)) as ModrinthVersion[];
+  expect(listed).toHaveLength(250);
+  const told = page.heard<{ loaded: number }>('modrinth-project-versions-load-progress');
+  expect(told.map(({ loaded }) => loaded)).toEqual([100, 200, 250]);
+  expect(await page.ask('modrinth-project-versions', 'nothing')).toEqual({
+    error: expect.stringContaining('404'),
+  });
+});
+
+test('what a mod needs comes first, once, and what nobody has is told', async () => {
+  const wanted = { versionId: 'MillMod1V1', mcVersion: '1.21.1', loader: 'quilt' };
+  const { deps, missing } = await ask('resolve-mod-dependencies', wanted);
+  expect(deps.map(({ name }) => name)).toEqual(['Axles', 'Cogs', 'Gears']);
+  expect(deps[0]).toMatchObject({
+    id: 'AxlesMod',
+    versionId: 'AxlesModV1',
+    mcVersion: '1.21.1',
+    sha512: expect.stringMatching(/^[0-9a-f]{128}$/),
+  });
+  expect(missing).toEqual([{ projectId: 'SteamMod', name: 'Steam' }]);
+
+  const ships = await ask('resolve-cf-mod-dependencies', {
+    fileId: 5_400_001,
+    mcVersion: '1.20.1',
+    loader: 'forge',
+  });
+  // The newest of the caves, although the date of an older one has more digits.
+  expect(ships.deps.map(({ modName, fileId }) => [modName, fileId])).toEqual([
+    ['Deep Caves', 5_100_001],
+    ['Sails', 5_400_002],
+  ]);
+  expect(ships.missing).toEqual([{ projectId: '540003', name: 'Wind' }]);
+  expect(await ask('resolve-mod-dependencies', { versionId: 'none' })).toMatchObject({
+    success: false,
+    error: 'Could not load root version',
+  });
+});
+
+test('Modrinth is left alone for as long as it asks for', async () => {
+  catalogue.behave({ refuse: 429, headers: { 'x-ratelimit-reset': '0.02' }, times: 2 });
+  expect(await modrinthGet('project/gears')).toMatchObject({ title: 'Gears' });
+  expect(catalogue.requests).toHaveLength(3);
+  catalogue.behave({ refuse: 429, headers: { 'retry-after': '3000' } });
+  await expect(modrinthGet('project/gears')).rejects.toThrow('429');
+});
+
+test.each([
+  [{ retryAfterMs: 1500, body: '' }, 1, 1500],
+  [{ retryAfterMs: 0, body: '{"retry_after":3}' }, 1, 3000],
+  [{ body: 'busy' }, 1, 30_000],
+  [{ body: '' }, 2, 60_000],
+  [{ body: '' }, 5, 120_000],
+])('after %j at attempt %i the wait is %i ms', (error, attempt, ms) => {
+  expect(modrinthRetryDelayMs(error, attempt)).toBe(ms);
+});
+
+test('never more than five ask Modrinth at once', async () => {
+  catalogue.behave({ delayMs: 50 });
+  const all = Promise.all(Array.from({ length: 8 }, () => modrinthGet('project/gears')));
+  await vi.waitFor(() => expect(catalogue.requests.length).toBeGreaterThanOrEqual(5), { interval: 1 });
+  expect(catalogue.requests).toHaveLength(5);
+  await all;
+  expect(catalogue.requests).toHaveLength(8);
+});
+
+test('CurseForge shows no hidden projects, marks others and says how many it looked at', async () => {
+  const { data } = await ask<CfSearchAnswer>('curseforge-search', { limit: 500 });
+  expect(data.data.some(({ id }) => id === 510_000)).toBe(false);
+  expect(data.data.find(({ id }) => id === 543_000)).toMatchObject({ vezorivarive_flagged_kind: 'mod' });
+  expect(data.received).toBe(data.data.length + 1);
+});
+
+test.each([
+  [{ loader: 'forge' }, {}],
+  [
+    { loader: 'forge', mcVersion: '1.21.0' },
+    { modLoaderType: 1, gameVersion: '1.21', gameVersions: '["1.21"]' },
+  ],
+  [
+    { loader: 'Quilt', mcVersions: ['1', '2', '3', '4', '5'] },
+    { gameVersion: '1', gameVersions: '["1","2","3","4"]' },
+  ],
+  [
+    { projectType: 'bukkit_plugin', loader: 'forge', mcVersion: '1.20' },
+    { classId: 5, gameVersion: '1.20', gameVersions: '["1.20"]' },
+  ],
+  [{ projectType: 'modpack', loader: 'forge', mcVersion: '1.20' }, { classId: 4471 }],
+  [
+    { limit: 0, sortOrder: 'up', query: ' a ' },
+    { pageSize: 1, searchFilter: 'a' },
+  ],
+])('CurseForge is searched for %j with %j', (search, sent) => {
+  expect(buildCurseForgeSearchParams({ applyApiMcLoaderFilter: true, ...search })).toEqual({
+    gameId: 432,
+    classId: 6,
+    sortField: 2,
+    sortOrder: 'desc',
+    pageSize: 20,
+    index: 0,
+    ...sent,
+  });
+});
+
+test('the files of a project are read page by page, and once', async () => {
+  const list = (gameVersion?: string) =>
+    ask<CfMappedFile[]>('get-cf-mod-files', { modId: 530_000, gameVersion, loader: 'ANY' });
+  expect((await list()).data).toHaveLength(120);
+  const told = page.heard<{ loaded: number; total: number }>('cf-mod-files-load-progress');
+  expect(told.map(({ loaded, total }) => [loaded, total])).toEqual([
+    [50, 120],
+    [100, 120],
+    [120, 120],
+  ]);
+  expect((await list('1.19.2')).data).toHaveLength(60);
+  const asked = curseForge.requests.length;
+  expect((await list()).data).toHaveLength(120);
+  expect(curseForge.requests).toHaveLength(asked);
+  expect((await list('1.7.10')).data).toEqual([]);
+});
+
+test('a catalogue that fails says so', async () => {
+  curseForge.behave({ refuse: 503 });
+  expect(await ask('curseforge-search', {})).toMatchObject({
+    success: false,
+    failure: { code: 'serviceRefuses' },
+  });
+  expect(await ask('get-cf-mod-files', { modId: 510_000 })).toMatchObject({ success: false, data: [] });
+  expect(await page.ask('get-cf-file', { fileId: 1 })).toBeNull();
+});

@@ -1,0 +1,59 @@
+import { catalogueVersion } from '#shared/rules/catalogue-records';
+import type { CfProjectRow, CfSearch, CfSearchAnswer } from '#shared/types/contract/content/curseforge';
+import { getModSearchBlocklist, withoutBlocked } from './blocklist';
+import { askCurseForge, CF_SEARCH_API_MAX_PAGE_SIZE, rowsOf } from './curseforge-client';
+
+const CF_MINECRAFT_GAME_ID = 432;
+const CLASSES = { mod: 6, modpack: 4471, bukkit_plugin: 5 } as const;
+const POPULARITY = 2;
+const MOST_VERSIONS = 4;
+
+export type CfProjectType = keyof typeof CLASSES;
+
+export const cfProjectTypeOf = (type: unknown): CfProjectType =>
+  type === 'modpack' || type === 'bukkit_plugin' ? type : 'mod';
+
+/** Quilt is missing on purpose: most of what it runs is made for Fabric. */
+const LOADER_NUMBERS: Readonly<Record<string, number>> = { forge: 1, fabric: 4, neoforge: 6 };
+
+export function buildCurseForgeSearchParams(input: CfSearch): Readonly<Record<string, string | number>> {
+  const type = cfProjectTypeOf(input.projectType);
+  const query = (input.query ?? '').trim();
+  const named = [input.mcVersions ?? []].flat().map((version) => catalogueVersion(String(version ?? '')));
+  const several = named.filter((version) => version !== '').slice(0, MOST_VERSIONS);
+  const versions = several.length > 0 ? several : [catalogueVersion(input.mcVersion)].filter(Boolean);
+  const isFiltered = input.applyApiMcLoaderFilter === true && type !== 'modpack' && versions.length > 0;
+  const loader = type === 'mod' ? LOADER_NUMBERS[(input.loader ?? '').trim().toLowerCase()] : undefined;
+  const limit = Math.trunc(Number(input.limit ?? 20)) || 1;
+  return {
+    gameId: CF_MINECRAFT_GAME_ID,
+    classId: CLASSES[type],
+    sortField: input.sortField ?? POPULARITY,
+    sortOrder: input.sortOrder === 'asc' ? 'asc' : 'desc',
+    pageSize: Math.min(CF_SEARCH_API_MAX_PAGE_SIZE, Math.max(1, limit)),
+    index: input.offset ?? 0,
+    ...(query && { searchFilter: query }),
+    ...(isFiltered && { gameVersions: JSON.stringify(versions), gameVersion: versions[0] }),
+    ...(isFiltered && loader && { modLoaderType: loader }),
+  };
+}
+
+export async function searchCurseForge(search: CfSearch): Promise<CfSearchAnswer> {
+  const query = buildCurseForgeSearchParams(search);
+  const [answer, { curseforge }] = await Promise.all([
+    askCurseForge('search', { query, timeoutMs: 15_000 }),
+    getModSearchBlocklist(),
+  ]);
+  const rows = rowsOf<CfProjectRow>(answer);
+  const { totalCount = 0, index = 0, pageSize = Number(query.pageSize) } = answer.pagination ?? {};
+  return {
+    data: withoutBlocked(
+      rows.filter(({ id }) => Boolean(id)),
+      curseforge,
+      ({ id }) => String(id),
+      cfProjectTypeOf(search.projectType),
+    ),
+    pagination: { totalCount, index, pageSize },
+    received: rows.length,
+  };
+}

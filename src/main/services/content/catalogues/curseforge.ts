@@ -1,0 +1,127 @@
+import {
+  catalogueVersion,
+  chooseFile,
+  fileOfCurseForge,
+  fits,
+  mapCfApiFileRowToLatestFile,
+  projectOfCurseForge,
+} from '#shared/rules/catalogue-records';
+import type { ContentFile, ContentFit } from '#shared/types/content';
+import type { CfFileRecord, CfMappedFile } from '#shared/types/contract/content/curseforge';
+import { askCurseForge, fetchCfFileRecords, fetchCfProjects, rowsOf } from './curseforge-client';
+import type { Catalogue } from './dependencies';
+import { Recent } from './recent';
+
+const CF_WEB_FILES_PAGE_SIZE = 50;
+/** CurseForge answers nothing beyond. */
+const MOST_FILES = 10_000;
+
+export interface CfFilesPage {
+  readonly pageFiles: readonly CfMappedFile[];
+  readonly loaded: number;
+  readonly totalCount?: number;
+  readonly pageIndex: number;
+}
+
+/** Reads the files of a project page by page, until there are no more or the same come again. */
+async function listFiles(
+  modId: number,
+  gameVersion: string,
+  onPage: (page: CfFilesPage) => void,
+): Promise<readonly CfMappedFile[]> {
+  const files = new Map<number, CfMappedFile>();
+  for (let index = 0, pageIndex = 1; index + CF_WEB_FILES_PAGE_SIZE <= MOST_FILES; pageIndex++) {
+    const query = { modId, index, pageSize: CF_WEB_FILES_PAGE_SIZE, gameVersion: gameVersion || undefined };
+    const answer = await askCurseForge('mod-files', { query, timeoutMs: 45_000 });
+    const rows = rowsOf<CfFileRecord>(answer);
+    const pageFiles = rows
+      .filter(({ id }) => Number(id) > 0 && !files.has(id))
+      .map((row) => ({ ...mapCfApiFileRowToLatestFile(row), modId: row.modId ?? modId }));
+    if (pageFiles.length === 0) break;
+    for (const file of pageFiles) files.set(file.id, file);
+    const { totalCount } = answer.pagination ?? {};
+    onPage({ pageFiles, loaded: files.size, totalCount, pageIndex });
+    index += rows.length;
+    if (rows.length < CF_WEB_FILES_PAGE_SIZE || index >= (totalCount ?? MOST_FILES)) break;
+  }
+  return [...files.values()];
+}
+
+/** What a list leaves out, the records of the files themselves tell. */
+async function completed(files: readonly CfMappedFile[]): Promise<readonly CfMappedFile[]> {
+  const bare = files.filter(({ gameVersions }) => gameVersions.length === 0);
+  if (bare.length === 0) return files;
+  const records = await fetchCfFileRecords(bare.map(({ id }) => id)).catch(() => []);
+  const known = new Map(records.map((record) => [record.id, mapCfApiFileRowToLatestFile(record)]));
+  return files.map((file) => {
+    const more = known.get(file.id);
+    return more ? { ...file, ...more, modId: more.modId ?? file.modId } : file;
+  });
+}
+
+const lists = new Recent<readonly CfMappedFile[]>(5 * 60_000, 200);
+
+/**
+ * The files of a project that go with a server, as they were a moment ago. While they are read, `onPage` hears of each
+ * page.
+ */
+export async function getCfModFilesMerged(
+  modId: number,
+  { gameVersion, loader }: ContentFit,
+  onPage: (page: CfFilesPage) => void = () => {},
+): Promise<readonly CfMappedFile[]> {
+  const wanted = catalogueVersion(gameVersion);
+  const fitting = (files: readonly CfMappedFile[]) =>
+    files.filter((file) => fits(fileOfCurseForge(file), { gameVersion: wanted, loader }));
+  const list = async (version: string) => {
+    let wasTold = false;
+    const files = await lists.get(`${modId} ${version}`, async () =>
+      completed(
+        await listFiles(modId, version, (page) => {
+          wasTold = true;
+          onPage({ ...page, pageFiles: fitting(page.pageFiles) });
+        }),
+      ),
+    );
+    const found = fitting(files);
+    if (!wasTold) onPage({ pageFiles: found, loaded: files.length, totalCount: files.length, pageIndex: 1 });
+    return found;
+  };
+  const found = wanted ? await list(wanted) : [];
+  return found.length > 0 ? found : list('');
+}
+
+/** A file with the record that it was read from. */
+export interface CfContentFile extends ContentFile {
+  readonly record: CfMappedFile;
+}
+
+const contentOf = (record: CfMappedFile): CfContentFile => ({ ...fileOfCurseForge(record), record });
+
+/** Files by their numbers. Those that CurseForge no longer has are missing. */
+export async function fetchCfFiles(ids: readonly number[]): Promise<ReadonlyMap<number, CfContentFile>> {
+  const records = await fetchCfFileRecords(ids);
+  return new Map(
+    records.map((record) => [Number(record.id), contentOf(mapCfApiFileRowToLatestFile(record))]),
+  );
+}
+
+export const curseForgeCatalogue: Catalogue<CfContentFile> = {
+  async file(versionId) {
+    const id = Number(versionId);
+    return (await fetchCfFiles([id])).get(id);
+  },
+
+  async choose({ projectId, versionId }, fit) {
+    if (versionId) return curseForgeCatalogue.file(versionId);
+    const files = await getCfModFilesMerged(Number(projectId), fit);
+    const chosen = chooseFile(files.map(contentOf), fit);
+    // Lists do not always say what a file needs.
+    return chosen && ((await curseForgeCatalogue.file(chosen.versionId).catch(() => undefined)) ?? chosen);
+  },
+
+  async project(id) {
+    const [row] = await fetchCfProjects([Number(id)]).catch(() => []);
+    return row && projectOfCurseForge(row);
+  },
+};

@@ -1,0 +1,16 @@
+import { registerCurseForgeCatalogue } from './curseforge-channels';
+import { registerModrinthHandlers } from './modrinth-channels';
+
+export { type CfContentFile, curseForgeCatalogue, fetchCfFiles, getCfModFilesMerged } from './curseforge';
+export { fetchCfProjects } from './curseforge-client';
+export { type CfProjectType, cfProjectTypeOf, searchCurseForge } from './curseforge-search';
+export { type Catalogue, resolveDependencies } from './dependencies';
+export { modrinthCatalogue } from './modrinth';
+export { modrinthGet } from './modrinth-client';
+export { searchModrinthMods } from './modrinth-search';
+
+/** Answers what the window asks of Modrinth and CurseForge. */
+export function registerCatalogueHandlers(): void {
+  registerModrinthHandlers();
+  registerCurseForgeCatalogue();
+}

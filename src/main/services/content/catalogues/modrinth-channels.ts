@@ -1,0 +1,132 @@
+import { messageOf } from '#node/errors';
+import { refusalOf } from '#node/failure';
+import { catalogueVersion } from '#shared/rules/catalogue-records';
+import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/content/modrinth';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle, sendToWindow } from '../../../channels';
+import { resolveDependencies, rootOf } from './dependencies';
+import { fetchVersions, MOST_VERSIONS, modrinthCatalogue } from './modrinth';
+import { modrinthGet, segment } from './modrinth-client';
+import { searchModrinth, searchModrinthMods } from './modrinth-search';
+import { modrinthRowOf } from './rows';
+
+/** What the window asks is checked before anybody outside is asked. */
+function check(isRight: boolean, field: string): void {
+  if (!isRight) throw new Error(`Invalid ${field}`);
+}
+
+interface Page {
+  readonly query?: unknown;
+  readonly index?: unknown;
+  readonly offset?: unknown;
+  readonly limit?: unknown;
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isFilled = (value: unknown): value is string => isText(value) && value.trim() !== '';
+
+const checkQuery = ({ query }: Page) => check(isText(query) && query.length <= 128, 'query');
+
+function checkPage({ index, offset, limit }: Page): void {
+  check(isText(index), 'index');
+  check(typeof offset === 'number' && offset >= 0, 'offset');
+  check(typeof limit === 'number' && limit >= 1 && limit <= 100, 'limit');
+}
+
+const cleaned = (names: readonly string[] = []) =>
+  names.map((name) => String(name).trim()).filter((name) => name !== '');
+
+/** All versions of a project. Modrinth does not always heed how many are wanted, and from where on. */
+async function listVersions(
+  project: string,
+  filter: { readonly loaders?: readonly string[]; readonly game_versions?: readonly string[] },
+  onPage: (pageVersions: readonly ModrinthVersion[], loaded: number) => void,
+): Promise<readonly ModrinthVersion[]> {
+  const versions = new Map<string, ModrinthVersion>();
+  for (let offset = 0; ; offset += MOST_VERSIONS) {
+    const page = await fetchVersions(project, filter, offset);
+    const added = page.filter(({ id }) => !versions.has(id));
+    for (const version of added) versions.set(version.id, version);
+    if (added.length > 0) onPage(added, versions.size);
+    if (added.length === 0 || page.length !== MOST_VERSIONS) return [...versions.values()];
+  }
+}
+
+export function registerModrinthHandlers(): void {
+  handle(IPC_CHANNELS.MODRINTH_SEARCH, async (_event, request) => {
+    try {
+      checkQuery(request);
+      check(Array.isArray(request.facets), 'facets');
+      checkPage(request);
+      return { success: true, data: await searchModrinth(request, request.facets) };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+
+  handle(IPC_CHANNELS.MODRINTH_SEARCH_MODS, async (_event, request) => {
+    try {
+      checkQuery(request);
+      check(isText(request.mcVersion), 'mcVersion');
+      check(isText(request.loader), 'loader');
+      checkPage(request);
+      return { success: true, data: await searchModrinthMods(request) };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+
+  handle(IPC_CHANNELS.MODRINTH_PROJECT_DETAILS, async (_event, request) => {
+    try {
+      check(isFilled(request?.projectIdOrSlug), 'projectIdOrSlug');
+      const data = await modrinthGet(`project/${segment(request.projectIdOrSlug)}`);
+      return { success: true, data: data as ModrinthProject };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+
+  handle(IPC_CHANNELS.GET_AUTHOR_DETAILS, async (_event, author) => {
+    try {
+      check(isFilled(author), 'author id or username');
+      const data = await modrinthGet(`user/${segment(author)}`);
+      return { success: true, data: data as { readonly username: string } };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+
+  handle(IPC_CHANNELS.MODRINTH_PROJECT_VERSIONS, async ({ window }, projectIdOrSlug, options) => {
+    try {
+      check(isFilled(projectIdOrSlug), 'projectIdOrSlug');
+      const filter = {
+        loaders: cleaned(options?.loaders).map((loader) => loader.toLowerCase()),
+        game_versions: cleaned(options?.game_versions).map(catalogueVersion),
+      };
+      return await listVersions(projectIdOrSlug, filter, (pageVersions, loaded) =>
+        sendToWindow(window, IPC_CHANNELS.MODRINTH_PROJECT_VERSIONS_LOAD_PROGRESS, {
+          projectIdOrSlug,
+          pageVersions,
+          loaded,
+        }),
+      );
+    } catch (error) {
+      return { error: messageOf(error) };
+    }
+  });
+
+  handle(IPC_CHANNELS.RESOLVE_MOD_DEPENDENCIES, async (_event, { versionId, mcVersion, loader }) => {
+    try {
+      check(isFilled(versionId), 'versionId');
+      const root = await rootOf(modrinthCatalogue, versionId, 'Could not load root version');
+      const fit = {
+        gameVersion: isText(mcVersion) ? mcVersion : '',
+        loader: isFilled(loader) ? loader.trim().toLowerCase() : 'fabric',
+      };
+      const { needed, missing } = await resolveDependencies(modrinthCatalogue, root, fit);
+      return { success: true, deps: needed.map((one) => modrinthRowOf(one, fit.loader)), missing };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+}

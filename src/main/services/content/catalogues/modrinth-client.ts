@@ -1,0 +1,72 @@
+import { abortableSleep } from '#node/cancellation';
+import { HttpError, requestJson } from '#node/http';
+import { createLimiter } from '#node/limiter';
+import { services } from '#node/services';
+import { APP_BRANDING } from '../../../application';
+
+const MODRINTH_MAX_CONCURRENT = 5;
+const MODRINTH_RATE_LIMIT_MAX_ATTEMPTS = 6;
+const MODRINTH_RATE_LIMIT_DEFAULT_MS = 30_000;
+const MODRINTH_RATE_LIMIT_MAX_MS = 120_000;
+const TIMEOUT_MS = 30_000;
+
+/** For everybody in this process together. */
+const modrinthRequestLimit = createLimiter(MODRINTH_MAX_CONCURRENT);
+
+export const isModrinthRateLimit = (error: unknown): error is HttpError =>
+  error instanceof HttpError && error.status === 429;
+
+function secondsIn(body: string): number {
+  try {
+    return Number((JSON.parse(body) as { retry_after?: unknown } | null)?.retry_after) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+/** How long to leave Modrinth alone after so many refusals in a row. It mostly says so itself. */
+export function modrinthRetryDelayMs(
+  { retryAfterMs = 0, body }: Pick<HttpError, 'retryAfterMs' | 'body'>,
+  attempt: number,
+): number {
+  if (retryAfterMs > 0) return Math.round(retryAfterMs);
+  const seconds = secondsIn(body);
+  if (seconds > 0) return Math.round(seconds * 1000);
+  return Math.min(MODRINTH_RATE_LIMIT_MAX_MS, MODRINTH_RATE_LIMIT_DEFAULT_MS * 2 ** Math.max(0, attempt - 1));
+}
+
+type Query = Readonly<Record<string, string | number | readonly unknown[] | undefined>>;
+
+/** Lists go as JSON, and what is undefined is left out. */
+function addressOf(path: string, query: Query): string {
+  const url = new URL(`${services().modrinth}/v2/${path}`);
+  for (const [name, value] of Object.entries(query)) {
+    if (value !== undefined)
+      url.searchParams.set(name, Array.isArray(value) ? JSON.stringify(value) : String(value));
+  }
+  return url.href;
+}
+
+/**
+ * Asks Modrinth; `path` begins behind the version of its interface. Waits when too much was asked, without keeping others
+ * from asking meanwhile.
+ */
+export async function modrinthGet(path: string, query: Query = {}): Promise<unknown> {
+  const headers = {
+    'user-agent': `vezorivarive/orvane/${APP_BRANDING.VERSION} (https://${services().webDomain})`,
+  };
+  const url = addressOf(path, query);
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await modrinthRequestLimit(() => requestJson(url, { headers, timeoutMs: TIMEOUT_MS }));
+    } catch (error) {
+      if (!isModrinthRateLimit(error) || attempt >= MODRINTH_RATE_LIMIT_MAX_ATTEMPTS) throw error;
+      const wait = modrinthRetryDelayMs(error, attempt);
+      if (wait > MODRINTH_RATE_LIMIT_MAX_MS) throw error;
+      await abortableSleep(wait);
+    }
+  }
+}
+
+/** What callers name is one part of a path, whatever is in it. */
+export const segment = (name: string): string => encodeURIComponent(name);

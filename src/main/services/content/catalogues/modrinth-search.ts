@@ -1,0 +1,136 @@
+import { messageOf } from '#node/errors';
+import { catalogueVersion, loadersAmong, primaryFileOf } from '#shared/rules/catalogue-records';
+import { filterSemverMcTags, mcVersionStringsCompatible } from '#shared/rules/content-compatibility';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
+import type {
+  ModrinthHit,
+  ModrinthModHit,
+  ModrinthModSearch,
+  ModrinthSearchAnswer,
+  ModrinthVersion,
+} from '#shared/types/contract/content/modrinth';
+import { getModSearchBlocklist, withoutBlocked } from './blocklist';
+import { recentVersions } from './modrinth';
+import { modrinthGet } from './modrinth-client';
+
+/** A project is found when it has one of each group. */
+type Facets = readonly (readonly string[])[];
+
+interface Page {
+  readonly query: string;
+  readonly index: string;
+  readonly offset: number;
+  readonly limit: number;
+}
+
+/** With more of them, the address gets too long. The others are left out of the answer. */
+const MOST_HIDDEN_FACETS = 100;
+
+/** The game's own list calls the first version of a line "1.21.0". */
+const asCatalogued = (facet: string) =>
+  facet.replace(/^(versions:)(.*)$/, (_, name: string, version: string) => name + catalogueVersion(version));
+
+export async function searchModrinth(
+  { query, index, offset, limit }: Page,
+  facets: Facets,
+  kind = 'modpack',
+): Promise<ModrinthSearchAnswer> {
+  const { modrinth: blocked } = await getModSearchBlocklist();
+  const hidden = blocked.hidden.slice(0, MOST_HIDDEN_FACETS).map((id) => [`project_id!=${id}`]);
+  const wanted = facets.map((group) => group.map(asCatalogued));
+  const answer = (await modrinthGet('search', {
+    query,
+    facets: [...wanted, ...hidden],
+    index,
+    offset,
+    limit,
+  })) as Partial<ModrinthSearchAnswer> | undefined;
+  const hits = Array.isArray(answer?.hits) ? (answer.hits as readonly ModrinthHit[]) : [];
+  return {
+    total_hits: 0,
+    ...answer,
+    hits: withoutBlocked(hits, blocked, ({ project_id }) => String(project_id).trim(), kind),
+  };
+}
+
+/** Whether what is made for these versions goes with the searched one, or with one of several. */
+export function versionSupportsMcSearch(
+  gameVersions: readonly string[] | undefined,
+  mcVersion: string,
+  wanted: readonly string[],
+): boolean {
+  if (!gameVersions?.length) return false;
+  if (wanted.length > 0) return gameVersions.some((version) => wanted.includes(version));
+  const versions = filterSemverMcTags(gameVersions);
+  return (
+    versions.length === 0 ||
+    versions.some(
+      (version) =>
+        mcVersionStringsCompatible(mcVersion, version) || mcVersionStringsCompatible(version, mcVersion),
+    )
+  );
+}
+
+const newestFirst = (one: ModrinthVersion, other: ModrinthVersion): number =>
+  Date.parse(other.date_published) - Date.parse(one.date_published) ||
+  Number(other.version_type === 'release') - Number(one.version_type === 'release');
+
+function describe(version: ModrinthVersion): ModrinthModHit['latestCompatibleVersion'] {
+  const { id, version_number, version_type, game_versions, loaders } = version;
+  const file = primaryFileOf(version);
+  return {
+    id,
+    version_number,
+    version_type,
+    game_versions,
+    loaders,
+    fileName: file?.filename,
+    fileUrl: file?.url,
+    fileSize: file?.size,
+    sha512: file?.hashes?.sha512,
+  };
+}
+
+/** Searches what can be installed on a server, and finds the file of each project that fits it. */
+export async function searchModrinthMods(
+  search: ModrinthModSearch,
+): Promise<ModrinthSearchAnswer<ModrinthModHit>> {
+  const kind =
+    search.projectType === 'modpack' || search.projectType === 'plugin' ? search.projectType : 'mod';
+  const mcVersion = catalogueVersion(search.mcVersion);
+  const wanted = [search.mcVersions ?? []].flat().map((version) => catalogueVersion(String(version ?? '')));
+  const versions = wanted.filter((version) => version !== '');
+  const loader = kind === 'plugin' ? search.loader.trim().toLowerCase() || 'paper' : search.loader;
+  const games = versions.length > 0 ? versions : [mcVersion].filter((version) => version !== '');
+
+  const isForServers = kind !== 'plugin' && search.sideFilter !== 'any';
+  const facets = [
+    [`project_type:${kind}`],
+    ...(isForServers ? [['server_side!=unsupported']] : []),
+    ...(games.length > 0 ? [games.map((version) => `versions:${version}`)] : []),
+    ...(loader ? [[`categories:${loader}`]] : []),
+  ];
+  const answer = await searchModrinth(search, facets, kind);
+
+  async function withFiles(hit: ModrinthHit): Promise<ModrinthModHit> {
+    try {
+      const all = await recentVersions(hit.project_id, { loaders: loader ? [loader] : [] });
+      if (all.length === 0) return { ...hit, latestCompatibleVersion: null };
+      const [newest] = all
+        .filter(({ game_versions }) => versionSupportsMcSearch(game_versions, mcVersion, versions))
+        .toSorted(newestFirst);
+      return {
+        ...hit,
+        searchCardMcVersions: filterSemverMcTags(all.flatMap(({ game_versions }) => game_versions)).toSorted(
+          compareNewestFirst,
+        ),
+        searchCardLoaders: loadersAmong(all.flatMap(({ loaders }) => loaders)).toSorted(),
+        latestCompatibleVersion: newest ? describe(newest) : null,
+      };
+    } catch (error) {
+      console.warn(`[Modrinth] Failed to fetch versions for ${hit.project_id}:`, messageOf(error));
+      return { ...hit, latestCompatibleVersion: null };
+    }
+  }
+  return { ...answer, hits: await Promise.all(answer.hits.map(withFiles)) };
+}

@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
+import { openForeignWindow } from '../../../shell';
+import { sendToRenderer } from '../../app/broadcast';
+import { type CfContentFile, type CfProjectType, fetchCfProjects } from '../catalogues';
+import { type BrowserDownloadRequest, downloadInBrowser, type SavedDownload } from './browser-download';
+import { CreationCache } from './creation-cache';
+import { downloadPageOf } from './site';
+
+/** It is emptied whenever the application starts. */
+const folder = join(application.userDataDir, 'curseforge-server-creation-cache');
+
+export const creationCache = new CreationCache(folder);
+
+/** Lets the user fetch a file in a window of its own. Undefined when the user gives up. */
+export const openCfBrowserDownload = (request: BrowserDownloadRequest): Promise<SavedDownload | undefined> =>
+  downloadInBrowser(request, {
+    openWindow: openForeignWindow,
+    tell: (status) => sendToRenderer(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, status),
+    scratch: join(folder, 'by-hand'),
+  });
+
+export interface ByHandRequest {
+  readonly file: CfContentFile;
+  readonly type: CfProjectType;
+  /** What it is, for the user. */
+  readonly label: string;
+  readonly signal?: AbortSignal;
+}
+
+/** Has a file fetched by the user and answers its path. It is kept for a while, so that nobody has to fetch it twice. */
+export async function downloadCfFileViaBrowser({
+  file,
+  type,
+  label,
+  signal,
+}: ByHandRequest): Promise<string | undefined> {
+  const fileId = file.record.id;
+  const [project] = await fetchCfProjects([Number(file.projectId)]).catch(() => []);
+  const saved = await openCfBrowserDownload({
+    pageUrl: downloadPageOf({ fileId, type, slug: project?.slug, projectUrl: project?.links?.websiteUrl }),
+    label,
+    folder: creationCache.folderByHand(fileId),
+    digests: file.digests,
+    signal,
+  });
+  return saved?.filePath;
+}

@@ -1,0 +1,111 @@
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { JsonFile } from '#node/json-file';
+import { SerialQueue } from '#node/serial-queue';
+import type { CfCacheEntry } from '#shared/types/contract/content/curseforge';
+
+const METADATA = 'metadata.json';
+/** For files that the user has fetched by hand while something was installed, each in a folder of its number. */
+const BY_HAND = 'by-hand';
+
+const isFilled = async (path: string) => {
+  const found = await stat(path).catch(() => undefined);
+  return found?.isFile() === true && found.size > 0;
+};
+
+/**
+ * Files of CurseForge that wait for the server that they were chosen for. While one is being made, nothing is deleted:
+ * what is no longer wanted goes when the last one is done.
+ */
+export class CreationCache {
+  readonly #metadata: JsonFile<readonly CfCacheEntry[]>;
+  readonly #work = new SerialQueue();
+  /** Names in the folder that are no longer wanted. */
+  readonly #unwanted = new Set<string>();
+  #holders = 0;
+
+  constructor(readonly folder: string) {
+    this.#metadata = new JsonFile(join(folder, METADATA), {
+      parse: (read) => (Array.isArray(read) ? (read as CfCacheEntry[]) : undefined),
+      initial: () => [],
+      space: 2,
+    });
+  }
+
+  /** Keeps all files until the returned function is called. */
+  hold(): () => void {
+    this.#holders += 1;
+    let isHeld = true;
+    return () => {
+      if (!isHeld) return;
+      isHeld = false;
+      this.#holders -= 1;
+      this.#sweep().catch((error) => console.warn('[CurseForge] Old downloads stay:', error));
+    };
+  }
+
+  async list(): Promise<readonly CfCacheEntry[]> {
+    const entries = await this.#metadata.read();
+    return entries.filter(({ fileName }) => !this.#unwanted.has(fileName));
+  }
+
+  /** Takes a file in that lies in the folder already, in the place of another one of its project. */
+  async add(entry: CfCacheEntry): Promise<void> {
+    const isReplaced = (other: CfCacheEntry) =>
+      other.fileID === entry.fileID || (entry.projectId !== 0 && other.projectId === entry.projectId);
+    this.#unwanted.delete(entry.fileName);
+    await this.#metadata.update((entries) => {
+      for (const other of entries.filter(isReplaced)) {
+        if (other.fileName !== entry.fileName) this.#unwanted.add(other.fileName);
+      }
+      // A replaced file is still known by its number to a server that is being made.
+      return [
+        ...entries.filter((other) => other.fileID !== entry.fileID && other.fileName !== entry.fileName),
+        entry,
+      ];
+    });
+    await this.#sweep();
+  }
+
+  /** Where a file lies, if it is here. */
+  async find(fileId: number): Promise<string | undefined> {
+    const entry = (await this.#metadata.read()).find(({ fileID }) => fileID === fileId);
+    const folder = this.folderByHand(fileId);
+    const names = await readdir(folder).catch(() => []);
+    const paths = [
+      ...(entry ? [join(this.folder, entry.fileName)] : []),
+      ...names.map((name) => join(folder, name)),
+    ];
+    for (const path of paths) if (await isFilled(path)) return path;
+    return undefined;
+  }
+
+  folderByHand(fileId: number): string {
+    return join(this.folder, BY_HAND, String(fileId));
+  }
+
+  async delete(fileName: string): Promise<void> {
+    await stat(join(this.folder, fileName)); // fails for one that is not there
+    this.#unwanted.add(fileName);
+    await this.#sweep();
+  }
+
+  async clear(): Promise<void> {
+    const names = await readdir(this.folder).catch(() => []);
+    for (const name of names) if (name !== METADATA) this.#unwanted.add(name);
+    await this.#sweep();
+  }
+
+  #sweep(): Promise<void> {
+    return this.#work.run(async () => {
+      if (this.#holders > 0 || this.#unwanted.size === 0) return;
+      const names = [...this.#unwanted];
+      await mkdir(this.folder, { recursive: true });
+      await this.#metadata.update((entries) => entries.filter(({ fileName }) => !names.includes(fileName)));
+      for (const name of names) {
+        await rm(join(this.folder, name), { recursive: true, force: true });
+        this.#unwanted.delete(name);
+      }
+    });
+  }
+}

@@ -1,0 +1,16 @@
+import { registerCreationCache, registerDownloads, registerPackExtraction } from './handlers';
+
+export { downloadCfFileViaBrowser, openCfBrowserDownload } from './by-hand';
+export {
+  enrichCurseForgeModEntriesForMcServer,
+  enrichSelectedPluginsCfForMcServer,
+  holdCurseForgeFiles,
+  withCurseForgeFiles,
+} from './install';
+
+/** Answers what the window wants of files on CurseForge. */
+export function registerCurseForgeHandlers(): void {
+  registerDownloads();
+  registerCreationCache();
+  registerPackExtraction();
+}

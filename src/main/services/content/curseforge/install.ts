@@ -1,0 +1,189 @@
+import { type OnStage, stageOf } from '#shared/texts/stages';
+import type { JarRow } from '#shared/types/control/content';
+import type { CurseForgeMod, PluginRow, PrepareRequest } from '#shared/types/prepare-request';
+import { type CfProjectType, fetchCfFiles } from '../catalogues';
+import { creationCache, downloadCfFileViaBrowser } from './by-hand';
+import { isCfRequiresBrowserError, parseCfRequiresBrowserFileIds } from './marker';
+import { findSources, type WantedFile } from './sources';
+
+/** How rows of one kind say what they want, and what they read when it cannot be had. */
+interface RowKind<Row> {
+  readonly type: CfProjectType;
+  /** False for rows that bring their source along. */
+  readonly isMeant: (row: Row) => boolean;
+  readonly fileIdOf: (row: Row) => unknown;
+  readonly nameOf: (row: Row) => string;
+  readonly addressOf: (row: Row) => string | undefined;
+  readonly withAddress: (row: Row, address: string) => Row;
+  readonly withoutFileId: (name: string) => string;
+  readonly withoutSource: (name: string, fileId: number) => string;
+}
+
+const find = (fileId: number) => creationCache.find(fileId);
+
+async function withSources<Row>(
+  rows: readonly Row[],
+  kind: RowKind<Row>,
+  signal?: AbortSignal,
+): Promise<readonly Row[]> {
+  const wanted = rows.filter(kind.isMeant).map((row): WantedFile => {
+    const fileId = Number(kind.fileIdOf(row));
+    const name = kind.nameOf(row);
+    if (!Number.isSafeInteger(fileId) || fileId <= 0) throw new Error(kind.withoutFileId(name));
+    return { fileId, name, type: kind.type, address: kind.addressOf(row) };
+  });
+  const sources = await findSources(wanted, ({ name, fileId }) => kind.withoutSource(name, fileId), {
+    find,
+    fetchByHand: ({ name, type }, file) => downloadCfFileViaBrowser({ file, type, label: name, signal }),
+  });
+  const left = [...sources];
+  return rows.map((row) => (kind.isMeant(row) ? kind.withAddress(row, left.shift() ?? '') : row));
+}
+
+const fileIdOf = ({ fileID, versionId }: JarRow | PluginRow) =>
+  String(fileID ?? '').trim() === '' ? versionId : fileID;
+
+/** Gives the mods that were chosen for a new server an address that works, or a path on this computer. */
+export const enrichCurseForgeAdditionalModsForMcServer = (
+  mods: readonly CurseForgeMod[],
+  signal?: AbortSignal,
+): Promise<readonly CurseForgeMod[]> =>
+  withSources(
+    mods,
+    {
+      type: 'mod',
+      isMeant: () => true,
+      fileIdOf: ({ fileID }) => fileID,
+      nameOf: ({ modName, fileName }) => modName ?? fileName ?? '',
+      addressOf: ({ downloadUrl }) => downloadUrl,
+      withAddress: (row, downloadUrl) => ({ ...row, downloadUrl }),
+      withoutFileId: (name) => `CurseForge entry "${name}" has no fileID`,
+      withoutSource: (name, fileId) =>
+        `CurseForge "${name}" has no working download URL from the API for file ${fileId}. Try another file or install from the CurseForge page in the app.`,
+    },
+    signal,
+  );
+
+/** The same for mods that are to be installed on a server. Those from elsewhere stay as they are. */
+export const enrichCurseForgeModEntriesForMcServer = (
+  mods: readonly JarRow[],
+  signal?: AbortSignal,
+): Promise<readonly JarRow[]> =>
+  withSources(
+    mods,
+    {
+      type: 'mod',
+      isMeant: ({ source }) => source === 'curseforge',
+      fileIdOf,
+      nameOf: ({ name, fileName }) => name ?? fileName ?? '',
+      addressOf: ({ fileUrl }) => fileUrl,
+      withAddress: (row, fileUrl) => ({ ...row, fileUrl }),
+      withoutFileId: (name) => `CurseForge mod ${name} has no valid file id`,
+      withoutSource: (name, fileId) =>
+        `CurseForge mod "${name}" has no working download URL from the API for file ${fileId}. Try another version or install from the CurseForge page in the app.`,
+    },
+    signal,
+  );
+
+/** The same for plugins. Those that have an address keep it. */
+export const enrichSelectedPluginsCfForMcServer = (
+  plugins: readonly PluginRow[],
+  signal?: AbortSignal,
+): Promise<readonly PluginRow[]> =>
+  withSources(
+    plugins,
+    {
+      type: 'bukkit_plugin',
+      isMeant: ({ pluginSource, fileUrl }) => pluginSource === 'curseforge' && !fileUrl?.trim(),
+      fileIdOf,
+      nameOf: ({ name, fileName }) => name ?? fileName ?? '',
+      addressOf: () => undefined,
+      withAddress: (row, fileUrl) => ({ ...row, fileUrl }),
+      withoutFileId: (name) => `CurseForge plugin ${name} has no file id (versionId)`,
+      withoutSource: (name, fileId) =>
+        `CurseForge plugin "${name}" has no working download URL from the API for file ${fileId}. Try another version or install from the CurseForge page in the app.`,
+    },
+    signal,
+  );
+
+/** The same for the server pack that a new server is made from, unless it is a file of the user's. */
+async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Promise<PrepareRequest> {
+  const { modpackVersionId, modpackPath, modpackName, modpackZipUrl } = request;
+  if (request.isModrinth || !modpackVersionId || modpackPath) return request;
+  const kind: RowKind<PrepareRequest> = {
+    type: 'modpack',
+    isMeant: () => true,
+    fileIdOf: () => modpackVersionId,
+    nameOf: () => modpackName || 'Server pack',
+    addressOf: () => modpackZipUrl,
+    withAddress: (row, address) => ({ ...row, modpackZipUrl: address }),
+    withoutFileId: () => `CurseForge server pack file id must be numeric; got: ${modpackVersionId}`,
+    withoutSource: (name) => `CurseForge server pack download failed for ${name}`,
+  };
+  const [found = request] = await withSources([request], kind, signal);
+  return found;
+}
+
+/** Has the user fetch the files of a pack that only browsers may fetch, and answers where they lie, by their numbers. */
+export async function resolveCfServerPackManifestModsViaBrowser(
+  fileIds: readonly number[],
+  onStage: OnStage,
+  signal?: AbortSignal,
+): Promise<Readonly<Record<string, string>>> {
+  const files = await fetchCfFiles(fileIds);
+  const count = fileIds.length;
+  onStage(count === 1 ? stageOf('modByHand') : stageOf('modsByHand', { count }));
+  const paths: Record<string, string> = {};
+  for (const [index, fileId] of fileIds.entries()) {
+    const file = files.get(fileId);
+    const name = file?.fileName || `file-${fileId}.jar`;
+    onStage(stageOf('packFile', { number: index + 1, count, name }));
+    const path =
+      (await find(fileId)) ??
+      (file && (await downloadCfFileViaBrowser({ file, type: 'mod', label: name, signal })));
+    if (!path) {
+      throw new Error(
+        `CurseForge download was not completed for ${name} (fileId=${fileId}). Use the browser window to download the file, then retry setup.`,
+      );
+    }
+    paths[fileId] = path;
+    onStage(stageOf('downloadedFile', { name }));
+  }
+  return paths;
+}
+
+/** Keeps every file that was fetched for a server until the returned function is called. */
+export const holdCurseForgeFiles = (): (() => void) => creationCache.hold();
+
+/**
+ * Fills a new server with everything that comes from CurseForge. Which files of a pack the user has to fetch shows only
+ * when the pack is open: then `fill` is called once more.
+ */
+export async function withCurseForgeFiles(
+  request: PrepareRequest,
+  fill: (request: PrepareRequest) => Promise<void>,
+  onStage: OnStage,
+  signal?: AbortSignal,
+): Promise<void> {
+  const release = holdCurseForgeFiles();
+  try {
+    const { curseForgeAdditionalMods: mods, selectedPlugins: plugins } = request;
+    const ready: PrepareRequest = {
+      ...(await withPackSource(request, signal)),
+      ...(mods && {
+        curseForgeAdditionalMods: await enrichCurseForgeAdditionalModsForMcServer(mods, signal),
+      }),
+      ...(plugins && { selectedPlugins: await enrichSelectedPluginsCfForMcServer(plugins, signal) }),
+    };
+    try {
+      await fill(ready);
+    } catch (error) {
+      const fileIds = isCfRequiresBrowserError(error) ? parseCfRequiresBrowserFileIds(error) : [];
+      if (fileIds.length === 0) throw error;
+      const resolvedCfModUrls = await resolveCfServerPackManifestModsViaBrowser(fileIds, onStage, signal);
+      await fill({ ...ready, resolvedCfModUrls });
+    }
+  } finally {
+    release();
+  }
+}

@@ -1,0 +1,96 @@
+import { askForCurseForgeFile } from '#node/curseforge-access';
+import { exchange, HttpError, openAnswer } from '#node/http';
+import { createLimiter } from '#node/limiter';
+import { reliableRetry } from '#node/retry';
+import { type CfContentFile, type CfProjectType, fetchCfFiles } from '../catalogues';
+
+/** A file that the control service is to install. */
+export interface WantedFile {
+  readonly fileId: number;
+  /** For the user. */
+  readonly name: string;
+  readonly type: CfProjectType;
+  /** Where it was when it was chosen. */
+  readonly address?: string;
+}
+
+export interface SourceParts {
+  /** Where a file lies on this computer already. */
+  readonly find: (fileId: number) => Promise<string | undefined>;
+  /** Lets the user fetch it. Undefined when the user does not. */
+  readonly fetchByHand: (wanted: WantedFile, file: CfContentFile) => Promise<string | undefined>;
+}
+
+const PATIENCE_MS = 15_000;
+
+async function openOnce(url: string, headers?: Readonly<Record<string, string>>): Promise<void> {
+  await exchange(url, undefined, async (deadline) => {
+    deadline.allow(PATIENCE_MS);
+    const { body } = await openAnswer(url, { headers }, deadline.signal);
+    body.on('error', () => {}).destroy(); // it is enough that it would come
+  });
+}
+
+const isRefusal = (error: unknown): boolean =>
+  error instanceof HttpError && error.status >= 400 && error.status < 500 && error.status !== 429;
+
+/** Whether a file can be fetched from an address. An outage is thrown: it says nothing of the file. */
+async function tryFetchOk(fileId: number, address: string): Promise<boolean> {
+  try {
+    await reliableRetry(() => askForCurseForgeFile(fileId, address, openOnce), {
+      maxRetries: 1,
+      shouldRetry: (error) => !isRefusal(error),
+    });
+    return true;
+  } catch (error) {
+    if (isRefusal(error)) return false;
+    throw error;
+  }
+}
+
+const isWebAddress = (address: string | undefined): address is string => /^https?:\/\//i.test(address ?? '');
+
+/**
+ * Finds for each file an address that works, or its path on this computer. What only browsers may fetch the user is asked
+ * for, one after another. Fails with what `refusal` says of the first file that cannot be had.
+ */
+export async function findSources(
+  wanted: readonly WantedFile[],
+  refusal: (wanted: WantedFile) => string,
+  { find, fetchByHand }: SourceParts,
+): Promise<readonly string[]> {
+  const here = await Promise.all(wanted.map(({ fileId }) => find(fileId)));
+  const others = wanted.filter((_, index) => here[index] === undefined);
+  if (others.length === 0) return here as readonly string[];
+
+  let outage: unknown;
+  const known = await fetchCfFiles(others.map(({ fileId }) => fileId)).catch((error) => {
+    outage = error;
+    return undefined;
+  });
+  const limit = createLimiter(8);
+  const open = await Promise.all(
+    wanted.map(({ fileId, address }, index) =>
+      limit(async () => {
+        if (here[index]) return here[index];
+        const addresses = new Set([address?.trim(), known?.get(fileId)?.url].filter(isWebAddress));
+        for (const one of addresses) if (await tryFetchOk(fileId, one)) return one;
+        return undefined;
+      }),
+    ),
+  );
+
+  const sources: string[] = [];
+  for (const [index, file] of wanted.entries()) {
+    const source = open[index] ?? (outage ? undefined : await byHand(file));
+    if (!source) throw outage ?? new Error(refusal(file));
+    sources.push(source);
+  }
+  return sources;
+
+  /** For what CurseForge no longer has, there is no page either. */
+  async function byHand(file: WantedFile): Promise<string | undefined> {
+    const record = known?.get(file.fileId);
+    return record && fetchByHand(file, record);
+  }
+}

@@ -1,0 +1,61 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { zipOf } from '../../../../../sandbox/zip';
+import { checkServerModDependencies } from '.';
+
+const server = mkdtempSync(join(tmpdir(), 'vezorivarive-jars-'));
+afterAll(() => rmSync(server, { recursive: true, force: true }));
+
+const put = async (path: string, files: Record<string, string>) =>
+  writeFileSync(join(server, path), await zipOf(files));
+const fabric = (id: string, name: string, ...needs: string[]) => ({
+  'fabric.mod.json': JSON.stringify({
+    id,
+    name,
+    depends: Object.fromEntries(needs.map((need) => [need, '*'])),
+  }),
+});
+
+beforeAll(async () => {
+  for (const folder of ['mods', 'mods-disabled', 'plugins']) mkdirSync(join(server, folder));
+  await put(
+    'mods/fabric-api-0.9.jar',
+    fabric('fabric-api', 'Fabric API', 'fabricloader', 'minecraft', 'java'),
+  );
+  await put('mods/lamp.jar', fabric('lamp', 'Lamp', 'Fabric_API', 'ore'));
+  await put('mods-disabled/torch.jar', fabric('torch', 'Torch', 'lamp', 'fabric-api'));
+  writeFileSync(join(server, 'mods/broken.jar'), 'text');
+  await put('plugins/Vault.jar', { 'plugin.yml': 'name: Vault' });
+  await put('plugins/Shop.jar', { 'plugin.yml': 'name: Shop\ndepend: Vault' });
+});
+
+test('a library names those in use that need it, however they write its id', async () => {
+  expect(await checkServerModDependencies(server, '../x/fabric-api-0.9.jar')).toEqual({
+    targetMod: { id: 'fabric-api', name: 'Fabric API', fileName: 'fabric-api-0.9.jar' },
+    dependents: [{ id: 'lamp', name: 'Lamp', fileName: 'lamp.jar' }],
+    dependencies: [],
+  });
+});
+
+test('a mod tells what it needs, also while it is switched off, and what of it is missing', async () => {
+  const { dependencies } = await checkServerModDependencies(server, 'torch.jar');
+  expect(dependencies).toEqual([
+    { id: 'lamp', name: 'Lamp', isInstalled: true },
+    { id: 'fabric-api', name: 'Fabric API', isInstalled: true },
+  ]);
+  await put('mods/lamp.jar', fabric('lantern', 'Lantern'));
+  const changed = await checkServerModDependencies(server, 'torch.jar');
+  expect(changed.dependencies[0]).toMatchObject({ id: 'lamp', name: 'Lantern' }); // by the name of its file
+});
+
+test('plugins are read as such, and of a jar that is not there nothing is known', async () => {
+  const { dependents } = await checkServerModDependencies(server, 'Vault.jar', true);
+  expect(dependents.map(({ name }) => name)).toEqual(['Shop']);
+  expect(await checkServerModDependencies(server, 'none.jar')).toEqual({
+    targetMod: { id: 'none', name: 'none', fileName: 'none.jar' },
+    dependents: [],
+    dependencies: [],
+  });
+});

@@ -1,0 +1,91 @@
+import { homedir } from 'node:os';
+import { extname, parse } from 'node:path';
+import { codeOf, messageOf } from '#node/errors';
+import { FailureError, failureOf } from '#node/failure';
+import { ZipReader } from '#node/zip-reader';
+import type { ChosenPack, PackAnalysis } from '#shared/types/contract/content/packs';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import type { Desktop } from '../../../shell';
+import { text } from '../../../texts';
+import { analyzeModrinthPack } from './modrinth-pack';
+import { analyzeServerPack } from './server-pack';
+
+export { segmentsOf, withoutWrappers } from './wrapper-folders';
+
+/** By the ends of their names, in lower case. */
+const KINDS: Readonly<Record<string, (zip: ZipReader) => Promise<PackAnalysis>>> = {
+  '.mrpack': analyzeModrinthPack,
+  '.zip': analyzeServerPack,
+};
+
+/** Reads what a pack tells about itself. Nothing of it is unpacked. */
+async function analyze(path: string): Promise<PackAnalysis> {
+  const read = KINDS[extname(path).toLowerCase()];
+  if (!read) throw new FailureError('packOfOtherKind');
+  try {
+    const zip = await ZipReader.open(path);
+    try {
+      return await read(zip);
+    } finally {
+      await zip.close();
+    }
+  } catch (cause) {
+    if (codeOf(cause) === 'ENOENT') throw new FailureError('packNotThere', { path }, { cause });
+    // The system says itself what else is wrong with a file that cannot be opened.
+    if (cause instanceof FailureError || codeOf(cause)?.startsWith('E')) throw cause;
+    throw new FailureError('packDamaged', undefined, { cause });
+  }
+}
+
+const STAND_IN_NAME = 'MyMinecraftServer';
+
+/** The name of a file as one of a folder. */
+export function folderNameOf(path: string): string {
+  const name = parse(path)
+    .name.trim()
+    .replace(/[<>:"|?*\\/()\s]+/g, '_');
+  return /^_*$/.test(name) ? STAND_IN_NAME : name;
+}
+
+async function analyzeChosen(path: string): Promise<ChosenPack> {
+  const analysis = await analyze(path);
+  return { ...analysis, title: analysis.title ?? parse(path).name, path, name: folderNameOf(path) };
+}
+
+const refusalOf = (error: unknown) => ({ error: messageOf(error), failure: failureOf(error) });
+
+/** Answers what kind of server the file of a modpack makes. */
+export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): void {
+  const choose = async () => {
+    const [path] = await desktop.chooseFiles({
+      kind: 'file',
+      title: text('main.modpackDialog.selectModpack'),
+      message: text('main.modpackDialog.selectModpackMessage'),
+      buttonLabel: text('main.modpackDialog.selectModpackButton'),
+      startIn: homedir(),
+      filters: [{ name: 'Modpack Files', extensions: ['zip', 'mrpack'] }],
+    });
+    return path;
+  };
+
+  handle('process-modpack-selection', async (_event, chosen) => {
+    try {
+      const path = chosen ? chosen.path : await choose();
+      if (path === undefined) return { canceled: true };
+      return { canceled: false, analysis: await analyzeChosen(path) };
+    } catch (error) {
+      return { canceled: false, ...refusalOf(error) };
+    }
+  });
+  handle(IPC_CHANNELS.VALIDATE_SERVER_PACK_ZIP, async (_event, request) => {
+    try {
+      const path = String(request?.path ?? '').trim();
+      if (path === '') throw new Error('Missing zip path.');
+      if (extname(path).toLowerCase() !== '.zip') throw new FailureError('packNotAZip');
+      return { ok: true, analysis: await analyze(path) };
+    } catch (error) {
+      return { ok: false, ...refusalOf(error) };
+    }
+  });
+}

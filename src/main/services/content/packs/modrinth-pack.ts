@@ -1,0 +1,40 @@
+import { FailureError } from '#node/failure';
+import type { ZipReader } from '#node/zip-reader';
+import type { PackAnalysis } from '#shared/types/contract/content/packs';
+import type { LoaderType } from '#shared/types/server-record';
+
+/** The names under which packs declare their loaders. The first one that is declared counts. */
+const DECLARED: readonly (readonly [name: string, loader: LoaderType])[] = [
+  ['fabric-loader', 'fabric'],
+  ['fabric', 'fabric'],
+  ['forge', 'forge'],
+  ['neoforge', 'neoforge'],
+  ['quilt-loader', 'quilt'],
+  ['quilt', 'quilt'],
+];
+
+function isDeclared(value: unknown): boolean {
+  if (typeof value === 'string') return value.trim() !== '';
+  return typeof value === 'number' || Object.keys(Object(value)).length > 0;
+}
+
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined;
+
+export function readPackIndex(content: string): PackAnalysis {
+  const { name, dependencies } = Object(JSON.parse(content)) as Readonly<Record<string, unknown>>;
+  const versions = Object(dependencies) as Readonly<Record<string, unknown>>;
+  const [declaredAs = '', loader] = DECLARED.find(([dependency]) => isDeclared(versions[dependency])) ?? [];
+  return {
+    title: text(name),
+    minecraftVersion: text(versions.minecraft),
+    loader,
+    loaderVersion: text(versions[declaredAs]),
+    duplicateDir: false,
+  };
+}
+
+export async function analyzeModrinthPack(zip: ZipReader): Promise<PackAnalysis> {
+  const index = zip.entries.find(({ path }) => path === 'modrinth.index.json');
+  if (!index) throw new FailureError('packWithoutIndex');
+  return readPackIndex((await zip.read(index)).toString());
+}

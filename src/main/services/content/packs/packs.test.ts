@@ -1,0 +1,125 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { zipOf } from '../../../../../sandbox/zip';
+import { receiveFromPage } from '../../../channels';
+import type { ShellWindow } from '../../../shell';
+import { folderNameOf, registerModpackHandlers } from '.';
+import { readPackIndex } from './modrinth-pack';
+import { guessFromNames } from './server-pack';
+import { segmentsOf } from './wrapper-folders';
+
+let folder: string;
+let picked: readonly string[];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'packs-'));
+  picked = [];
+  registerModpackHandlers({ chooseFiles: async () => picked });
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** Asks as the window does. */
+async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+  let answer: unknown;
+  const post = (said: ToPage) => {
+    answer = said.kind === 'answer' ? said.value : said;
+  };
+  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
+  return answer;
+}
+
+async function put(name: string, files: Readonly<Record<string, string>>): Promise<string> {
+  const path = join(folder, name);
+  writeFileSync(path, await zipOf(files));
+  return path;
+}
+
+const refusal = (code: string) => ({ canceled: false, failure: { code } });
+
+describe('the file of a modpack', () => {
+  it('tells what kind of server it makes', async () => {
+    const index = { name: 'Deep Caves', dependencies: { minecraft: '1.21.1', neoforge: '21.1.77' } };
+    picked = [await put('deep caves (1).MRPACK', { 'modrinth.index.json': JSON.stringify(index) })];
+    expect(await ask('process-modpack-selection')).toEqual({
+      canceled: false,
+      analysis: {
+        path: picked[0],
+        name: 'deep_caves_1_',
+        title: 'Deep Caves',
+        minecraftVersion: '1.21.1',
+        loader: 'neoforge',
+        loaderVersion: '21.1.77',
+        duplicateDir: false,
+      },
+    });
+    const manifest = {
+      name: 'Gates',
+      minecraft: { version: '1.20.1', modLoaders: [{ id: 'forge-47.2.0' }] },
+    };
+    const path = await put('Gates.zip', {
+      'Gates/manifest.json': JSON.stringify(manifest),
+      'Gates/mods/fabric-1.19.jar': '',
+    });
+    const analysis = { title: 'Gates', minecraftVersion: '1.20.1', loader: 'forge', loaderVersion: '47.2.0' };
+    expect(await ask('process-modpack-selection', { path })).toMatchObject({ analysis });
+    expect(await ask('validate-server-pack-zip', { path })).toMatchObject({ ok: true, analysis });
+  });
+
+  it('is refused with a reason when no server can be made of it', async () => {
+    expect(await ask('process-modpack-selection')).toEqual({ canceled: true });
+    const choose = (path: string) => ask('process-modpack-selection', { path });
+    expect(await choose(await put('a.mrpack', { 'x.txt': '' }))).toMatchObject(refusal('packWithoutIndex'));
+    expect(await choose(await put('a.zip', { 'config/x': '' }))).toMatchObject(refusal('packWithoutServer'));
+    expect(await choose(await put('a.rar', {}))).toMatchObject(refusal('packOfOtherKind'));
+    expect(await choose(join(folder, 'gone.zip'))).toMatchObject(refusal('packNotThere'));
+    const half = join(folder, 'half.zip');
+    writeFileSync(half, (await zipOf({ 'mods/a.jar': 'a' })).subarray(0, 60));
+    expect(await choose(half)).toMatchObject(refusal('packDamaged'));
+    expect(await ask('validate-server-pack-zip', { path: ' ' })).toMatchObject({
+      error: 'Missing zip path.',
+    });
+    expect(await ask('validate-server-pack-zip', { path: 'a.mrpack' })).toMatchObject({
+      ok: false,
+      error: 'File must be a .zip archive.',
+    });
+  });
+});
+
+it.each<[paths: readonly string[], tells: object]>([
+  [['a/b/c/mods/x.jar', 'a/b/c/config/y', '__MACOSX/z'], { hasModsFolder: true, duplicateDir: true }],
+  [['mods/x.jar', 'start.sh', 'overrides/mods/y.jar'], { hasModsFolder: true, hasInstallerScript: false }],
+  [['mods/x.jar'], { hasModsFolder: true, duplicateDir: false }],
+  [['Pack\\overrides\\mods\\x.jar'], { hasModsInOverrides: true, duplicateDir: true }],
+  [['install.SH'], { hasInstallerScript: true }],
+  [['mods/lamps.jar', 'mods/forge-1.20.1.jar'], { loader: undefined, minecraftVersion: '1.20.1' }],
+  [['mods/neoforge-installer.jar', 'notes-1.21.txt'], { loader: 'neoforge', minecraftVersion: '1.21' }],
+  // Mods count for themselves.
+  [
+    ['mods/architectury-9.2.14-fabric.jar', 'mods/map-1.20.4.jar'],
+    { loader: 'fabric', minecraftVersion: '1.20.4' },
+  ],
+  [['mods/map-1.2.3.jar', 'server-26.1.2.jar'], { minecraftVersion: '26.1.2' }],
+])('the names %j tell %j', (paths, tells) => {
+  expect(guessFromNames(paths.map(segmentsOf))).toMatchObject(tells);
+});
+
+it.each([[['config/a']], [['scripts/start.bat', 'readme.txt']]])('%j are no server pack', (paths) => {
+  expect(() => guessFromNames(paths.map(segmentsOf))).toThrow('does not look like a server pack');
+});
+
+it.each([
+  [{ 'fabric-loader': '0.17', forge: '47' }, 'fabric', '0.17'],
+  [{ 'fabric-loader': ' ', 'quilt-loader': '0.29' }, 'quilt', '0.29'],
+  [{ minecraft: '' }, undefined, undefined],
+])('an index that needs %j runs on %s', (dependencies, loader, loaderVersion) => {
+  expect(readPackIndex(JSON.stringify({ dependencies }))).toMatchObject({ loader, loaderVersion });
+});
+
+it.each([
+  ['/x/My  Pack.zip', 'My_Pack'],
+  ['/x/(?).zip', 'MyMinecraftServer'],
+])('%s gives a folder the name %s', (path, name) => {
+  expect(folderNameOf(path)).toBe(name);
+});

@@ -1,0 +1,77 @@
+import { FailureError } from '#node/failure';
+import type { ZipReader } from '#node/zip-reader';
+import { loaderAmong } from '#shared/rules/server-kinds';
+import type { PackAnalysis } from '#shared/types/contract/content/packs';
+import type { LoaderType } from '#shared/types/server-record';
+import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
+
+/** A name often holds several of them: "neoforge" holds "forge". */
+const LOADERS: readonly LoaderType[] = ['neoforge', 'forge', 'fabric', 'quilt'];
+
+/** A number that can be the game's: from 1.7 on, and by years since 26.1. Mods have numbers of their own. */
+const GAME_VERSION = /(?<![\d.])(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/;
+
+type Layout = Pick<
+  PackAnalysis,
+  'hasModsFolder' | 'hasManifestJson' | 'hasModsInOverrides' | 'hasInstallerScript'
+>;
+
+function layoutOf(paths: readonly Segments[]): Layout {
+  const names = paths.map((path) => path.join('/').toLowerCase());
+  const has = (folder: string) => names.some((name) => name === folder || name.startsWith(`${folder}/`));
+  const hasModsFolder = has('mods');
+  const hasManifestJson = names.includes('manifest.json');
+  const hasModsInOverrides = !hasModsFolder && has('overrides/mods');
+  const hasMore = hasModsFolder || hasManifestJson || hasModsInOverrides;
+  const hasInstallerScript = !hasMore && names.some((name) => /^[^/]+\.(?:bat|sh|exe)$/.test(name));
+  if (!hasMore && !hasInstallerScript) throw new FailureError('packWithoutServer');
+  return { hasModsFolder, hasManifestJson, hasModsInOverrides, hasInstallerScript };
+}
+
+/** What the names of the files let one guess. */
+export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layout {
+  const inner = withoutWrappers(paths);
+  const names = inner.paths.map((path) => path.at(-1)?.toLowerCase() ?? '');
+  const jar = names.find((name) => name.endsWith('.jar')) ?? '';
+  return {
+    ...layoutOf(inner.paths),
+    minecraftVersion: names.map((name) => GAME_VERSION.exec(name)?.[0]).find(Boolean),
+    loader: LOADERS.find((loader) => jar.includes(loader)),
+    duplicateDir: inner.wrappers > 0,
+  };
+}
+
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined;
+
+/** What a pack's manifest says of it. There are two kinds, and many are broken. */
+function readManifest(content: string): Partial<PackAnalysis> {
+  const { name, minecraft, minecraftVersion, modloader, modloaderVersion } = JSON.parse(
+    content.replace(/^\uFEFF/, ''),
+  ) as Readonly<Record<string, unknown>>;
+  const { version, modLoaders } = Object(minecraft) as Readonly<Record<string, unknown>>;
+  const [first] = Array.isArray(modLoaders) ? modLoaders : [];
+  const [, loader, loaderVersion] = /^([^-]+)-(.+)$/.exec(text(Object(first).id) ?? '') ?? [];
+  return {
+    title: text(name),
+    minecraftVersion: text(version) ?? text(minecraftVersion),
+    loader: loaderAmong(loader, modloader),
+    loaderVersion: loaderVersion ?? text(modloaderVersion),
+  };
+}
+
+const known = (analysis: Partial<PackAnalysis>): Partial<PackAnalysis> =>
+  Object.fromEntries(Object.entries(analysis).filter(([, value]) => value !== undefined));
+
+/** Fails for an archive that is no server pack. */
+export async function analyzeServerPack(zip: ZipReader): Promise<PackAnalysis> {
+  const guess = guessFromNames(zip.entries.map(({ path }) => segmentsOf(path)));
+  if (!guess.hasManifestJson) return guess;
+  const manifests = zip.entries.filter(({ path }) => /(?:^|[/\\])manifest\.json$/i.test(path));
+  const [manifest] = manifests.toSorted((a, b) => segmentsOf(a.path).length - segmentsOf(b.path).length);
+  const content = manifest && (await zip.read(manifest)).toString();
+  try {
+    return { ...guess, ...known(readManifest(content ?? '')) };
+  } catch {
+    return guess;
+  }
+}

@@ -1,0 +1,36 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import type * as Files from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { checkPlaceForServer } from './new-server-place';
+
+/** Tests run as root, who may write everywhere, and on drives with room. */
+const drive = vi.hoisted(() => ({ freeMb: 0, refusal: '' }));
+vi.mock('node:fs/promises', async (original) => ({
+  ...(await original<typeof Files>()),
+  access: async (path: string) => {
+    if (drive.refusal) throw Object.assign(new Error('refused'), { code: drive.refusal, path });
+  },
+  statfs: async () => ({ bsize: 1024, bavail: drive.freeMb * 1024 }),
+}));
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'place-'));
+  Object.assign(drive, { freeMb: 5000, refusal: '' });
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+it('takes a folder that is still to be made', async () => {
+  await expect(checkPlaceForServer(join(folder, 'games', 'servers'))).resolves.toBeUndefined();
+});
+
+it.each([
+  ['EACCES', 5000, 'folderNotWritable'],
+  ['EPERM', 5000, 'folderNotWritable'],
+  ['', 300, 'folderWithoutRoom'],
+])('refuses one without rights (%s) or with %i MB left', async (refusal, freeMb, code) => {
+  Object.assign(drive, { refusal, freeMb });
+  await expect(checkPlaceForServer(folder)).rejects.toMatchObject({ failure: { code } });
+});

@@ -1,0 +1,102 @@
+import type { Picture } from '#node/png';
+import type { ServerType } from '#shared/types/server-record';
+import type { IconVariant } from '../../app/seasonal-icon';
+
+/** Pixels along each side of a drawing, and pixels of the icon for each of them. */
+const SIDE = 16;
+const SCALE = 4;
+const GROUND = 12;
+
+interface Season {
+  /** From the top down. */
+  readonly sky: readonly [string, string, string];
+  /** The sun or the moon. */
+  readonly light: string;
+  readonly grass: string;
+  readonly earth: readonly [string, string];
+}
+
+const SEASONS: Readonly<Record<IconVariant, Season>> = {
+  default: {
+    sky: ['#5f93b2', '#7cabc4', '#a6cad4'],
+    light: '#f2e0b0',
+    grass: '#74a857',
+    earth: ['#86614a', '#6b4b3a'],
+  },
+  halloween: {
+    sky: ['#2d2643', '#4b355b', '#7b4b58'],
+    light: '#e8923c',
+    grass: '#66643f',
+    earth: ['#514049', '#3b2e38'],
+  },
+  xmas: {
+    sky: ['#31506f', '#56799b', '#90b2ca'],
+    light: '#f5f1e3',
+    grass: '#eff4f6',
+    earth: ['#86705f', '#655145'],
+  },
+};
+
+const COLOURS: Readonly<Record<string, string>> = {
+  L: '#5b9a55',
+  l: '#3f7a49',
+  W: '#6f4e3a',
+  P: '#f1ece0',
+  p: '#cfc6b4',
+  i: '#8c8577',
+  C: '#e3d3b4',
+  c: '#b98f63',
+  A: '#5d6470',
+  a: '#3f4550',
+  S: '#8b8f96',
+  s: '#6d7178',
+  F: '#e9853a',
+  f: '#f6c453',
+  R: '#b65a5a',
+  B: '#5576a8',
+  Y: '#dcb65c',
+  G: '#6f9f6a',
+  D: '#55565c',
+  d: '#3a3b41',
+};
+
+/** What stands on the ground: a sign for each kind of server, in square pixels. */
+const THINGS: Readonly<Record<ServerType, readonly string[]>> = {
+  /** A tree. */
+  vanilla: ['..LLLL..', '.LLLLLL.', 'LLLLLLll', 'LLLLLlll', '.LLllll.', '...WW...', '...WW...', '...WW...'],
+  /** A written sheet. */
+  paper: ['PPPPPp..', 'PPPPPpp.', 'PiiiiPP.', 'PPPPPPP.', 'PiiiiiP.', 'PPPPPPP.', 'PiiiPPP.', 'PPPPPPP.'],
+  /** Cloth on a loom. */
+  fabric: ['WWWWWWWW', 'W.CcCc.W', 'W.cCcC.W', 'W.CcCc.W', 'W.cCcC.W', 'W.CcCc.W', 'W......W', 'W......W'],
+  /** An anvil. */
+  forge: ['AAAAAAAA', 'AAAAAAAA', '.aAAAAa.', '...AA...', '...AA...', '..aAAa..', '.aaaaaa.'],
+  /** A furnace with its fire. */
+  neoforge: ['SSSSSSSS', 'SsSSSSsS', 'SSSSSSSS', 'SSaaaaSS', 'SsaFfasS', 'SSFffFSS', 'SSSSSSSS', 'sSsSSsSs'],
+  /** A blanket of patches. */
+  quilt: ['RRBBGGYY', 'RRBBGGYY', 'GGYYRRBB', 'GGYYRRBB', 'BBRRYYGG', 'BBRRYYGG', 'YYGGBBRR', 'YYGGBBRR'],
+  /** The rock below everything. */
+  bedrock: ['..DDDD..', '.DDDdDD.', '.DdDDDd.', 'DDDDdDDD', 'DdDDDDdD', 'DDDdDDDD', 'dDDDDdDD'],
+};
+
+const isSky = (y: number): boolean => y < GROUND;
+
+function colourAt(x: number, y: number, thing: readonly string[], season: Season): string {
+  const pixel = thing[y - GROUND + thing.length]?.[x - (SIDE - 8) / 2];
+  if (isSky(y) && pixel && pixel !== '.') return COLOURS[pixel] ?? season.light;
+  if (y === GROUND) return season.grass;
+  if (y > GROUND) return season.earth[(x * 5 + y * 3) % 7 < 2 ? 1 : 0];
+  if (x >= 13 && x <= 14 && y >= 1 && y <= 2) return season.light;
+  return season.sky[y < 4 ? 0 : y < 8 ? 1 : 2];
+}
+
+/** The icon of a server whose user has chosen none. */
+export function drawDefaultIcon(kind: ServerType, variant: IconVariant): Picture {
+  const side = SIDE * SCALE;
+  const rgba = new Uint8Array(side * side * 4);
+  for (let at = 0; at < side * side; at++) {
+    const [x, y] = [Math.floor((at % side) / SCALE), Math.floor(at / side / SCALE)];
+    const colour = Number.parseInt(colourAt(x, y, THINGS[kind], SEASONS[variant]).slice(1), 16);
+    rgba.set([colour >> 16, (colour >> 8) & 255, colour & 255, 255], at * 4);
+  }
+  return { width: side, height: side, rgba };
+}

@@ -1,0 +1,70 @@
+import { requestJson } from '#node/http';
+import { reliableRetry } from '#node/retry';
+import { services } from '#node/services';
+import type { GeyserCompatibility } from '#shared/types/contract/servers/versions';
+import type { SelectedModRow } from '#shared/types/wizard-config';
+import { backendClient } from '../../online/backend';
+
+/** Which versions Bedrock players can join. The makers of Geyser publish no such list any more; the product keeps one. */
+export async function fetchGeyserCompatibility(): Promise<GeyserCompatibility> {
+  const backend = await backendClient();
+  if (!backend) return { java: {} };
+  const { data, error } = await backend.from('geyser_supported_versions').select('supported').limit(1);
+  if (error) throw new Error(error.message);
+  const supported: unknown = data[0]?.supported;
+  return { java: { supported: (typeof supported === 'string' && supported.trim()) || undefined } };
+}
+
+/** What Modrinth tells of a version of a project, as far as it is used. */
+interface Release {
+  readonly id: string;
+  readonly project_id: string;
+  readonly date_published?: string;
+  readonly game_versions?: readonly string[];
+  readonly files?: readonly { readonly filename: string; readonly url: string; readonly primary?: boolean }[];
+}
+
+async function findMod(
+  slug: string,
+  name: string,
+  loader: string,
+  mcVersion: string,
+): Promise<SelectedModRow | undefined> {
+  const query = new URLSearchParams({
+    loaders: JSON.stringify([loader]),
+    game_versions: JSON.stringify([mcVersion]),
+    include_changelog: 'false',
+  });
+  const url = `${services().modrinth}/v2/project/${slug}/version?${query}`;
+  const releases = (await reliableRetry(() => requestJson(url), { maxRetries: 2 })) as readonly Release[];
+  const [newest] = releases
+    .filter(({ files }) => files?.length)
+    .sort((one, other) => (other.date_published ?? '').localeCompare(one.date_published ?? ''));
+  const file = newest?.files?.find(({ primary }) => primary) ?? newest?.files?.[0];
+  if (!newest || !file) return undefined;
+  return {
+    id: newest.project_id,
+    projectId: newest.project_id,
+    versionId: newest.id,
+    name,
+    slug,
+    source: 'modrinth',
+    fileName: file.filename,
+    fileUrl: file.url,
+    mcVersion,
+    supportedMcVersions: newest.game_versions ?? [mcVersion],
+    loader,
+  };
+}
+
+/**
+ * Geyser and Floodgate for a server with mods: the builds for exactly this version, since any other keeps the server from
+ * starting. None when one of the two is missing.
+ */
+export async function findGeyserMods(loader: string, mcVersion: string): Promise<readonly SelectedModRow[]> {
+  const [geyser, floodgate] = await Promise.all([
+    findMod('geyser', 'Geyser', loader, mcVersion),
+    findMod('floodgate', 'Floodgate', loader, mcVersion),
+  ]);
+  return geyser && floodgate ? [geyser, floodgate] : [];
+}

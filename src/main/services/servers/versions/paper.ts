@@ -1,0 +1,63 @@
+import { HttpError, requestJson } from '#node/http';
+import { reliableRetry } from '#node/retry';
+import { services } from '#node/services';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
+import type { PaperBuild } from '#shared/types/contract/servers/versions';
+import type { KnownLists } from './known-lists';
+
+/** How many of the newest versions are looked at for one that is finished. */
+const LOOKED_AT = 4;
+
+const projectUrl = () => `${services().paper}/projects/paper`;
+const fetchJson = (url: string) => reliableRetry(() => requestJson(url), { maxRetries: 2 });
+
+async function fetchVersions(): Promise<readonly string[]> {
+  const { versions } = ((await fetchJson(projectUrl())) ?? {}) as { readonly versions?: unknown };
+  const listed = Object.values({ ...(versions as object | undefined) }).flat();
+  return listed
+    .filter((version): version is string => typeof version === 'string' && !version.includes('-rc'))
+    .sort(compareNewestFirst);
+}
+
+async function fetchBuilds(version: string): Promise<readonly PaperBuild[]> {
+  let list: unknown;
+  try {
+    list = await fetchJson(`${projectUrl()}/versions/${encodeURIComponent(version)}/builds`);
+  } catch (error) {
+    // There is nothing of this version.
+    if (error instanceof HttpError && error.status === 404) return [];
+    throw error;
+  }
+  if (!Array.isArray(list)) throw new Error('The list of Paper builds is none');
+  return (list as readonly { readonly id?: unknown; readonly channel?: unknown }[])
+    .flatMap(({ id, channel }) =>
+      typeof id === 'number'
+        ? { build: id, channel: String(channel ?? ''), promoted: channel === 'STABLE' }
+        : [],
+    )
+    .sort((one, other) => other.build - one.build);
+}
+
+/** What the makers of Paper offer. */
+export class PaperCatalogue {
+  constructor(private readonly lists: KnownLists) {}
+
+  versions(): Promise<readonly string[]> {
+    return this.lists.get('paper', fetchVersions);
+  }
+
+  /** The newest first; none when Paper was never made for the version. */
+  builds(version: string): Promise<readonly PaperBuild[]> {
+    return this.lists.get(`paper ${version}`, () => fetchBuilds(version));
+  }
+
+  /** The newest version that its makers call finished. Many come out as a trial first, and nothing but the builds tells. */
+  async newestStable(versions: readonly string[]): Promise<string | undefined> {
+    const releases = versions.filter((version) => !version.includes('-'));
+    for (const version of releases.slice(0, LOOKED_AT)) {
+      const builds = await this.builds(version).catch(() => []);
+      if (builds.some(({ promoted }) => promoted)) return version;
+    }
+    return releases[0];
+  }
+}

@@ -1,0 +1,64 @@
+import { basename, join } from 'node:path';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { isHeld } from '#node/held-file';
+import { ZipReader } from '#node/zip-reader';
+import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
+import { isFileAt, isFolderAt, isThereAt } from './looking';
+import { bedrockWorldName, parseBedrockWorld, UNKNOWN_VERSION } from './world-info';
+
+export const isWorldArchive = (path: string): boolean => path.toLowerCase().endsWith('.mcworld');
+
+/** How the reader of archives refuses names that lead out of the folder. */
+const LEADS_OUT = /^(invalid relative|absolute) path/;
+
+async function namesIn(archive: string): Promise<readonly string[]> {
+  try {
+    const zip = await ZipReader.open(archive);
+    await zip.close();
+    return zip.entries.map(({ path }) => path);
+  } catch (cause) {
+    const code = LEADS_OUT.test(messageOf(cause)) ? 'archiveLeadsOut' : 'archiveWithoutWorld';
+    throw new FailureError(code, { archive: basename(archive) }, { cause });
+  }
+}
+
+async function checkArchive(archive: string): Promise<AcceptedWorld> {
+  if (!(await isThereAt(archive))) throw new FailureError('archiveNotThere');
+  if (!(await isFileAt(archive))) throw new FailureError('archiveNotAFile');
+  const names = await namesIn(archive);
+  if (!names.includes('level.dat') || !names.some((name) => name.startsWith('db/'))) {
+    throw new FailureError('archiveWithoutWorld', { archive: basename(archive) });
+  }
+  return { worldPath: archive, worldName: basename(archive, '.mcworld') };
+}
+
+async function missingIn(world: string): Promise<readonly string[]> {
+  const db = join(world, 'db');
+  const missing: string[] = [];
+  if (!(await isThereAt(db))) missing.push('db directory');
+  else if (!(await isFolderAt(db))) missing.push('db (not a directory)');
+  if (!(await isThereAt(join(world, 'levelname.txt')))) missing.push('levelname.txt');
+  if (missing.length === 0 && !(await isThereAt(join(world, 'level.dat')))) missing.push('level.dat');
+  return missing;
+}
+
+/** Takes a world's folder, or an archive as the game exports it. Fails with what the player can do about it. */
+export async function checkBedrockWorld(chosen: string): Promise<AcceptedWorld> {
+  if (isWorldArchive(chosen)) return checkArchive(chosen);
+  const missing = await missingIn(chosen);
+  if (missing.length > 0) {
+    if (await isFolderAt(join(chosen, 'region'))) {
+      throw new FailureError('worldOfJava', { world: basename(chosen) });
+    }
+    throw new FailureError('bedrockWorldIncomplete', { missing: missing.join(', ') });
+  }
+  const worldName = await bedrockWorldName(chosen);
+  if (await isHeld(join(chosen, 'db', 'LOCK'))) throw new FailureError('worldInUse', { world: worldName });
+  const version = (await parseBedrockWorld(chosen))?.version ?? UNKNOWN_VERSION;
+  return {
+    worldPath: chosen,
+    worldName,
+    ...(version !== UNKNOWN_VERSION && { minecraftVersion: version }),
+  };
+}

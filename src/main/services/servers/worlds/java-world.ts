@@ -1,0 +1,101 @@
+import { constants } from 'node:fs';
+import { access, readdir, readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { FailureError } from '#node/failure';
+import { isHeld } from '#node/held-file';
+import { isWithin } from '#node/places';
+import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
+import { isFolderAt, isThereAt } from './looking';
+import { parseWorldData, UNKNOWN_VERSION } from './world-info';
+
+/** Where the overworld lies since the game counts its versions by years. */
+export const MC26_WORLD_DIMENSIONS = { overworld: 'dimensions/minecraft/overworld' } as const;
+
+interface Requirement {
+  readonly relPath: string;
+  readonly label: string;
+}
+
+const LEVEL: Requirement = { relPath: 'level.dat', label: 'level.dat' };
+const REGION: Requirement = { relPath: 'region', label: 'region directory' };
+
+/** What a world consists of. One of these is enough. */
+export const getWorldValidationRequirementSets = (): readonly (readonly Requirement[])[] => [
+  [LEVEL, REGION, { relPath: 'data', label: 'data directory' }],
+  [LEVEL, { relPath: `${MC26_WORLD_DIMENSIONS.overworld}/region`, label: 'overworld region directory' }],
+  [LEVEL, REGION],
+];
+
+async function missingIn(world: string, requirements: readonly Requirement[]): Promise<readonly string[]> {
+  const missing = await Promise.all(
+    requirements.map(async ({ relPath, label }) => {
+      const path = join(world, relPath);
+      if (!(await isThereAt(path))) return [label];
+      return relPath.endsWith('.dat') || (await isFolderAt(path)) ? [] : [`${label} (not a directory)`];
+    }),
+  );
+  return missing.flat();
+}
+
+const WORLD_WRAPPER_IGNORE: readonly string[] = ['.DS_Store', 'Thumbs.db'];
+
+/** What archive tools and file managers leave beside a world. */
+export const isIgnoredWorldWrapperEntry = (name: string): boolean =>
+  name.startsWith('__') || WORLD_WRAPPER_IGNORE.includes(name);
+
+export const hasLevelDatAt = (folder: string): Promise<boolean> => isThereAt(join(folder, 'level.dat'));
+
+/** The chosen folder, or the one world in it: unpacked archives often hold a folder that holds the world. */
+export async function resolveJavaWorldRoot(chosen: string): Promise<string> {
+  if (await hasLevelDatAt(chosen)) return chosen;
+  const entries = await readdir(chosen, { withFileTypes: true });
+  const folders = entries.filter((entry) => entry.isDirectory() && !isIgnoredWorldWrapperEntry(entry.name));
+  const [only] = folders;
+  if (!only || folders.length > 1) return chosen;
+  const inner = join(chosen, only.name);
+  return (await hasLevelDatAt(inner)) ? inner : chosen;
+}
+
+/** The game writes other than plain letters as codes. */
+const decoded = (text: string) =>
+  text.replace(/\\u([\da-f]{4})/gi, (_code, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
+
+/** The world that a server plays in. Its settings may come from anybody, and name no folder outside of it. */
+async function worldOfServer(server: string): Promise<string> {
+  const settings = await readFile(join(server, 'server.properties'), 'utf8').catch(() => '');
+  const named = decoded(/^\s*level-name=(.*)$/m.exec(settings)?.[1]?.trim() ?? '');
+  for (const name of named ? [named] : ['world', 'World']) {
+    const world = join(server, name);
+    if (isWithin(world, server) && (await hasLevelDatAt(world))) return world;
+  }
+  throw new FailureError('worldNotInServerFolder');
+}
+
+async function findWorld(chosen: string): Promise<string> {
+  const root = await resolveJavaWorldRoot(chosen);
+  if (await hasLevelDatAt(root)) return root;
+  if (await isThereAt(join(chosen, 'server.properties'))) return worldOfServer(chosen);
+  throw new FailureError('notAWorld');
+}
+
+/** Fails with what the player can do about it when a new server could not play in the chosen world. */
+export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
+  const world = await findWorld(chosen);
+  const name = basename(world);
+  const missing = await Promise.all(
+    getWorldValidationRequirementSets().map((requirements) => missingIn(world, requirements)),
+  );
+  const [fewest = []] = missing.toSorted((a, b) => a.length - b.length);
+  if (fewest.length > 0) {
+    if (await isFolderAt(join(world, 'db'))) throw new FailureError('worldOfBedrock', { world: name });
+    throw new FailureError('worldIncomplete', { missing: fewest.join(', ') });
+  }
+  await access(join(world, 'level.dat'), constants.R_OK);
+  if (await isHeld(join(world, 'session.lock'))) throw new FailureError('worldInUse', { world: name });
+  const version = (await parseWorldData(world))?.version ?? UNKNOWN_VERSION;
+  return {
+    worldPath: world,
+    worldName: name,
+    ...(version !== UNKNOWN_VERSION && { minecraftVersion: version }),
+  };
+}

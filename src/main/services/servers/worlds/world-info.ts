@@ -1,0 +1,121 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { messageOf } from '#node/errors';
+import type { WorldInfo } from '#shared/types/contract/servers/worlds';
+import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
+import { type LevelData, readBedrockLevel, readJavaLevel } from './level-data';
+
+const GAME_MODES = ['Survival', 'Creative', 'Adventure', 'Spectator'] as const;
+export const UNKNOWN_VERSION = 'Unknown';
+
+const MIME_TYPES: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpeg': 'image/jpeg',
+  '.jpg': 'image/jpeg',
+  '.gif': 'image/gif',
+};
+
+/** The world's picture, or null when it cannot be read. */
+export const getWorldIconByFilename = (world: string, name: string): Promise<string | null> =>
+  readFile(join(world, name)).then(
+    (bytes) => {
+      const type = MIME_TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream';
+      return `data:${type};base64,${bytes.toString('base64')}`;
+    },
+    () => null,
+  );
+
+const tellingOf = ({ gameType, allowsCommands }: Pick<LevelData, 'gameType' | 'allowsCommands'>) => ({
+  gameMode: GAME_MODES[gameType ?? 0] ?? 'Survival',
+  commandsEnabled: allowsCommands,
+});
+
+/** Null when the folder is no world that can be read. */
+export async function parseWorldData(world: string): Promise<WorldInfo | null> {
+  try {
+    const [level, { mtime }, iconDataUrl] = await Promise.all([
+      readJavaLevel(world),
+      stat(world),
+      getWorldIconByFilename(world, 'icon.png'),
+    ]);
+    return {
+      name: basename(world) || 'Unknown World',
+      folderPath: world,
+      lastModified: mtime.toISOString(),
+      version: level.version || UNKNOWN_VERSION,
+      iconDataUrl,
+      ...tellingOf(level),
+    };
+  } catch (error) {
+    console.debug(`[Worlds] ${world} is no world that can be read:`, messageOf(error));
+    return null;
+  }
+}
+
+/** As the player has called the world. */
+export async function bedrockWorldName(world: string): Promise<string> {
+  const written = await readFile(join(world, 'levelname.txt'), 'utf8').catch(() => '');
+  return written.trim() || basename(world);
+}
+
+/** Only worlds that were made from a template have one. */
+async function manifestVersion(world: string): Promise<string | undefined> {
+  try {
+    const manifest = JSON.parse(await readFile(join(world, 'manifest.json'), 'utf8'));
+    const version: unknown = manifest?.header?.version;
+    return Array.isArray(version) ? version.join('.') : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function bedrockIcon(world: string): Promise<string | null> {
+  for (const name of ['world_icon.jpeg', 'world_icon.jpg', 'world_icon.png']) {
+    const icon = await getWorldIconByFilename(world, name);
+    if (icon) return icon;
+  }
+  return null;
+}
+
+/** Its database is left alone: what the list shows stands beside it. */
+export async function parseBedrockWorld(world: string): Promise<WorldInfo | null> {
+  const found = await stat(world).catch(() => undefined);
+  if (!found) return null;
+  const [name, version, iconDataUrl, level] = await Promise.all([
+    bedrockWorldName(world),
+    manifestVersion(world),
+    bedrockIcon(world),
+    readBedrockLevel(world).catch(() => ({ allowsCommands: false })),
+  ]);
+  return {
+    name,
+    folderPath: world,
+    lastModified: found.mtime.toISOString(),
+    version: version || UNKNOWN_VERSION,
+    iconDataUrl,
+    ...tellingOf(level),
+  };
+}
+
+async function worldsIn(
+  folder: string | null,
+  read: (world: string) => Promise<WorldInfo | null>,
+): Promise<readonly WorldInfo[]> {
+  const names = folder ? await readdir(folder).catch(() => []) : [];
+  const worlds = await Promise.all(
+    names.map(async (name) => {
+      const path = join(folder ?? '', name);
+      const found = await stat(path).catch(() => undefined);
+      return found?.isDirectory() ? read(path) : null;
+    }),
+  );
+  return worlds
+    .filter((world) => world !== null)
+    .sort((a, b) => b.lastModified.localeCompare(a.lastModified));
+}
+
+export const getAvailableMinecraftWorlds = (): Promise<readonly WorldInfo[]> =>
+  worldsIn(getMinecraftSavesPath(), parseWorldData);
+
+export const getAvailableBedrockWorlds = (): Promise<readonly WorldInfo[]> =>
+  worldsIn(getBedrockWorldsPath(), parseBedrockWorld);

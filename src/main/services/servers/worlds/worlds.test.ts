@@ -1,0 +1,277 @@
+import { spawn } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import {
+  bedrockWorldFiles,
+  javaLevel,
+  javaWorldFiles,
+  putFiles,
+  worldArchive,
+} from '../../../../../sandbox/worlds';
+import { zipOf } from '../../../../../sandbox/zip';
+import { receiveFromPage } from '../../../channels';
+import type { FileDialogOptions, ShellWindow } from '../../../shell';
+import { registerWorldHandlers } from '.';
+import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
+import { parseBedrockWorld } from './world-info';
+
+let folder: string;
+let dialog: FileDialogOptions | undefined;
+let picked: readonly string[];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'worlds-'));
+  vi.stubEnv('HOME', folder);
+  picked = [];
+  registerWorldHandlers({
+    chooseFiles: async (options) => {
+      dialog = options;
+      return picked;
+    },
+  });
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Asks as the window does. */
+async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
+  let answer: unknown;
+  const post = (said: ToPage) => {
+    answer = said.kind === 'answer' ? said.value : said;
+  };
+  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
+  return answer;
+}
+
+const place = (...path: readonly string[]) => join(folder, ...path);
+const importJava = (sourcePath: string) => ask('import-world', { sourcePath });
+const importBedrock = (sourcePath: string) => ask('import-bedrock-world', { sourcePath });
+const refusal = (code: string, values: object = {}) =>
+  expect.objectContaining({ success: false, failure: { code, values } });
+
+it.each([
+  ['win32', '/u', { APPDATA: '/u/Roaming', USERPROFILE: '/u' }, '/u/Roaming/.minecraft/saves', true],
+  ['darwin', '/u', {}, '/u/Library/Application Support/minecraft/saves', false],
+  ['linux', '/u', {}, '/u/.minecraft/saves', false],
+  ['freebsd', '/u', {}, null, false],
+] as const)('knows where the games keep their worlds on %s', (platform, home, env, saves, hasBedrock) => {
+  expect(getMinecraftSavesPath({ platform, home, env })).toBe(saves);
+  expect(getBedrockWorldsPath({ platform, home, env }) !== null).toBe(hasBedrock);
+});
+
+describe('the list of worlds', () => {
+  it('holds those that can be read, the last played ones first', async () => {
+    const saves = place('.minecraft/saves');
+    const icon = Buffer.from('a picture');
+    putFiles(join(saves, 'Old'), { 'level.dat': javaLevel({ gameType: 7 }) });
+    putFiles(join(saves, 'Harbour Town'), {
+      ...javaWorldFiles({ gameType: 1, version: '1.20.4', allowCommands: true }),
+      'icon.png': icon,
+    });
+    putFiles(saves, { 'Broken/level.dat': 'nothing', 'Empty/x': '', file: '' });
+    utimesSync(join(saves, 'Old'), 1e9, 1e9);
+    utimesSync(join(saves, 'Harbour Town'), 1.1e9, 1.1e9);
+    expect(await ask('get-available-minecraft-worlds')).toEqual([
+      {
+        name: 'Harbour Town',
+        folderPath: join(saves, 'Harbour Town'),
+        lastModified: new Date(1.1e12).toISOString(),
+        gameMode: 'Creative',
+        version: '1.20.4',
+        commandsEnabled: true,
+        iconDataUrl: `data:image/png;base64,${icon.toString('base64')}`,
+      },
+      expect.objectContaining({
+        name: 'Old',
+        gameMode: 'Survival',
+        version: 'Unknown',
+        commandsEnabled: false,
+        iconDataUrl: null,
+      }),
+    ]);
+  });
+
+  it('is empty where the game was never played', async () => {
+    expect(await ask('get-available-minecraft-worlds')).toEqual([]);
+    expect(await ask('get-available-bedrock-worlds')).toEqual([]);
+  });
+
+  it('tells a Bedrock world as the game wrote it, and leaves its files alone', async () => {
+    const world = putFiles(place('x1y2='), {
+      ...bedrockWorldFiles({ name: ' Castle \n', gameType: 2, cheatsEnabled: true }),
+      'manifest.json': '{"header":{"version":[1,20,0]}}',
+      'world_icon.jpeg': 'jpeg',
+    });
+    const before = readdirSync(world, { recursive: true });
+    expect(await parseBedrockWorld(world)).toMatchObject({
+      name: 'Castle',
+      gameMode: 'Adventure',
+      version: '1.20.0',
+      commandsEnabled: true,
+      iconDataUrl: 'data:image/jpeg;base64,anBlZw==',
+    });
+    expect(readdirSync(world, { recursive: true })).toEqual(before);
+    mkdirSync(place('empty'));
+    expect(await parseBedrockWorld(place('empty'))).toMatchObject({ name: 'empty', gameMode: 'Survival' });
+  });
+});
+
+describe('a world of the Java Edition', () => {
+  it.each([
+    ['itself', '', {}, 'Alpha'],
+    ['in the folder of its archive', 'Alpha', { '__MACOSX/x': '', '.DS_Store': '' }, 'Alpha'],
+    ['of a server', 'Alpha', { 'server.properties': 'motd=x\n level-name=Alpha \n', 'logs/x': '' }, 'Alpha'],
+    [
+      'with a special name',
+      'Música',
+      { 'server.properties': 'level-name=M\\u00FAsica', 'logs/x': '' },
+      'Música',
+    ],
+    ['of a server without a name for it', 'World', { 'server.properties': '', 'logs/x': '' }, 'World'],
+  ])('is found %s', async (_where, inner, around, name) => {
+    const chosen = place('chosen', 'Alpha');
+    putFiles(chosen, around);
+    const world = putFiles(join(chosen, inner), javaWorldFiles({ version: '1.21.8' }));
+    expect(await importJava(`${chosen}/`)).toEqual({
+      success: true,
+      message: 'World validated successfully.',
+      worldPath: inner ? world : expect.stringMatching(/chosen\/Alpha\/?$/),
+      worldName: name,
+      minecraftVersion: '1.21.8',
+    });
+  });
+
+  it('may lie as the game has arranged it since it counts by years, and say nothing of its version', async () => {
+    const files = { 'level.dat': javaLevel(), 'dimensions/minecraft/overworld/region/r': '' };
+    const answer = await importJava(putFiles(place('New'), files));
+    expect(answer).toMatchObject({ success: true, worldName: 'New' });
+    expect(answer).not.toHaveProperty('minecraftVersion');
+  });
+
+  it.each([
+    ['nothing', {}, 'notAWorld', {}],
+    ['two worlds', { 'a/level.dat': '', 'b/level.dat': '' }, 'notAWorld', {}],
+    ['only its own file', { 'level.dat': '' }, 'worldIncomplete', { missing: 'overworld region directory' }],
+    [
+      'a server whose world is gone',
+      { 'server.properties': 'level-name=gone', 'world/level.dat': '', 'logs/x': '' },
+      'worldNotInServerFolder',
+      {},
+    ],
+    [
+      'a server that names a folder outside of it',
+      { 'server.properties': 'level-name=../other', 'logs/x': '' },
+      'worldNotInServerFolder',
+      {},
+    ],
+    ['the other edition', bedrockWorldFiles(), 'worldOfBedrock', { world: 'chosen' }],
+  ])('is not a folder with %s', async (_what, files, code, values) => {
+    putFiles(place('other'), javaWorldFiles());
+    mkdirSync(place('chosen'));
+    expect(await importJava(putFiles(place('chosen'), files))).toEqual(refusal(code, values));
+  });
+});
+
+describe('a world of the Bedrock Edition', () => {
+  it('is a folder', async () => {
+    const world = putFiles(place('x1y2='), bedrockWorldFiles({ name: 'Castle' }));
+    expect(await importBedrock(world)).toEqual({
+      success: true,
+      message: 'Bedrock world folder validated.',
+      worldPath: world,
+      worldName: 'Castle',
+    });
+  });
+
+  it.each([
+    ['nothing', {}, 'bedrockWorldIncomplete', { missing: 'db directory, levelname.txt' }],
+    ['no settings', { 'db/x': '', 'levelname.txt': '' }, 'bedrockWorldIncomplete', { missing: 'level.dat' }],
+    ['the other edition', javaWorldFiles(), 'worldOfJava', { world: 'chosen' }],
+  ])('is not a folder with %s', async (_what, files, code, values) => {
+    mkdirSync(place('chosen'));
+    expect(await importBedrock(putFiles(place('chosen'), files))).toEqual(refusal(code, values));
+  });
+
+  it('is an archive', async () => {
+    const archive = place('Castle.mcworld');
+    writeFileSync(archive, await worldArchive());
+    expect(await importBedrock(archive)).toEqual({
+      success: true,
+      message: 'Bedrock .mcworld archive validated.',
+      worldPath: archive,
+      worldName: 'Castle',
+    });
+  });
+
+  it('is no other archive', async () => {
+    const archive = place('Castle.mcworld');
+    expect(await importBedrock(archive)).toEqual(refusal('archiveNotThere'));
+    writeFileSync(archive, 'no archive');
+    expect(await importBedrock(archive)).toEqual(
+      refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
+    );
+    writeFileSync(archive, await zipOf({ 'readme.txt': '' }));
+    expect(await importBedrock(archive)).toEqual(
+      refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
+    );
+    const packed = await zipOf({ ...bedrockWorldFiles(), 'xx/evil': '' });
+    writeFileSync(archive, packed.toString('latin1').replaceAll('xx/evil', '../evil'), 'latin1');
+    expect(await importBedrock(archive)).toEqual(refusal('archiveLeadsOut', { archive: 'Castle.mcworld' }));
+    rmSync(archive);
+    mkdirSync(archive);
+    expect(await importBedrock(archive)).toEqual(refusal('archiveNotAFile'));
+  });
+});
+
+it.runIf(process.platform === 'linux')('says that a world lies where the user may not look', async () => {
+  const world = putFiles(place('private', 'Alpha'), javaWorldFiles());
+  chmodSync(place('private'), 0o000);
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) process.seteuid?.(65_534); // whom the rights of files bind
+  try {
+    expect(await importJava(world)).toEqual(refusal('worldNotReadable', { path: world }));
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+    chmodSync(place('private'), 0o700);
+  }
+});
+
+it.runIf(process.platform === 'linux')('no world comes along while a game plays in it', async () => {
+  const java = putFiles(place('Alpha'), javaWorldFiles());
+  const bedrock = putFiles(place('x1y2='), { ...bedrockWorldFiles({ name: 'Castle' }), 'db/LOCK': '' });
+  for (const [importWorld, world, lock, name] of [
+    [importJava, java, 'session.lock', 'Alpha'],
+    [importBedrock, bedrock, 'db/LOCK', 'Castle'],
+  ] as const) {
+    const game = spawn('flock', ['--no-fork', join(world, lock), 'sleep', '60']);
+    try {
+      await expect.poll(() => importWorld(world)).toEqual(refusal('worldInUse', { world: name }));
+    } finally {
+      const ended = new Promise((resolve) => game.once('exit', resolve));
+      game.kill();
+      await ended;
+    }
+    expect(await importWorld(world)).toMatchObject({ success: true });
+  }
+});
+
+it('opens the dialog where the worlds are', async () => {
+  expect(await ask('pick-directory')).toBe(null);
+  expect(dialog).toMatchObject({ title: 'Select Minecraft World Folder', startIn: undefined });
+  const saves = place('.minecraft/saves');
+  mkdirSync(saves, { recursive: true });
+  picked = [place('servers', '.', 'new')];
+  expect(await ask('pick-directory')).toBe(place('servers/new'));
+  expect(dialog).toMatchObject({ kind: 'folder', startIn: saves });
+  expect(await ask('pick-directory', { directory: place() })).toBe(place('servers/new'));
+  expect(dialog).toMatchObject({ title: 'Select Server Folder', startIn: place() });
+
+  picked = [place('Castle.MCWORLD')];
+  expect(await ask('pick-bedrock-world-import')).toEqual({ path: picked[0], isArchive: true });
+  expect(dialog).toMatchObject({ kind: 'file', filters: [{ extensions: ['mcworld'] }] });
+});

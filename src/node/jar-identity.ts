@@ -1,0 +1,158 @@
+import { parse as parseToml } from 'smol-toml';
+import { parse as parseYaml } from 'yaml';
+import { ZipReader } from './zip-reader';
+
+/** What a mod or plugin says about itself. */
+export interface JarIdentity {
+  /** The id of a mod, the name of a plugin. */
+  readonly name?: string;
+  /** As players know it, where it is called otherwise. */
+  readonly title?: string;
+  readonly version?: string;
+  /** Further ids under which loaders find it. */
+  readonly provides?: readonly string[];
+  /** What it does not run without, by such ids. The game, loaders and servers are among them. */
+  readonly needs?: readonly string[];
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {};
+const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+const textOf = (value: unknown): string | undefined =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() || undefined : undefined;
+const textsOf = (values: readonly unknown[]) => values.flatMap((value) => textOf(value) ?? []);
+
+/** JSON as loaders accept it: with line breaks and tabs inside of texts. */
+const parseLooseJson = (text: string): Fields =>
+  fieldsOf(
+    JSON.parse(
+      text.replace(/"(?:[^"\\]|\\[\s\S])*"/g, (literal) =>
+        literal.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1)),
+      ),
+    ),
+  );
+
+function readFabric(text: string): JarIdentity {
+  const { id, name, version, provides, depends } = parseLooseJson(text);
+  return {
+    name: textOf(id),
+    title: textOf(name),
+    version: textOf(version),
+    provides: textsOf(listOf(provides)),
+    needs: Object.keys(fieldsOf(depends)),
+  };
+}
+
+function readQuilt(text: string): JarIdentity {
+  const { id, version, provides, depends, metadata } = fieldsOf(parseLooseJson(text)['quilt_loader']);
+  const idsIn = (list: unknown) => textsOf(listOf(list).map((other) => fieldsOf(other)['id'] ?? other));
+  return {
+    name: textOf(id),
+    title: textOf(fieldsOf(metadata)['name']),
+    version: textOf(version),
+    provides: idsIn(provides),
+    needs: idsIn(listOf(depends).filter((other) => fieldsOf(other)['optional'] !== true)),
+  };
+}
+
+/** Forge and NeoForge. A version may stand in the jar's manifest instead. */
+function readForge(text: string): JarIdentity {
+  const content = parseToml(text);
+  const mods = listOf(content['mods']).map(fieldsOf);
+  const [name, ...provides] = textsOf(mods.map(({ modId }) => modId));
+  const version = textOf(mods[0]?.['version']);
+  const needs = Object.values(fieldsOf(content['dependencies']))
+    .flatMap((list) => listOf(list).map(fieldsOf))
+    .filter(({ type, mandatory }) =>
+      type === undefined ? mandatory !== false : /^required$/i.test(String(type)),
+    );
+  return {
+    name,
+    title: textOf(mods[0]?.['displayName']),
+    version: version?.startsWith('${') ? undefined : version,
+    provides,
+    needs: textsOf(needs.map(({ modId }) => modId)),
+  };
+}
+
+/** Forge up to Minecraft 1.12. */
+function readOldForge(text: string): JarIdentity {
+  const content = parseLooseJson(text);
+  const [mod] = listOf(Array.isArray(content) ? content : content['modList']).map(fieldsOf);
+  const { modid, name, version, requiredMods, dependencies } = mod ?? {};
+  return {
+    name: textOf(modid),
+    title: textOf(name),
+    version: textOf(version),
+    needs: textsOf([...listOf(requiredMods), ...listOf(dependencies)]).map((id) => id.replace(/@.*/, '')),
+  };
+}
+
+function readPlugin(text: string): JarIdentity {
+  const content = fieldsOf(parseYaml(text, { schema: 'failsafe' })); // 1.10 is no number
+  const { name, version, provides, depend, dependencies } = content;
+  const { server, bootstrap } = fieldsOf(dependencies);
+  const others = Object.entries(fieldsOf(server ?? bootstrap));
+  return {
+    name: textOf(name),
+    version: textOf(version),
+    provides: textsOf(listOf(provides)),
+    needs: [
+      ...textsOf(Array.isArray(depend) ? depend : [depend]),
+      ...others.flatMap(([id, other]) => (fieldsOf(other)['required'] === 'false' ? [] : [id])),
+    ],
+  };
+}
+
+const readManifest = (text: string): JarIdentity => ({
+  version: textOf(/^Implementation-Version:(.*)$/im.exec(text)?.[1]),
+});
+
+type Description = readonly [path: string, read: (text: string) => JarIdentity];
+
+const OF_PLUGINS: readonly Description[] = [
+  ['paper-plugin.yml', readPlugin],
+  ['plugin.yml', readPlugin],
+];
+const OF_MODS: readonly Description[] = [
+  ['quilt.mod.json', readQuilt],
+  ['fabric.mod.json', readFabric],
+  ['META-INF/neoforge.mods.toml', readForge],
+  ['META-INF/mods.toml', readForge],
+  ['mcmod.info', readOldForge],
+];
+const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
+
+/**
+ * Reads what a jar says about itself. Of a file that is no mod and no plugin nothing is known. Some are both: what it is
+ * for decides which description counts.
+ */
+export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plugin'): Promise<JarIdentity> {
+  const descriptions = kind === 'mod' ? [...OF_MODS, ...OF_PLUGINS] : [...OF_PLUGINS, ...OF_MODS];
+  const zip = await ZipReader.open(jar).catch(() => undefined);
+  if (!zip) return {};
+  const found: JarIdentity[] = [];
+  try {
+    for (const [path, read] of [...descriptions, MANIFEST]) {
+      const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
+      if (!entry) continue;
+      try {
+        found.push(read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
+      } catch {} // another description may be whole
+      if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
+    }
+  } finally {
+    await zip.close();
+  }
+  const named = found.find(({ name }) => name);
+  const version = named?.version ?? found.find((one) => one.version)?.version;
+  return { ...named, version };
+}
+
+/** Every id under which a loader finds what is in a jar. */
+export async function readModIds(jar: string): Promise<readonly string[]> {
+  const { name, provides = [] } = await readJarIdentity(jar);
+  return name === undefined ? [] : [name, ...provides];
+}
