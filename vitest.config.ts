@@ -5,6 +5,9 @@ const common = {
   hookTimeout: 60_000,
 };
 
+/** Tests of pure rules and of the window's logic. */
+const RULES = ['src/{shared,renderer,bridge}/**/*.test.{ts,tsx}', '**/*.rules.test.ts'];
+
 export default defineConfig({
   test: {
     reporters: ['default'],
@@ -12,10 +15,15 @@ export default defineConfig({
     silent: 'passed-only',
     projects: [
       {
+        // Nothing but code: they run by themselves in seconds, with `npm test -- rules`.
+        test: { ...common, name: 'rules', include: RULES, sequence: { groupOrder: 0 } },
+      },
+      {
         test: {
           ...common,
           name: 'parts',
           include: ['{src,mc_server,sandbox}/**/*.test.{ts,tsx}'],
+          exclude: RULES,
           sequence: { groupOrder: 0 },
         },
       },
@@ -27,8 +35,6 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           maxWorkers: 3,
-          // A machine that stands still for a moment may cost one a deadline; a fault shows twice.
-          retry: 1,
           sequence: { groupOrder: 1 },
         },
       },

@@ -56,17 +56,6 @@ export const nodeBuild = {
   sourcemap: 'linked',
 };
 
-function writeLauncher() {
-  const bin = join(dist, 'bin');
-  mkdirSync(bin, { recursive: true });
-  const main = join(dist, 'main.js');
-  // Links and login items start the application without the shell's PATH, so the program stands here in full.
-  writeFileSync(join(bin, 'vezorivarive'), `#!/bin/sh\nexec "${process.execPath}" "${main}" "$@"\n`, {
-    mode: 0o755,
-  });
-  writeFileSync(join(bin, 'vezorivarive.cmd'), `@"${process.execPath}" "${main}" %*\r\n`);
-}
-
 /**
  * Pieces are named after their content, and an application that runs meanwhile may still load its own: those of
  * earlier builds go only after a day.
@@ -92,7 +81,6 @@ const BUILDERS = {
       minify: packaged,
       define: { PACKAGED: String(packaged) },
     });
-    writeLauncher();
   },
   async service(packaged) {
     const { build } = await import('esbuild');

@@ -13,7 +13,7 @@ if (built.length) console.log(`Built: ${built.join(', ')}`);
 const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
 });
-// A terminal sends Ctrl+C to both; a signal for this process alone is passed on.
-process.on('SIGINT', () => {});
+// A terminal sends Ctrl+C to both, and tells both when it closes; a signal for this process alone is passed on.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
 process.on('SIGTERM', () => host.kill('SIGTERM'));
 host.on('exit', (code) => process.exit(code ?? 1));

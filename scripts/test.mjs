@@ -1,5 +1,5 @@
 // `npm test`: types, lint, then every test against a fresh build. `npm test -- NAME` runs the tests whose
-// file names contain NAME, without the checks before them.
+// file names contain NAME, without the checks before them; `npm test -- rules` those of pure rules, in seconds.
 import { spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -7,7 +7,8 @@ import { setUp } from './setup.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const only = process.argv.slice(2);
-setUp({ tests: true });
+const isRulesOnly = only.length === 1 && only[0] === 'rules';
+setUp({ tests: !isRulesOnly });
 const { buildStale } = await import('./build.mjs');
 
 function run(name, program, args) {
@@ -41,9 +42,14 @@ if (only.length === 0) {
   ]);
   if (checks.includes(false)) process.exit(1);
 }
-await buildStale();
-const tests = spawn(process.execPath, [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', ...only], {
-  cwd: root,
-  stdio: 'inherit',
-});
+if (!isRulesOnly) await buildStale();
+const filter = isRulesOnly ? ['--project', 'rules'] : only;
+const tests = spawn(
+  process.execPath,
+  [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', ...filter],
+  {
+    cwd: root,
+    stdio: 'inherit',
+  },
+);
 tests.on('exit', (code) => process.exit(code ?? 1));

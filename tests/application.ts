@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 
@@ -23,12 +24,13 @@ export interface LaunchOptions {
 }
 
 /**
- * The real application, as `npm start` runs it, for one user of its own. Its home lies below `dist`: servers may
- * not be kept in the system's temporary folder.
+ * The real application, as `npm start` runs it, for one user of its own. Its home lies below `dist`, and it has a
+ * folder for temporary files of its own: no server may be inside that, and the checkout may be in the system's.
  */
 export class TestUser {
   readonly home: string;
   readonly userData: string;
+  readonly #temporary = mkdtempSync(join(tmpdir(), 'v-'));
   readonly #applications: RunningApplication[] = [];
 
   constructor() {
@@ -48,6 +50,7 @@ export class TestUser {
         env: {
           PATH: process.env.PATH,
           HOME: this.home,
+          TMPDIR: this.#temporary,
           // No desktop: neither a display nor a session bus of the machine the test runs on.
           DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',
           ...env,
@@ -71,7 +74,9 @@ export class TestUser {
 
   async leave(): Promise<void> {
     await Promise.all(this.#applications.map((application) => application.kill()));
-    await rm(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    for (const folder of [this.home, this.#temporary]) {
+      await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    }
   }
 }
 

@@ -46,6 +46,16 @@ it('starts, watches, commands and understands a server by keyboard alone', async
   await keyboard.press('Escape');
   await expect.poll(() => log.locator('p').count()).toBeGreaterThan(10);
 
+  await page.getByRole('button', { name: 'Open full screen' }).press('Enter');
+  await keyboard.press('Control+F');
+  const search = page.getByPlaceholder(/^Search log/);
+  await search.waitFor();
+  await keyboard.press('Escape');
+  await search.waitFor({ state: 'hidden' });
+  expect(await page.getByRole('dialog').count()).toBe(1); // only the search has ended
+  await keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+
   await page.getByRole('button', { name: 'Open Crash Report' }).press('Enter');
   await log.getByText('Too deep').waitFor();
   await page.getByRole('combobox').press('Enter');

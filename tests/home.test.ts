@@ -75,6 +75,7 @@ it('starts and ends servers from their cards, which keep their places while some
   await second.getByText('Offline').waitFor();
   await card(page, 'broken').getByRole('button', { name: 'Start' }).click();
   await page.getByText('Failed to start server').waitFor();
+  await card(page, 'broken').getByText('Did not start').waitFor();
   expect(await page.getByText(/^Failed to/).count()).toBe(1); // and none for what was cancelled
 });
 
@@ -92,6 +93,8 @@ it('is used by keyboard alone', async () => {
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { level: 1, name: 'beta' }).waitFor();
+  await page.getByRole('button', { name: 'Back to server list' }).press('Enter');
+  await expect.poll(focused).toBe('beta');
 });
 
 it('holds a start that nobody can vouch for until the user has agreed twice', async () => {

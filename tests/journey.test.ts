@@ -108,7 +108,7 @@ it('creates three servers at once', { timeout: 180_000 }, async () => {
   const { page } = await user.open({ env: world.env });
   await create(page);
   for (const count of [2, 3]) {
-    await page.getByRole('button', { name: 'Create Server' }).click();
+    await page.getByRole('main').getByRole('button', { name: 'Create Server' }).click();
     await page.getByRole('menuitem', { name: /Latest Vanilla Release/ }).click();
     await expect.poll(() => page.getByRole('article').count(), SOON).toBe(count);
   }

@@ -6,7 +6,7 @@ import { javaVendor } from '../sandbox/stand-ins/java-vendor';
 import { minecraft } from '../sandbox/stand-ins/minecraft';
 import type { TestUser } from './application';
 
-/** The outside services that a player needs to create a vanilla server. */
+/** The outside services that a player needs to create a vanilla server, and others that a test names. */
 export class OutsideWorld {
   private constructor(
     readonly vendor: StandIn,
@@ -15,10 +15,10 @@ export class OutsideWorld {
     private readonly standIns: readonly StandIn[],
   ) {}
 
-  static async start(user: TestUser): Promise<OutsideWorld> {
+  static async start(user: TestUser, others: readonly StandIn[] = []): Promise<OutsideWorld> {
     const vendor = minecraft();
     const java = await javaVendor();
-    const standIns = [connectivity(), vendor, java];
+    const standIns = [connectivity(), vendor, java, ...others];
     await Promise.all(standIns.map((standIn) => standIn.start()));
     const services = join(user.home, 'services.json');
     writeServicesFile(standIns, services);

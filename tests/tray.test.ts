@@ -17,14 +17,19 @@ afterEach(async () => {
   await Promise.all([display.stop(), bus.end()]);
 });
 
-it('closes to the tray when the user wants that, and comes back and ends from there', async () => {
-  const panel = await Panel.open(bus);
-  const env = { DISPLAY: display.name, DBUS_SESSION_BUS_ADDRESS: bus.address };
-  const { application, page } = await user.open({ env });
+function desktopOf(screen: VirtualDisplay, address: string) {
+  const env = { DISPLAY: screen.name, DBUS_SESSION_BUS_ADDRESS: address };
   const isShown = async () => {
     const search = ['search', '--onlyvisible', '--name', '^VezorIvarive'];
     return (await runProgram('xdotool', search, { env: { ...process.env, ...env } })).code === 0;
   };
+  return { env, isShown };
+}
+
+it('closes to the tray when the user wants that, and comes back and ends from there', async () => {
+  const panel = await Panel.open(bus);
+  const { env, isShown } = desktopOf(display, bus.address);
+  const { application, page } = await user.open({ env });
   const choose = async (label: string) =>
     panel.click((await panel.menu()).find((entry) => String(entry.label).startsWith(label))?.id);
   await application.until(() => expect(panel.items).toHaveLength(1));
@@ -40,5 +45,19 @@ it('closes to the tray when the user wants that, and comes back and ends from th
   await page.close({ runBeforeUnload: true }); // asked once, remembered for good
   await expect.poll(isShown).toBe(false);
   await choose('Quit');
+  expect(await application.exited).toBe(0);
+});
+
+it('stays within reach where the desktop has no tray, and a second start brings it back', async () => {
+  const { env, isShown } = desktopOf(display, bus.address);
+  const { application, page } = await user.open({ env });
+  await application.until(async () => expect(await isShown()).toBe(true));
+  expect(await page.evaluate(() => window.hostBridge.ipc.invoke('has-tray'))).toBe(false);
+  await page.evaluate(() => window.hostBridge.ipc.invoke('apply-close-behavior-and-close', 'tray'));
+  await application.until(async () => expect(await isShown()).toBe(false));
+  const second = user.start({ env });
+  expect(await second.exited).toBe(0);
+  await application.until(async () => expect(await isShown()).toBe(true));
+  application.process.kill('SIGTERM');
   expect(await application.exited).toBe(0);
 });

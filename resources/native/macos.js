@@ -119,7 +119,8 @@ const requests = {
   power() {
     const center = $.NSWorkspace.sharedWorkspace.notificationCenter;
     center.removeObserver(receiver);
-    for (const name of [$.NSWorkspaceWillSleepNotification, $.NSWorkspaceDidWakeNotification]) {
+    const sleep = [$.NSWorkspaceWillSleepNotification, $.NSWorkspaceDidWakeNotification];
+    for (const name of [...sleep, $.NSWorkspaceWillPowerOffNotification]) {
       center.addObserverSelectorNameObject(receiver, 'powerChanged:', name, $());
     }
   },
@@ -182,8 +183,10 @@ ObjC.registerSubclass({
     'powerChanged:': {
       types: ['void', ['id']],
       implementation: (notification) => {
-        const sleeps = ObjC.unwrap(notification.name) === ObjC.unwrap($.NSWorkspaceWillSleepNotification);
-        say({ event: 'power', state: sleeps ? 'suspend' : 'resume' });
+        const is = (name) => ObjC.unwrap(notification.name) === ObjC.unwrap(name);
+        const ends = is($.NSWorkspaceWillPowerOffNotification);
+        const sleeps = is($.NSWorkspaceWillSleepNotification);
+        say({ event: 'power', state: ends ? 'shutdown' : sleeps ? 'suspend' : 'resume' });
       },
     },
   },

@@ -152,6 +152,7 @@ namespace VezorIvarive
         const int PowerMessage = 0x0218; // WM_POWERBROADCAST
         const long Suspend = 0x0004; // PBT_APMSUSPEND
         const long Resume = 0x0012; // PBT_APMRESUMEAUTOMATIC
+        const int SessionEnds = 0x0016; // WM_ENDSESSION
         bool listening;
 
         public Desk()
@@ -182,6 +183,8 @@ namespace VezorIvarive
                 if (what == Suspend) Companion.Say(new Details { { "event", "power" }, { "state", "suspend" } });
                 if (what == Resume) Companion.Say(new Details { { "event", "power" }, { "state", "resume" } });
             }
+            if (listening && message.Msg == SessionEnds && message.WParam != IntPtr.Zero)
+                Companion.Say(new Details { { "event", "power" }, { "state", "shutdown" } });
             base.WndProc(ref message);
         }
     }

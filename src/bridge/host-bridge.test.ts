@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
+import type { HostBridge } from '#shared/types/core/host-bridge';
 import { createHostBridge } from './host-bridge';
 
 /** The bridge with a host in memory: what was said, as it travels, and a way to answer. */
@@ -32,7 +33,10 @@ function open(answers: Record<string, unknown> = {}) {
   return { bridge, said, tell, event, answers };
 }
 
-type Bridge = ReturnType<typeof open>['bridge'];
+/** The bridge as a script sees it that has no types. */
+type AnyCall = (...args: unknown[]) => Promise<unknown>;
+type Untyped = Record<keyof HostBridge, AnyCall & Record<'getList' | 'checkJava', AnyCall>>;
+const untyped = (bridge: HostBridge) => bridge as unknown as Untyped;
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -48,19 +52,9 @@ test('the bridge has 96 functions and 12 groups with 36 more, all frozen', () =>
   expect(bridge.files.getLocalPath(new File([], 'world.zip'))).toBe('/home/user/world.zip');
 });
 
-test.each<[string, (bridge: Bridge) => unknown, string, unknown[]]>([
-  [
-    'nothing, whatever it was given',
-    (b) => (b.clearCfCache as (e: unknown) => void)({}),
-    'clear-cf-cache',
-    [],
-  ],
-  [
-    'its one argument',
-    (b) => (b.getServerPath as (...a: string[]) => void)('a', 'b'),
-    'get-server-path',
-    ['a'],
-  ],
+test.each<[string, (bridge: Untyped) => unknown, string, unknown[]]>([
+  ['nothing, whatever it was given', (b) => b.clearCfCache({}), 'clear-cf-cache', []],
+  ['its one argument', (b) => b.getServerPath('a', 'b'), 'get-server-path', ['a']],
   ['no argument that is missing', (b) => b.pickDirectory(), 'pick-directory', []],
   ['no options that are missing', (b) => b.getModpackVersions('p'), 'modrinth-project-versions', ['p']],
   ['its arguments in order', (b) => b.createBackup('id', 'full', 3), 'create-backup', ['id', 'full', 3]],
@@ -88,13 +82,13 @@ test.each<[string, (bridge: Bridge) => unknown, string, unknown[]]>([
   ['what no generic call may', (b) => b.pluginSearch('map'), 'plugin-search', ['map']],
 ])('a member sends %s', (_what, call, channel, args) => {
   const { bridge, said } = open();
-  call(bridge);
+  call(untyped(bridge));
   expect(said).toEqual([{ kind: 'request', id: 1, channel, args }]);
 });
 
 test('each request gets its own answer, in whatever order they come', async () => {
   const { bridge, tell } = open();
-  const [first, second, third] = ['a', 'b', 'c'].map((id) => bridge.getServerPath(id));
+  const [first, second, third] = ['a', 'b', 'c'].map((id) => untyped(bridge).getServerPath(id));
   tell({ kind: 'answer', id: 2, value: '/b' });
   tell({ kind: 'refusal', id: 3, message: 'No such server' });
   tell({ kind: 'answer', id: 1 });
@@ -103,7 +97,7 @@ test('each request gets its own answer, in whatever order they come', async () =
   await expect(first).resolves.toBeUndefined();
   const circular: { self?: unknown } = {};
   circular.self = circular;
-  await expect(bridge.importWorld(circular)).rejects.toThrow('circular');
+  await expect(untyped(bridge).importWorld(circular)).rejects.toThrow('circular');
 });
 
 test('the generic calls admit the channels of their lists only', () => {
@@ -141,25 +135,25 @@ test('the generic calls admit the channels of their lists only', () => {
 test('a subscription ends alone, by its callback, or with all of its channel', () => {
   const { bridge, event } = open();
   const hear = vi.fn();
-  const endFirst = bridge.ipc.on('tunnels-updated', hear);
-  bridge.ipc.on('tunnels-updated', hear);
-  bridge.ipc.on('tunnels-updated', hear);
+  const endFirst = bridge.ipc.on('server-list-updated', hear);
+  bridge.ipc.on('server-list-updated', hear);
+  bridge.ipc.on('server-list-updated', hear);
   const heard = () => {
     hear.mockClear();
-    event('tunnels-updated', ['tunnel'], 2);
+    event('server-list-updated', ['tunnel'], 2);
     return hear.mock.calls;
   };
   expect(heard()).toEqual(Array(3).fill([['tunnel'], 2]));
   endFirst();
   endFirst();
   expect(heard()).toHaveLength(2);
-  bridge.ipc.off('tunnels-updated', hear);
+  bridge.ipc.off('server-list-updated', hear);
   expect(heard()).toHaveLength(1);
-  bridge.ipc.removeAllListeners('tunnels-updated');
+  bridge.ipc.removeAllListeners('server-list-updated');
   expect(heard()).toHaveLength(0);
 
   const progress = vi.fn();
-  const end = bridge.onPlayitPingProgress(progress);
+  const end = bridge.onPlayitPingProgress(progress as never);
   (bridge.ipc.removeAllListeners as (channel: string) => void)('playit-ping-progress');
   event('playit-ping-progress', { runId: 'r' }, 'more');
   end();

@@ -4,6 +4,7 @@ import {
   neoForgeGameVersions,
   type VersionChoice,
 } from '#shared/rules/loader-versions';
+import type { VersionChoices } from '#shared/types/contract/servers/versions';
 import { INVOKE_LIST, ON_LIST, REMOVE_ALL_LIST, SEND_LIST } from '#shared/types/core/bridge-lists';
 import type { HostTransport } from '#shared/types/core/bridge-protocol';
 import {
@@ -12,7 +13,6 @@ import {
   PASSING_MEMBERS,
   type PassingMember,
   type PassingMembers,
-  type VersionChoices,
 } from '#shared/types/core/host-bridge';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { type Connection, connect, dictionary } from './connection';
@@ -137,8 +137,11 @@ export function createHostBridge(transport: HostTransport): HostBridge {
     getLanIPv4: lanAddress(request),
     notifyIdleStatus: (idle) => orFailure(request('APP_IDLE_STATUS', { idle })),
     onPlayitPingProgress: (listener) =>
-      subscribe(IPC_CHANNELS.PLAYIT_PING_PROGRESS, (progress) => listener(progress)),
-    getCfModFiles: (modId, options) => request(IPC_CHANNELS.GET_CF_MOD_FILES, { ...options, modId }),
+      subscribe(IPC_CHANNELS.PLAYIT_PING_PROGRESS, (progress) =>
+        (listener as (progress: unknown) => void)(progress),
+      ),
+    getCfModFiles: (modId, options) =>
+      request(IPC_CHANNELS.GET_CF_MOD_FILES, { ...(options as object), modId }) as Promise<never>,
     getForgeLoaderVersions: () => loaderVersions(GET_FORGE_LOADER_VERSIONS),
     getNeoForgeLoaderVersions: () => loaderVersions(GET_NEOFORGE_LOADER_VERSIONS),
     getForgeGameVersions: () => gameVersions(GET_FORGE_LOADER_VERSIONS, forgeGameVersions),

@@ -111,7 +111,7 @@ describe('a service that ends in the middle of a download', () => {
       const service = await open();
       stage.minecraft.behave({ bytesPerSecond: 200, route: 'GET /v1/objects/:id/server.jar' });
       await post(service, { serverType: 'vanilla' });
-      await vi.waitFor(() => expect(inFolder().join()).toContain('server.jar.partial'), 60_000);
+      await vi.waitFor(() => expect(inFolder().join()).toMatch(/server\.jar\..+\.tmp/), 60_000);
       const begin = performance.now();
       await service.end(signal);
       expect(performance.now() - begin).toBeLessThan(20_000); // the download would take much longer

@@ -1,12 +1,12 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/App';
-import { learnDesktopManners } from './app/desktop-manners';
+import { suppressPageBehaviour } from './app/suppress-page-behaviour';
 import { ThemeProvider } from './components/app/theme/ThemeProvider';
 import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/app/theme/themes';
 import { textsReady } from './locales/i18n';
 import './styles/index.css';
 
-learnDesktopManners();
+suppressPageBehaviour();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place for the application.');

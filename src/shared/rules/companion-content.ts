@@ -1,11 +1,5 @@
+import type { ModSupportedVersions } from '../types/contract/servers/versions';
 import { compareGameVersions } from './game-versions';
-
-/** The versions of the game for which there is companion content. */
-export interface SupportedRange {
-  readonly loader: string;
-  readonly min: string;
-  readonly max: string;
-}
 
 /** For these there is a build of the companion content, as far as nobody says otherwise. */
 const USUAL_TYPES = ['paper', 'fabric', 'forge', 'vanilla'];
@@ -14,7 +8,7 @@ const OLDEST = '1.20';
 /** Previews of the game have other names. */
 const isRelease = (version: string): boolean => /^\d+\.\d+(?:\.\d+)?$/.test(version.trim());
 
-function isBetween(version: string, { min, max }: Omit<SupportedRange, 'loader'>): boolean {
+function isBetween(version: string, { min, max }: Omit<ModSupportedVersions, 'loader'>): boolean {
   if (![version, min, max].every(isRelease)) return false;
   return compareGameVersions(min, version) <= 0 && compareGameVersions(version, max) <= 0;
 }
@@ -23,7 +17,7 @@ function isBetween(version: string, { min, max }: Omit<SupportedRange, 'loader'>
 export function isVezorivariveContentSupported(
   serverType: string | undefined,
   version: string | undefined,
-  ranges: readonly SupportedRange[] = [],
+  ranges: readonly ModSupportedVersions[] = [],
 ): boolean {
   const type = (serverType ?? '').trim().toLowerCase();
   if (!type || !version || type === 'bedrock' || type === 'neoforge') return false;

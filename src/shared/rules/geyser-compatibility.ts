@@ -1,6 +1,6 @@
-import type { SelectedPlugin } from '../types/server-record';
-import type { WizardConfig, WizardConfigChange } from '../types/wizard-config';
+import type { SelectedModRow, WizardConfig, WizardConfigChange } from '../types/wizard-config';
 import { compareGameVersions } from './game-versions';
+import { FIXED_GEYSER_PLUGIN_ROWS } from './paper-plugins';
 import { canHaveGeyser } from './server-kinds';
 
 /*
@@ -25,27 +25,6 @@ export const isVersionInRange = (version: string, range: string): boolean =>
 /** Whether Bedrock players can join such a server. While nobody says which versions fit, none of the newer ones is refused. */
 export const isGeyserCompatible = (serverType: unknown, version: string, supported?: string): boolean =>
   canHaveGeyser(serverType, version) && (!supported || isVersionInRange(version, supported));
-
-/** Their own service has the newest builds: nothing but the names is needed. */
-export const GEYSER_PLUGINS: readonly SelectedPlugin[] = [
-  {
-    pluginSource: 'custom',
-    projectId: 'geyser-spigot',
-    slug: 'geyser',
-    name: 'Geyser',
-    versionId: '',
-    fileName: 'Geyser-Spigot.jar',
-  },
-  {
-    pluginSource: 'custom',
-    projectId: 'floodgate-spigot',
-    slug: 'floodgate',
-    name: 'Floodgate',
-    versionId: '',
-    fileName: 'Floodgate-Spigot.jar',
-    iconUrl: 'https://cdn.modrinth.com/data/bWrNNfkb/icon.png',
-  },
-];
 
 interface ContentRow {
   readonly id?: string | number;
@@ -79,5 +58,22 @@ export function withoutGeyser(config: WizardConfig): WizardConfigChange {
 
 /** The change that adds them to a Paper server. */
 export const withGeyserPlugins = ({ selectedPlugins = [] }: WizardConfig): WizardConfigChange => ({
-  selectedPlugins: [...selectedPlugins.filter((plugin) => !isGeyserOrFloodgate(plugin)), ...GEYSER_PLUGINS],
+  selectedPlugins: [
+    ...selectedPlugins.filter((plugin) => !isGeyserOrFloodgate(plugin)),
+    ...FIXED_GEYSER_PLUGIN_ROWS,
+  ],
 });
+
+/** The change that adds the mods that do the same for a server with mods. */
+export const withGeyserMods = (
+  { additionalMods = [] }: WizardConfig,
+  mods: readonly SelectedModRow[],
+): WizardConfigChange => ({
+  additionalMods: [...additionalMods.filter((mod) => !isGeyserOrFloodgate(mod)), ...mods],
+});
+
+/** Whether the chosen builds are for another version of the game. They would keep the server from starting. */
+export const hasGeyserForOtherGame = ({ additionalMods = [] }: WizardConfig, game: string): boolean =>
+  additionalMods.some(
+    (mod) => isGeyserOrFloodgate(mod) && !(mod.supportedMcVersions ?? [mod.mcVersion]).includes(game),
+  );

@@ -47,6 +47,8 @@ export interface ServiceAddresses {
   readonly webApi: string;
   /** The hosts of CurseForge's files. A key of one's own opens them without the web interface. */
   readonly curseForgeFiles: { readonly hosts: readonly string[]; readonly apiKey: string };
+  /** Where people read about CurseForge's projects, and fetch what authors give to nobody else. */
+  readonly curseForgeSite: string;
   /** The product's own site as texts name it, such as the message of the day of a new server. */
   readonly webDomain: string;
 }
@@ -95,5 +97,6 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
     hosts: ['https://edge.forgecdn.net', 'https://mediafilez.forgecdn.net'],
     apiKey: '',
   },
+  curseForgeSite: 'https://www.curseforge.com',
   webDomain: 'vezorivarive.com',
 };

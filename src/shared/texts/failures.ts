@@ -74,8 +74,6 @@ export const FAILURES = {
   packWithoutIndex: 'Not a valid .mrpack file: missing modrinth.index.json',
   packWithoutServer:
     'This .zip does not look like a server pack: add a `mods` folder at the pack root, or `overrides/mods`, or a root-level `manifest.json`, or a root-level .bat / .sh / .exe installer.',
-  packWithoutLoader:
-    'Nothing tells which mod loader the modpack {{pack}} needs. Choose the pack again, and then its loader.',
   packNotThere: 'The file of the modpack is no longer there: {{path}}. Choose it again.',
   ownJarNotThere:
     'The file {{file}}, which you chose for the new server, cannot be read. Choose it again, or leave it out.',
@@ -99,6 +97,7 @@ export const FAILURES = {
     '{{archive}} is damaged or holds no world of the Bedrock Edition. Export the world from the game once more.',
   archiveLeadsOut:
     '{{archive}} would write files outside of its world, which no export of the game does. Get the world from somebody you trust.',
+  curseForgeNotSetUp: 'This application has no access to CurseForge. Choose from Modrinth instead.',
 } as const;
 
 export type Failure = Phrase<typeof FAILURES>;

@@ -69,6 +69,8 @@ export const STAGES = {
   modsInArchive:
     'Server pack manifest ({{count}} paths) — mods are already in the archive; skipping CurseForge downloads',
   packFile: '[{{number}}/{{count}}] {{name}}',
+  modByHand: '1 mod requires manual CurseForge download — opening browser…',
+  modsByHand: '{{count}} mods require manual CurseForge download — opening browser…',
   packFilePresent: '[{{number}}/{{count}}] {{name}} (already in pack, skipping download)',
   skippingClientMod: 'Skipping 1 client-only mod from manifest',
   skippingClientMods: 'Skipping {{count}} client-only mods from manifest',

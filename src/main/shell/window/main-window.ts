@@ -52,6 +52,7 @@ export class MainWindow implements ShellWindow {
   destroyed = false;
   visible = false;
   #run: Run | undefined;
+  #isFirst = true;
   /** Closed on purpose: when the browser ends, so does the window. */
   #closing = false;
   /** Hidden where that takes closing the browser. */
@@ -210,6 +211,7 @@ export class MainWindow implements ShellWindow {
       const complaint = await this.#live(run);
       run = undefined;
       this.#run = undefined;
+      this.#isFirst = false;
       if (this.#closing || application.isQuiting) break;
       void this.#host.promise.then((host) => host.left(this));
       if (this.#away) continue;
@@ -283,8 +285,8 @@ export class MainWindow implements ShellWindow {
 
   async #dress(run: Run): Promise<void> {
     const native = await run.native;
-    const startsHidden = this.options.startsHidden && !this.visible;
-    if (startsHidden) await native.hide();
+    // The first window is about to be shown, unless it starts in the background; later ones are as the one before.
+    if (!this.visible && (this.options.startsHidden || !this.#isFirst)) await native.hide();
     const { width, height } = this.options.minimumSize;
     await Promise.all([native.setIcon(this.#icon), native.setMinimumSize(width, height)]);
   }

@@ -1,27 +1,39 @@
 import { Tooltip } from 'radix-ui';
-import { useEffect, useState } from 'react';
+import { Suspense, useEffect } from 'react';
 import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
-import { CloseBehaviorDialog } from '../components/app/CloseBehaviorDialog';
 import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/app/ToastLogger';
-import { ServerStartupPage } from '../components/servers/creation/ServerStartupPage';
-import { DashboardContent } from '../components/servers/dashboard/DashboardContent';
 import { ServersList } from '../components/servers/list/ServersList';
 import { JavaSecurityAdvisoryModal } from '../components/servers/shared/JavaSecurityAdvisoryModal';
+import { LoadingState } from '../components/ui/LoadingState';
 import { Toaster } from '../components/ui/Toaster';
 import { APP_BRANDING, appVersion } from '../lib/branding';
 import { host } from '../lib/host';
+import { loadLater } from '../lib/load-later';
 import { ROUTES } from '../lib/routes';
 import { followLanIPv4 } from '../stores/useLanIPv4Store';
 import { usePerformanceSettingsStore } from '../stores/usePerformanceSettingsStore';
 import { CloseButton } from './CloseButton';
+import { Dialogs } from './Dialogs';
 import { COMPONENTS_PATH, ComponentsPage } from './development-screens';
 import { initializeGlobalEventListeners } from './global-event-listeners';
 import { MainAppShell } from './MainAppShell';
 import { NavigationHandler } from './NavigationHandler';
+import { ScreenBoundary } from './ScreenBoundary';
 import { markRendererReady } from './show-handshake';
 import { useSavedLanguage } from './useSavedLanguage';
 import { whenPainted } from './when-painted';
+
+/* The home screen comes with the window, the others when they are opened. */
+const DashboardContent = loadLater(
+  async () => (await import('../components/servers/dashboard/DashboardContent')).DashboardContent,
+);
+const ServerStartupPage = loadLater(
+  async () => (await import('../components/servers/creation/ServerStartupPage')).ServerStartupPage,
+);
+const SetupWizard = loadLater(
+  async () => (await import('../components/servers/wizard/SetupWizard')).SetupWizard,
+);
 
 /** Learns what this computer has to give. Without an answer, it counts as a usual one. */
 async function readSystemInfo(): Promise<void> {
@@ -33,15 +45,12 @@ async function readSystemInfo(): Promise<void> {
 }
 
 export function App() {
-  const [showCloseBehaviorDialog, setShowCloseBehaviorDialog] = useState(false);
-
   useEffect(initializeGlobalEventListeners, []);
   useEffect(() => {
     document.title = `${APP_BRANDING.NAME} v${appVersion}`;
     void Promise.all([whenPainted(), readSystemInfo()]).then(markRendererReady);
   }, []);
   useEffect(followLanIPv4, []);
-  useEffect(() => host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => setShowCloseBehaviorDialog(true)), []);
   useSavedLanguage();
 
   return (
@@ -52,17 +61,28 @@ export function App() {
         <Toaster />
         <ToastLogger />
         <JavaSecurityAdvisoryModal />
-        <Routes>
-          <Route element={<MainAppShell />}>
-            <Route path={ROUTES.home} element={<ServersList />} />
-            <Route path={ROUTES.dashboard} element={<DashboardContent />} />
-            {ComponentsPage && <Route path={COMPONENTS_PATH} element={<ComponentsPage />} />}
-          </Route>
-          <Route path={ROUTES.serverStartup} element={<ServerStartupPage />} />
-          <Route path="*" element={<Navigate to={ROUTES.home} replace />} />
-        </Routes>
+        {/* While the next screen is loaded, the one before it stays. */}
+        <Suspense fallback={<LoadingState className="h-full" />}>
+          <Routes>
+            <Route element={<MainAppShell />}>
+              <Route path={ROUTES.home} element={<ServersList />} />
+              <Route path={ROUTES.dashboard} element={<DashboardContent />} />
+              {ComponentsPage && <Route path={COMPONENTS_PATH} element={<ComponentsPage />} />}
+            </Route>
+            <Route
+              path={ROUTES.setup}
+              element={
+                <ScreenBoundary>
+                  <SetupWizard />
+                </ScreenBoundary>
+              }
+            />
+            <Route path={ROUTES.serverStartup} element={<ServerStartupPage />} />
+            <Route path="*" element={<Navigate to={ROUTES.home} replace />} />
+          </Routes>
+        </Suspense>
         <CloseButton />
-        <CloseBehaviorDialog open={showCloseBehaviorDialog} onOpenChange={setShowCloseBehaviorDialog} />
+        <Dialogs />
       </MemoryRouter>
     </Tooltip.Provider>
   );

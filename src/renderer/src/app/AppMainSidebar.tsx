@@ -1,14 +1,14 @@
-import { House, Settings } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { House, Plus, Settings } from 'lucide-react';
+import { type ReactNode, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
-import { SettingsDialog } from '../components/app/settings/SettingsDialog';
 import { seasonalLogo } from '../components/app/theme/seasonal-pictures';
 import { toggleSeasonalUnlocked } from '../components/app/theme/seasonal-unlock';
 import { useTheme } from '../components/app/theme/ThemeProvider';
+import { useOpenWizard } from '../components/servers/wizard/useOpenWizard';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
-import { onOpenDialog } from '../lib/dialog-events';
+import { openDialog } from '../lib/dialog-events';
 import { ROUTES } from '../lib/routes';
 import { useTranslation } from '../locales/useTranslation';
 import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
@@ -17,9 +17,8 @@ import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 export function AppMainSidebar() {
   const { t } = useTranslation('common');
   const navigate = useNavigate();
+  const openWizard = useOpenWizard();
   const { pathname } = useLocation();
-  const [settingsOpen, setSettingsOpen] = useState(false);
-  useEffect(() => onOpenDialog('settings', () => setSettingsOpen(true)), []);
 
   return (
     <aside className="flex w-14 shrink-0 flex-col items-center gap-4 border-r bg-surface py-3">
@@ -32,11 +31,16 @@ export function AppMainSidebar() {
         >
           <House />
         </RailButton>
-        <RailButton label={t('common.sidebar.settings')} onClick={() => setSettingsOpen(true)}>
+        <RailButton
+          label={t('common.sidebar.createServer')}
+          onClick={() => void navigateWithDashboardLeaveGuard(openWizard)}
+        >
+          <Plus />
+        </RailButton>
+        <RailButton label={t('common.sidebar.settings')} onClick={() => openDialog('settings')}>
           <Settings />
         </RailButton>
       </nav>
-      <SettingsDialog open={settingsOpen} onOpenChange={setSettingsOpen} />
     </aside>
   );
 }

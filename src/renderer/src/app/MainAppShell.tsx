@@ -1,6 +1,4 @@
-import { Suspense } from 'react';
 import { Outlet, useLocation } from 'react-router';
-import { LoadingState } from '../components/ui/LoadingState';
 import { AppMainSidebar } from './AppMainSidebar';
 import { ScreenBoundary } from './ScreenBoundary';
 
@@ -12,9 +10,7 @@ export function MainAppShell() {
       <AppMainSidebar />
       <main className="min-w-0 flex-1 overflow-hidden">
         <ScreenBoundary key={pathname}>
-          <Suspense fallback={<LoadingState className="h-full" />}>
-            <Outlet />
-          </Suspense>
+          <Outlet />
         </ScreenBoundary>
       </main>
     </div>

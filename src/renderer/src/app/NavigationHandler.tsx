@@ -2,10 +2,12 @@ import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
 import { host } from '../lib/host';
 import { openServerDashboard } from '../lib/server-dashboard';
+import { useDevelopmentScreens } from './development-screens';
 
 /** Follows the user who picked a server outside of the window. */
 export function NavigationHandler() {
   const navigate = useNavigate();
+  useDevelopmentScreens();
   useEffect(
     () => host().ipc.on('NAVIGATE_TO_SERVER', ({ serverId }) => openServerDashboard({ serverId, navigate })),
     [navigate],

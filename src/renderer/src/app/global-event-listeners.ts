@@ -19,8 +19,8 @@ function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
 }
 
 /** What is not sent is not known any more. */
-const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability }: LiveStatus) =>
-  useServerStatusStore.getState().updateStatus(serverId, { status, onlinePlayers, reachability });
+const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability, lastEnd }: LiveStatus) =>
+  useServerStatusStore.getState().updateStatus(serverId, { status, onlinePlayers, reachability, lastEnd });
 
 /**
  * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can

@@ -1,5 +1,9 @@
+import type { CAUSES } from '#shared/texts/causes';
+
 /** What can only go wrong while a server is prepared, before it is launched for the first time. */
-export const PREP_ONLY_CATEGORIES: ReadonlySet<string> = new Set([
+export const PREP_ONLY_CATEGORIES: ReadonlySet<string> = new Set<
+  Exclude<keyof typeof CAUSES.preparation, keyof typeof CAUSES.start>
+>([
   'curseforge_browser_required',
   'curseforge_no_download_url',
   'mc_server_error',

@@ -1,5 +1,5 @@
 /** The dialogs that any screen can ask for without knowing who shows them. */
-export type DialogName = 'settings';
+export type DialogName = 'settings' | 'close-behavior';
 
 const OPEN_DIALOG = 'OPEN_DIALOG';
 
@@ -8,9 +8,9 @@ export const openDialog = (dialog: DialogName): void => {
 };
 
 /** The returned function ends it. */
-export function onOpenDialog(dialog: DialogName, open: () => void): () => void {
+export function onOpenDialog(open: (dialog: DialogName) => void): () => void {
   const listener = (event: Event) => {
-    if (event instanceof CustomEvent && event.detail === dialog) open();
+    if (event instanceof CustomEvent) open(event.detail);
   };
   addEventListener(OPEN_DIALOG, listener);
   return () => removeEventListener(OPEN_DIALOG, listener);

@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { CloseBehavior, UpdateChannel } from '#shared/types/preferences';
+import type { CloseBehavior } from '#shared/types/preferences';
 import { host } from './host';
 import { writeLocal } from './local-store';
 
@@ -18,40 +18,6 @@ export async function setDefaultServerDirectory(directory: string): Promise<void
 
 export async function setCloseBehavior(closeBehavior: CloseBehavior): Promise<void> {
   await host().ipc.invoke(IPC_CHANNELS.SAVE_CLOSE_BEHAVIOR, closeBehavior);
-}
-
-export async function setAnalyticsEnabled(enabled: boolean): Promise<void> {
-  await host().ipc.invoke(IPC_CHANNELS.ANALYTICS_SET_ENABLED, enabled);
-}
-
-export async function setDiscordPresenceEnabled(enabled: boolean): Promise<void> {
-  await host().ipc.invoke(IPC_CHANNELS.DISCORD_PRESENCE_SET_ENABLED, enabled);
-}
-
-export async function setDiscordShowServers(enabled: boolean): Promise<void> {
-  await host().ipc.invoke(IPC_CHANNELS.DISCORD_SHOW_SERVERS, enabled);
-}
-
-export async function setDiscordShowSiteLink(enabled: boolean): Promise<void> {
-  await host().ipc.invoke(IPC_CHANNELS.DISCORD_SHOW_SITE_LINK, enabled);
-}
-
-export async function setUpdateChannel(channel: UpdateChannel): Promise<void> {
-  await host().ipc.invoke(IPC_CHANNELS.SAVE_UPDATE_CHANNEL, channel);
-}
-
-export async function setAutoUpdatesEnabled(enabled: boolean): Promise<void> {
-  await host().ipc.invoke(IPC_CHANNELS.SAVE_AUTO_UPDATES_ENABLED, enabled);
-}
-
-/** Keeps a copy in the window as well and never rejects. */
-export async function setLastSeenVersion(version: string): Promise<void> {
-  writeLocal('lastSeenVersion', version);
-  try {
-    await host().ipc.invoke(IPC_CHANNELS.SAVE_LAST_SEEN_VERSION, version);
-  } catch {
-    // The window's copy is enough until the next time.
-  }
 }
 
 /** Keeps a copy in the window, from which the first screen takes its language, and never rejects. */

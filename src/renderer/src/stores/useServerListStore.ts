@@ -32,9 +32,3 @@ export const useServerListStore = create<ServerListState>()((set) => ({
         : { servers: keepUnchanged(state.servers, servers), serverListMarker: null },
     ),
 }));
-
-/** False also for an id that is not on the list. */
-export const isBedrockServerId = (serverId: string): boolean =>
-  useServerListStore
-    .getState()
-    .servers.some(({ id, serverType }) => id === serverId && serverType === 'bedrock');

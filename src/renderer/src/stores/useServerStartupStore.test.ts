@@ -136,7 +136,7 @@ it('tells how far a new world is, which only its console knows', () => {
     serverId,
     message: '[12:00:01] [Worker-Main-1/INFO]: Preparing spawn area: 38%',
   });
-  expect(installation(serverId).minecraftServerStatusDetails).toEqual({
+  expect(installation(serverId).minecraftServerStatusDetails).toMatchObject({
     text: 'Preparing spawn area',
     percent: 38,
   });

@@ -2,6 +2,7 @@ import { toast } from 'sonner';
 import { create } from 'zustand';
 import { physicalLines } from '#shared/rules/console-line';
 import { createServerId } from '#shared/rules/server-names';
+import { type Stage, stageOf } from '#shared/texts/stages';
 import type { WizardCreationUiUpdate } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { AppError } from '#shared/types/result';
@@ -116,9 +117,9 @@ async function run({ serverId, savedConfigSnapshot: config }: InstallState): Pro
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
-function failureOf({ userMessage, message, context }: AppError): InstallFailure {
+function failureOf({ userMessage, message, failure, context }: AppError): InstallFailure {
   const info = context.error_info as ServerErrorInfo | undefined;
-  return { message: userMessage ?? message, errorInfo: info?.primaryCategory ? info : undefined };
+  return { message: userMessage ?? message, failure, errorInfo: info?.primaryCategory ? info : undefined };
 }
 
 /** What comes late, of a creation that has ended or was cancelled, changes nothing. */
@@ -136,10 +137,10 @@ const batches = new Map<string, StartupConsoleMessage[]>();
 let lineCount = 0;
 
 /** The consoles of finished servers are heard here as well while a screen follows them. */
-function addConsoleMessages(serverId: string, texts: readonly string[]): void {
+function addConsoleMessages(serverId: string, texts: readonly string[], phrase?: Stage): void {
   if (useServerStartupStore.getState().installations.get(serverId)?.phase !== 'running') return;
   const batch = batches.get(serverId) ?? [];
-  for (const text of texts) batch.push({ id: lineCount++, text });
+  for (const text of texts) batch.push({ id: lineCount++, text, phrase });
   if (batches.size === 0) setTimeout(flushBatches, BATCH_MS);
   batches.set(serverId, batch);
 }
@@ -161,6 +162,7 @@ const BARE_STATES: ReadonlySet<string> = new Set(['online', 'offline', 'starting
 
 /** While a game makes its world, nobody but its console tells how far it is. */
 const WORLD_PROGRESS = /Preparing spawn area: \d{1,3}%/;
+const WORLD_STAGE = stageOf('preparingSpawnArea');
 
 /** Follows a creation that goes on and was begun before the page was loaded. */
 export function takePartInCreation(update: WizardCreationUiUpdate): void {
@@ -179,19 +181,19 @@ function listen(): void {
   isListening = true;
   const { ipc } = host();
   ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, ({ serverId, ...news }) => {
-    if (news.kind === 'console') addConsoleMessages(serverId, [news.message]);
+    if (news.kind === 'console') addConsoleMessages(serverId, [news.message], news.phrase);
     else if (news.kind !== 'running') changeRunning(serverId, (install) => withNews(install, news));
   });
   ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
     if (!('message' in output)) return;
     addConsoleMessages(output.serverId, physicalLines(output.message));
     const [progress] = WORLD_PROGRESS.exec(output.message) ?? [];
-    if (progress) changeRunning(output.serverId, (install) => withDetails(install, progress));
+    if (progress) changeRunning(output.serverId, (install) => withDetails(install, progress, WORLD_STAGE));
   });
-  ipc.on(IPC_CHANNELS.SERVER_STATUS_UPDATE, ({ serverId, status }) => {
-    if (!BARE_STATES.has(status)) changeRunning(serverId, (install) => withDetails(install, status));
+  ipc.on(IPC_CHANNELS.SERVER_STATUS_UPDATE, ({ serverId, status, phrase }) => {
+    if (!BARE_STATES.has(status)) changeRunning(serverId, (install) => withDetails(install, status, phrase));
   });
-  ipc.on(IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, ({ serverId, stage }) => {
-    if (serverId) changeRunning(serverId, (install) => withDetails(install, stage));
+  ipc.on(IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, ({ serverId, stage, phrase }) => {
+    if (serverId) changeRunning(serverId, (install) => withDetails(install, stage, phrase));
   });
 }

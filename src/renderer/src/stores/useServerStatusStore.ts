@@ -8,9 +8,10 @@ export interface ServerStatusEntry {
   /** Each name once, in the order first seen. */
   readonly onlinePlayers: readonly string[];
   readonly reachability?: LiveStatus['reachability'];
+  readonly lastEnd?: LiveStatus['lastEnd'];
 }
 
-export const createDefaultLiveStatus = (): ServerStatusEntry => ({ status: 'offline', onlinePlayers: [] });
+const createDefaultLiveStatus = (): ServerStatusEntry => ({ status: 'offline', onlinePlayers: [] });
 
 interface ServerStatusState {
   /** By server id. A server of which nothing was heard yet has no entry and counts as offline. */

@@ -3,23 +3,24 @@ import { create } from 'zustand';
 interface Fields {
   readonly selectedTab: 'create' | 'import';
   readonly isImporting: boolean;
-  readonly worldImported: boolean;
+  /** Of the game that last played the world that comes along. */
+  readonly importedWorldVersion: string | undefined;
 }
 
 interface WorldSetupState extends Fields {
   readonly setSelectedTab: (selectedTab: Fields['selectedTab']) => void;
   readonly setIsImporting: (isImporting: boolean) => void;
-  readonly setWorldImported: (worldImported: boolean) => void;
+  readonly setImportedWorldVersion: (importedWorldVersion: string | undefined) => void;
   readonly reset: () => void;
 }
 
-const INITIAL: Fields = { selectedTab: 'create', isImporting: false, worldImported: false };
+const INITIAL: Fields = { selectedTab: 'create', isImporting: false, importedWorldVersion: undefined };
 
-/** Where the wizard's world step stands. */
+/** Where the wizard's world step stands. The world itself stands in the wizard's configuration. */
 export const useWorldSetupStore = create<WorldSetupState>()((set) => ({
   ...INITIAL,
   setSelectedTab: (selectedTab) => set({ selectedTab }),
   setIsImporting: (isImporting) => set({ isImporting }),
-  setWorldImported: (worldImported) => set({ worldImported }),
+  setImportedWorldVersion: (importedWorldVersion) => set({ importedWorldVersion }),
   reset: () => set(INITIAL),
 }));

@@ -7,6 +7,9 @@ import type {
   HostCoreRequests,
 } from '../contract/app/core';
 import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/app/system-info';
+import type { CurseForgeEvents, CurseForgeRequests } from '../contract/content/curseforge';
+import type { JarRequests } from '../contract/content/jars';
+import type { ModrinthEvents, ModrinthRequests } from '../contract/content/modrinth';
 import type { PackPlainRequests, PackRequests } from '../contract/content/packs';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
 import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
@@ -28,8 +31,11 @@ import type { IPC_CHANNELS } from './ipc-channels';
 interface RequestsByKey
   extends CatalogueRequests,
     CreationRequests,
+    CurseForgeRequests,
     HostCoreRequests,
+    JarRequests,
     JavaRequests,
+    ModrinthRequests,
     PackRequests,
     ServerFilesRequests,
     ServerLiveRequests,
@@ -40,8 +46,10 @@ interface RequestsByKey
     WorldRequests {}
 interface EventsByKey
   extends CreationEvents,
+    CurseForgeEvents,
     HostCoreEvents,
     JavaEvents,
+    ModrinthEvents,
     ServerLiveEvents,
     ServerRunEvents,
     ServerRuntimeEvents {}

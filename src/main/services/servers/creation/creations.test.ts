@@ -68,6 +68,7 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   const results = await Promise.all(
     Object.entries(configs).map(([id, config]) => stage.create(stage.request(id, config))),
   );
+  expect(results.flatMap((result) => (result.success ? [] : result.error.message))).toEqual([]);
   const ports = results.map((result) => result.success && result.value.alignedListenPort);
   expect(new Set(ports).size).toBe(Object.keys(configs).length);
   for (const [index, id] of Object.keys(configs).entries()) {

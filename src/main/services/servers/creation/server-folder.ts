@@ -43,6 +43,8 @@ async function isEmpty(folder: string): Promise<boolean> {
   }
 }
 
+const LONGEST_BEGIN_MS = 30_000;
+
 /** Takes a folder for a new server. `begun` are those of the other creations, which never wait for this one. */
 export async function beginServerFolder(path: string, begun: readonly string[]): Promise<void> {
   if (!isAbsolute(path.trim())) throw new FailureError('newServerWithoutFolder');
@@ -56,7 +58,8 @@ export async function beginServerFolder(path: string, begun: readonly string[]):
     if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
       throw new FailureError('newServerFolderNotEmpty', { folder });
     }
-    await inAnsweringFolder(folder, () => folderJournal.begin(folder, 'creation'));
+    // It answers. The list of begun folders is written for one creation after another, which takes time on a busy disk.
+    await inAnsweringFolder(folder, () => folderJournal.begin(folder, 'creation'), LONGEST_BEGIN_MS);
   } catch (error) {
     if (!(error instanceof TimeoutError)) throw error;
     throw new FailureError('newServerFolderSilent', { folder }, { cause: error });

@@ -1,4 +1,3 @@
-import { Minus, X } from 'lucide-react';
 import { useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { CloseBehavior } from '#shared/types/preferences';
@@ -7,6 +6,7 @@ import { useTranslation } from '../../locales/useTranslation';
 import { Button } from '../ui/Button';
 import { CardRadioGroup } from '../ui/CardRadioGroup';
 import { Dialog } from '../ui/Dialog';
+import { useCloseOptions } from './useCloseOptions';
 
 interface Props {
   readonly open: boolean;
@@ -36,35 +36,18 @@ export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
       onOpenChange={onOpenChange}
       title={t('closeBehavior.title')}
       description={t('closeBehavior.description')}
+      footerNote={<p className="text-xs text-muted">{t('closeBehavior.remember')}</p>}
       footer={
-        <>
-          <p className="mr-auto text-xs text-muted">{t('closeBehavior.remember')}</p>
-          <Button variant="main" className="min-w-28" disabled={isConfirming} onClick={() => void confirm()}>
-            {isConfirming ? t('common.saving') : t('closeBehavior.continue')}
-          </Button>
-        </>
+        <Button variant="main" className="min-w-28" disabled={isConfirming} onClick={() => void confirm()}>
+          {isConfirming ? t('common.saving') : t('closeBehavior.continue')}
+        </Button>
       }
     >
       <CardRadioGroup
         label={t('closeBehavior.title')}
         value={selectedBehavior}
         onValueChange={setSelectedBehavior}
-        options={[
-          {
-            value: 'tray',
-            icon: <Minus />,
-            label: t('closeBehavior.trayTitle'),
-            description: t('closeBehavior.trayDescription'),
-            help: t('closeBehavior.trayTooltip'),
-          },
-          {
-            value: 'quit',
-            icon: <X />,
-            label: t('closeBehavior.quitTitle'),
-            description: t('closeBehavior.quitDescription'),
-            help: t('closeBehavior.quitTooltip'),
-          },
-        ]}
+        options={useCloseOptions()}
       />
     </Dialog>
   );

@@ -7,6 +7,8 @@ interface Props {
   /** Only read out, where the screen says it already. */
   readonly hideLabel?: boolean;
   readonly hint?: ReactNode;
+  /** A few quiet words beside the label. */
+  readonly aside?: ReactNode;
   /** Takes the place of the hint and marks the control. */
   readonly error?: string;
   readonly className?: string;
@@ -15,7 +17,7 @@ interface Props {
 }
 
 /** A control with its label above and what there is to say about it below. */
-export function Field({ label, hideLabel, hint, error, className, children }: Props) {
+export function Field({ label, hideLabel, hint, aside, error, className, children }: Props) {
   const id = useId();
   const note = error ?? hint;
   const wiring = {
@@ -26,9 +28,12 @@ export function Field({ label, hideLabel, hint, error, className, children }: Pr
   };
   return (
     <div className={cx('flex flex-col gap-1.5', className)}>
-      <label id={`${id}-label`} htmlFor={id} className={hideLabel ? 'sr-only' : 'self-start font-medium'}>
-        {label}
-      </label>
+      <div className={cx('flex items-baseline gap-1.5 self-start', hideLabel && 'sr-only')}>
+        <label id={`${id}-label`} htmlFor={id} className="shrink-0 font-medium">
+          {label}
+        </label>
+        {aside && <span className="text-xs text-muted">{aside}</span>}
+      </div>
       <FieldContext value={wiring}>{children}</FieldContext>
       {note && (
         <p

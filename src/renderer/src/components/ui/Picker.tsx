@@ -15,6 +15,7 @@ import { useField } from './field-context';
 import { Input } from './Input';
 import { LayerContext, useLayer } from './layer-context';
 import { findOptions, moveInList } from './picker-rules';
+import { ScrollArea } from './ScrollArea';
 import { Skeleton } from './Skeleton';
 import { TEXT_CONTROL } from './text-control';
 
@@ -35,6 +36,8 @@ interface ListProps<Value extends string> {
   readonly searchLabel: string;
   /** What the list says when nothing matches. */
   readonly nothingFound: string;
+  /** Stands beside the search: lets more into the list, or less. */
+  readonly filter?: ReactNode;
 }
 
 interface Props<Value extends string> extends ListProps<Value> {
@@ -125,7 +128,7 @@ export function Picker<Value extends string>(props: Props<Value>) {
 const ROW_HEIGHT = 28;
 
 function SearchableList<Value extends string>(props: ListProps<Value> & { readonly rows: number }) {
-  const { options, value, onValueChange, searchLabel, nothingFound, rows } = props;
+  const { options, value, onValueChange, searchLabel, nothingFound, filter, rows } = props;
   const [search, setSearch] = useState('');
   const found = useMemo(() => findOptions(options ?? [], search), [options, search]);
   const [active, setActive] = useState(() =>
@@ -173,7 +176,7 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
   const height = Math.min(options?.length || rows, rows) * ROW_HEIGHT + 8;
   return (
     <>
-      <div className="shrink-0 border-b p-1.5">
+      <div className="flex shrink-0 items-center gap-3 border-b p-1.5">
         <Input
           role="combobox"
           aria-label={searchLabel}
@@ -190,59 +193,62 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
           onChange={(event) => searchFor(event.target.value)}
           onKeyDown={press}
         />
+        {filter && <div className="shrink-0 pr-1.5">{filter}</div>}
       </div>
-      <div ref={viewport} className="fade-below min-h-9 overflow-y-auto" style={{ height }}>
-        <div
-          id={listId}
-          role="listbox"
-          aria-label={searchLabel}
-          aria-busy={!options}
-          className="relative"
-          style={{ height: found.length ? virtualizer.getTotalSize() : undefined }}
-        >
-          {virtualizer.getVirtualItems().map(({ index, start }) => {
-            const option = found[index];
-            if (!option) return null;
-            const isChosen = option.value === value;
-            return (
-              // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are pressed in the search field.
-              // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the search field.
-              <div
-                key={option.value}
-                id={`${listId}-${index}`}
-                role="option"
-                aria-selected={isChosen}
-                aria-disabled={option.disabled}
-                aria-setsize={found.length}
-                aria-posinset={index + 1}
-                onPointerMove={() => setActive(index)}
-                onClick={() => choose(option)}
-                style={{ transform: `translateY(${start}px)`, height: ROW_HEIGHT }}
-                className={cx(
-                  'absolute inset-x-1 flex items-center gap-2 rounded-md px-2',
-                  index === position && 'bg-raised',
-                  isChosen && 'font-medium',
-                  option.disabled ? 'text-faint' : 'cursor-pointer',
-                )}
-              >
-                <span className="min-w-0 flex-1 truncate">{option.label}</span>
-                {option.end}
-                {isChosen && <Check className="size-4 shrink-0 text-accent" aria-hidden />}
+      <div className="flex min-h-9 flex-col" style={{ height }}>
+        <ScrollArea fade viewportRef={viewport} className="min-h-0 flex-1">
+          <div
+            id={listId}
+            role="listbox"
+            aria-label={searchLabel}
+            aria-busy={!options}
+            className="relative"
+            style={{ height: found.length ? virtualizer.getTotalSize() : undefined }}
+          >
+            {virtualizer.getVirtualItems().map(({ index, start }) => {
+              const option = found[index];
+              if (!option) return null;
+              const isChosen = option.value === value;
+              return (
+                // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are pressed in the search field.
+                // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the search field.
+                <div
+                  key={option.value}
+                  id={`${listId}-${index}`}
+                  role="option"
+                  aria-selected={isChosen}
+                  aria-disabled={option.disabled}
+                  aria-setsize={found.length}
+                  aria-posinset={index + 1}
+                  onPointerMove={() => setActive(index)}
+                  onClick={() => choose(option)}
+                  style={{ transform: `translateY(${start}px)`, height: ROW_HEIGHT }}
+                  className={cx(
+                    'absolute inset-x-1 flex items-center gap-2 rounded-md px-2',
+                    index === position && 'bg-raised',
+                    isChosen && 'font-medium',
+                    option.disabled ? 'text-faint' : 'cursor-pointer',
+                  )}
+                >
+                  <span className="min-w-0 flex-1 truncate">{option.label}</span>
+                  {option.end}
+                  {isChosen && <Check className="size-4 shrink-0 text-accent" aria-hidden />}
+                </div>
+              );
+            })}
+          </div>
+          {!options &&
+            Array.from({ length: rows }, (_, row) => row).map((row) => (
+              <div key={row} className="flex h-7 items-center px-3">
+                <Skeleton className="h-3 w-24" />
               </div>
-            );
-          })}
-        </div>
-        {!options &&
-          Array.from({ length: rows }, (_, row) => row).map((row) => (
-            <div key={row} className="flex h-7 items-center px-3">
-              <Skeleton className="h-3 w-24" />
-            </div>
-          ))}
-        {options && found.length === 0 && (
-          <p role="status" className="grid h-full place-items-center px-3 text-center text-muted">
-            {nothingFound}
-          </p>
-        )}
+            ))}
+          {options && found.length === 0 && (
+            <p role="status" className="grid h-full place-items-center px-3 text-center text-muted">
+              {nothingFound}
+            </p>
+          )}
+        </ScrollArea>
       </div>
     </>
   );

@@ -9,6 +9,8 @@ export interface SelectOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
   readonly icon?: ReactNode;
+  /** Badges at the end of the line, in the closed field too. They give way before the label does. */
+  readonly end?: ReactNode;
   readonly disabled?: boolean;
   /** Why it is disabled, in the list beside it. */
   readonly reason?: string;
@@ -28,6 +30,7 @@ interface Props<Value extends string> {
 
 export function Select<Value extends string>(props: Props<Value>) {
   const { options, value, onValueChange, placeholder, disabled, label, className } = props;
+  const end = options.find((option) => option.value === value)?.end;
   return (
     <Radix.Root
       // An empty text is how the library is told that nothing is chosen.
@@ -47,9 +50,10 @@ export function Select<Value extends string>(props: Props<Value>) {
           className,
         )}
       >
-        <span className="min-w-0 flex-1 truncate">
+        <span className={cx('truncate', end ? 'max-w-full shrink-0' : 'min-w-0 flex-1')}>
           <Radix.Value placeholder={placeholder} />
         </span>
+        {end && <span className="flex min-w-0 flex-1 items-center justify-end gap-1">{end}</span>}
         <ChevronDown className="size-4 text-muted" aria-hidden />
       </Radix.Trigger>
       <Radix.Portal>
@@ -64,10 +68,13 @@ export function Select<Value extends string>(props: Props<Value>) {
               >
                 {option.icon}
                 <Radix.ItemText>{option.label}</Radix.ItemText>
+                {option.end && (
+                  <span className="ml-auto flex min-w-0 items-center gap-1 pl-4">{option.end}</span>
+                )}
                 {option.disabled && option.reason && (
                   <span className="ml-auto pl-4 text-xs text-muted">{option.reason}</span>
                 )}
-                <Radix.ItemIndicator className="ml-auto pl-4 text-accent">
+                <Radix.ItemIndicator className={cx('text-accent', !option.end && 'ml-auto pl-4')}>
                   <Check aria-hidden />
                 </Radix.ItemIndicator>
               </Radix.Item>

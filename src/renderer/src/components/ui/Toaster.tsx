@@ -10,13 +10,15 @@ const ICON = 'size-4 shrink-0';
 /** In a dashboard, one may be writing to the server. */
 const ABOVE_COMMAND_LINE = 88;
 
+const HAVE_BUTTONS_BELOW: readonly string[] = [ROUTES.serverStartup, ROUTES.setup];
+
 /** Shows what `toast` of "sonner" is told, from anywhere in the window, where it covers no button that leads on. */
 export function Toaster() {
   const { t } = useTranslation('common');
   const { pathname } = useLocation();
   return (
     <Sonner
-      position={pathname === ROUTES.serverStartup ? 'top-right' : 'bottom-right'}
+      position={HAVE_BUTTONS_BELOW.includes(pathname) ? 'top-right' : 'bottom-right'}
       expand
       gap={8}
       offset={{ top: 20, right: 20, bottom: pathname === ROUTES.dashboard ? ABOVE_COMMAND_LINE : 20 }}

@@ -72,8 +72,6 @@ export const esFailures: Translated<typeof FAILURES> = {
   packWithoutIndex: 'No es un archivo .mrpack válido: falta modrinth.index.json',
   packWithoutServer:
     'Este .zip no parece un paquete de servidor: añade una carpeta `mods` en la raíz del paquete, o `overrides/mods`, o un `manifest.json` en la raíz, o un instalador .bat / .sh / .exe en la raíz.',
-  packWithoutLoader:
-    'Nada indica qué cargador de mods necesita el modpack {{pack}}. Vuelve a elegir el paquete y después su cargador.',
   packNotThere: 'El archivo del modpack ya no está: {{path}}. Vuelve a elegirlo.',
   ownJarNotThere:
     'No se puede leer el archivo {{file}}, que elegiste para el nuevo servidor. Vuelve a elegirlo o prescinde de él.',
@@ -96,4 +94,5 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{archive}} está dañado o no contiene un mundo de Bedrock Edition. Vuelve a exportar el mundo desde el juego.',
   archiveLeadsOut:
     '{{archive}} escribiría archivos fuera de su mundo, algo que ninguna exportación del juego hace. Consigue el mundo de alguien de confianza.',
+  curseForgeNotSetUp: 'Esta aplicación no tiene acceso a CurseForge. Elige en Modrinth.',
 };

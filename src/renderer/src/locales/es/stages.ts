@@ -54,6 +54,8 @@ export const esStages: Translated<typeof STAGES> = {
   modsInArchive:
     'Manifiesto de un paquete de servidor ({{count}} rutas): los mods ya están en el archivo y no se descargan de CurseForge',
   packFile: '[{{number}}/{{count}}] {{name}}',
+  modByHand: '1 mod hay que descargarlo a mano de CurseForge: se abre el navegador…',
+  modsByHand: '{{count}} mods hay que descargarlos a mano de CurseForge: se abre el navegador…',
   packFilePresent: '[{{number}}/{{count}}] {{name}} (ya está en el paquete, no se descarga)',
   skippingClientMod: 'Se omite 1 mod del manifiesto que es solo para el cliente',
   skippingClientMods: 'Se omiten {{count}} mods del manifiesto que son solo para el cliente',

@@ -1,5 +1,6 @@
 import type { VersionChoice } from '../../../rules/loader-versions';
 import type { PlainResult } from '../../result';
+import type { SelectedModRow } from '../../wizard-config';
 import type { Request } from '../request';
 
 /** A version of the game, as its vendor lists it. */
@@ -43,7 +44,7 @@ export interface ModSupportedVersions {
 
 export type ModSupportedVersionsAnswer =
   | { readonly success: true; readonly rows: readonly ModSupportedVersions[] }
-  | { readonly success: false; readonly rows: readonly []; readonly error: string };
+  | { readonly success: false; readonly rows: readonly ModSupportedVersions[]; readonly error: string };
 
 /** Of a loader, or of the games that it serves; the newest first. */
 export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice[] }>;
@@ -87,5 +88,10 @@ export interface CatalogueRequests {
   GET_FORGE_LOADER_VERSIONS: Request<[], VersionChoices>;
   GET_NEOFORGE_LOADER_VERSIONS: Request<[], VersionChoices>;
   GET_GEYSER_COMPATIBILITY: Request<[], PlainResult<{ readonly data: GeyserCompatibility }>>;
+  /** The mods that let Bedrock players into a server of this loader and version. */
+  RESOLVE_MODRINTH_GEYSER_MODS: Request<
+    [{ readonly loader: string; readonly mcVersion: string }],
+    PlainResult<{ readonly mods: readonly SelectedModRow[] }>
+  >;
   GET_MOD_SUPPORTED_VERSIONS: Request<[], ModSupportedVersionsAnswer>;
 }

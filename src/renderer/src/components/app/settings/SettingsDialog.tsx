@@ -1,13 +1,12 @@
-import { Minus, X } from 'lucide-react';
+import { Keyboard } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useNavigate } from 'react-router';
-import { toast } from 'sonner';
-import { COMPONENTS_PATH, ComponentsPage } from '../../../app/development-screens';
 import { usePreferencesState } from '../../../hooks/usePreferencesState';
 import { APP_BRANDING, appVersion } from '../../../lib/branding';
+import { toastFailure } from '../../../lib/failure-text';
 import { setCloseBehavior, setLanguage, setOpenOnStartup } from '../../../lib/preference-setters';
 import { changeLanguage, SUPPORTED_LANGUAGES } from '../../../locales/i18n';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useShortcutsStore } from '../../../stores/useShortcutsStore';
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
 import { Button } from '../../ui/Button';
 import { CardRadioGroup } from '../../ui/CardRadioGroup';
@@ -18,6 +17,8 @@ import { LoadingState } from '../../ui/LoadingState';
 import { Select } from '../../ui/Select';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
+import { useCloseOptions } from '../useCloseOptions';
+import { useHasTray } from '../useHasTray';
 import { ServerFolderInput } from './ServerFolderInput';
 import { ThemePicker } from './ThemePicker';
 
@@ -28,30 +29,25 @@ interface Props {
 
 export function SettingsDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('settings');
-  const navigate = useNavigate();
   return (
     <Dialog
       open={open}
       onOpenChange={onOpenChange}
       title={t('dialog.title')}
       description={t('dialog.description')}
+      footerNote={
+        <p className="text-xs text-muted">
+          {APP_BRANDING.NAME} v{appVersion}
+        </p>
+      }
+      footer={
+        <Button variant="quiet" onClick={() => useShortcutsStore.getState().setReferenceModalOpen(true)}>
+          <Keyboard aria-hidden />
+          {t('about.keyboardShortcuts')}
+        </Button>
+      }
     >
       <Settings />
-      <footer className="mt-5 flex h-7 items-center justify-between text-xs text-faint">
-        {APP_BRANDING.NAME} v{appVersion}
-        {ComponentsPage && (
-          <Button
-            variant="quiet"
-            size="small"
-            onClick={() => {
-              onOpenChange(false);
-              navigate(COMPONENTS_PATH);
-            }}
-          >
-            Components
-          </Button>
-        )}
-      </footer>
     </Dialog>
   );
 }
@@ -59,6 +55,8 @@ export function SettingsDialog({ open, onOpenChange }: Props) {
 function Settings() {
   const { t, language } = useTranslation('settings');
   const { state, retry } = usePreferencesState();
+  const closeOptions = useCloseOptions();
+  const hasTray = useHasTray();
   const closeBehavior = useUserPreferencesSelector((preferences) => preferences.closeBehavior);
   const openOnStartup = useUserPreferencesSelector((preferences) => preferences.openOnStartup);
 
@@ -68,8 +66,7 @@ function Settings() {
       await saving;
       return true;
     } catch (error) {
-      const description = error instanceof Error ? error.message : String(error);
-      toast.error(t('common.failedToSaveSettings'), { description });
+      toastFailure(t('common.failedToSaveSettings'), error);
       return false;
     }
   };
@@ -97,25 +94,14 @@ function Settings() {
           label={t('appBehavior.onClose')}
           value={closeBehavior}
           onValueChange={(behavior) => void save(setCloseBehavior(behavior))}
-          options={[
-            {
-              value: 'tray',
-              icon: <Minus />,
-              label: t('appBehavior.closeToTray'),
-              description: t('appBehavior.closeToTrayDescription'),
-            },
-            {
-              value: 'quit',
-              icon: <X />,
-              label: t('appBehavior.fullyQuit'),
-              description: t('appBehavior.fullyQuitDescription'),
-            },
-          ]}
+          options={closeOptions}
         />
         <div className="rounded-xl border border-line-strong">
           <SettingRow
             label={asRowLabel(t('appBehavior.openOnStartup'))}
-            description={t('appBehavior.openOnStartupDescription')}
+            description={t(
+              hasTray ? 'appBehavior.openOnStartupDescription' : 'appBehavior.openOnStartupWithoutTray',
+            )}
           >
             <Switch
               checked={openOnStartup}

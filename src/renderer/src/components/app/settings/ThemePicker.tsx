@@ -1,7 +1,6 @@
 import { RadioGroup } from 'radix-ui';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
-import { Tooltip } from '../../ui/Tooltip';
 import { useSeasonalUnlocked } from '../theme/seasonal-unlock';
 import { seasonOfTheme } from '../theme/seasons';
 import { useTheme } from '../theme/ThemeProvider';
@@ -29,7 +28,7 @@ function isOffered(theme: Theme, isUnlocked: boolean): boolean {
 /** A theme as a small window in its own colours. */
 function Preview({ theme, className }: { readonly theme: ThemeClass; readonly className?: string }) {
   return (
-    <span className={cx(theme, 'flex h-full flex-1 gap-1 bg-background p-1', className)}>
+    <span className={cx(theme, 'flex h-full flex-1 gap-1 bg-background p-1.5', className)}>
       <span className="w-1 rounded-xs bg-accent" />
       <span className="flex-1 rounded-xs bg-card" />
     </span>
@@ -50,15 +49,15 @@ export function ThemePicker() {
         if (option) setTheme(option.theme);
       }}
       orientation="horizontal"
-      className="flex flex-wrap gap-2"
+      className="grid grid-cols-4 gap-2"
     >
       {offered.map(({ theme, name }) => (
-        <Tooltip key={theme} text={t(name)}>
-          <RadioGroup.Item
-            value={theme}
-            aria-label={t(name)}
-            className="flex h-8 w-11 overflow-hidden rounded-lg border-2 border-line-strong transition-colors aria-checked:border-accent"
-          >
+        <RadioGroup.Item
+          key={theme}
+          value={theme}
+          className="group flex min-w-0 flex-col gap-1.5 rounded-lg text-xs text-muted transition-colors hover:text-text aria-checked:text-text"
+        >
+          <span className="flex h-11 w-full overflow-hidden rounded-lg border-2 border-line-strong transition-colors group-aria-checked:border-accent">
             {theme === 'system' ? (
               <>
                 <Preview theme="dark" />
@@ -67,8 +66,9 @@ export function ThemePicker() {
             ) : (
               <Preview theme={theme} />
             )}
-          </RadioGroup.Item>
-        </Tooltip>
+          </span>
+          <span className="w-full leading-tight">{t(name)}</span>
+        </RadioGroup.Item>
       ))}
     </RadioGroup.Root>
   );

@@ -1,8 +1,27 @@
-import { KeyboardShortcutsModal } from './KeyboardShortcutsModal';
+import { Suspense, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
+import { loadLater } from '../../../lib/load-later';
+import { ROUTES } from '../../../lib/routes';
+import { useShortcutsStore } from '../../../stores/useShortcutsStore';
+import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
 import { useGlobalKeyboardShortcuts } from './useGlobalKeyboardShortcuts';
+
+const KeyboardShortcutsModal = loadLater(
+  async () => (await import('./KeyboardShortcutsModal')).KeyboardShortcutsModal,
+);
 
 /** The keyboard of the whole window. Mounted once. */
 export function GlobalShortcutsHandler() {
   useGlobalKeyboardShortcuts();
-  return <KeyboardShortcutsModal />;
+  const navigate = useNavigate();
+  // Leads back into a wizard that was left half-way.
+  useRegisterShortcut(
+    'global.new-server',
+    () => void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup)),
+  );
+  const isOpen = useShortcutsStore((state) => state.isReferenceModalOpen);
+  const [wasOpened, setWasOpened] = useState(false);
+  if (isOpen && !wasOpened) setWasOpened(true);
+  return <Suspense>{wasOpened && <KeyboardShortcutsModal />}</Suspense>;
 }

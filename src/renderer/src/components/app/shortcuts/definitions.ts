@@ -3,6 +3,7 @@ export const SHORTCUT_DEFINITIONS = [
   {
     category: 'global',
     shortcuts: [
+      { id: 'global.new-server', keys: 'Ctrl+N' },
       { id: 'global.settings', keys: 'Ctrl+,' },
       { id: 'global.shortcuts-reference', keys: 'Ctrl+/' },
     ],

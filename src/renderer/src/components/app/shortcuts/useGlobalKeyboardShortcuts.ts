@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { openDialog } from '../../../lib/dialog-events';
+import { isScreenCovered } from '../../../lib/open-layer';
 import { isMacPlatform } from '../../../lib/platform';
 import { type ShortcutHandler, useShortcutsStore } from '../../../stores/useShortcutsStore';
 import { type Focus, type KeyPress, shortcutOf } from './key-rules';
@@ -15,8 +16,6 @@ const handlerOf = (actionId: string): ShortcutHandler | undefined =>
 
 const TAKES_ARROWS =
   '[role="radio"], [role="slider"], [role="tab"], [role="combobox"], [role="option"], [role^="menuitem"], [aria-haspopup]';
-const OPEN_LAYER =
-  ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="open"]';
 
 function currentFocus(): Focus {
   const element = document.activeElement;
@@ -29,8 +28,7 @@ function currentFocus(): Focus {
 function keyPressOf(event: KeyboardEvent, isMac: boolean): KeyPress {
   const { key, code, altKey: alt, shiftKey: shift, repeat } = event;
   const primary = isMac ? event.metaKey : event.ctrlKey;
-  const isCovered = document.querySelector(OPEN_LAYER) !== null;
-  return { key, code, primary, alt, shift, repeat, focus: currentFocus(), isCovered };
+  return { key, code, primary, alt, shift, repeat, focus: currentFocus(), isCovered: isScreenCovered() };
 }
 
 /** Many keyboards write "@" and "#" with AltGr, and a Mac with Option: in a text these are characters. */

@@ -1,37 +1,49 @@
-import { ChevronsLeft, ChevronsRight, Folder, type LucideIcon } from 'lucide-react';
+import { ChevronsLeft, ChevronsRight, ExternalLink, Folder, type LucideIcon } from 'lucide-react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { cx } from '../../../lib/cx';
+import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Tooltip } from '../../ui/Tooltip';
-import { DASHBOARD_TABS, type ShownTab } from './tabs';
+import { openServerFolder } from '../shared/open-server-folder';
+import { tabsOf } from './dashboard-tabs';
 
 interface Props {
-  readonly shownTab: ShownTab;
-  readonly onTabChange: (tab: ShownTab) => void;
-  readonly openServerFolder: () => void;
+  readonly server: ServerRecord;
+  readonly shownTab: ServerDashboardTab;
+  readonly onTabChange: (tab: ServerDashboardTab) => void;
   /** With labels, or with icons alone. */
   readonly isWide: boolean;
   readonly onToggleWidth: () => void;
 }
 
 /** The tabs of the dashboard, and the way to the server's files. */
-export function AppSidebar({ shownTab, onTabChange, openServerFolder, isWide, onToggleWidth }: Props) {
+export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidth }: Props) {
   const { t } = useTranslation('dashboard');
   return (
     <nav
-      aria-label={t('common.sidebar.navigation')}
-      className={cx('flex shrink-0 flex-col gap-0.5 border-r p-2', isWide ? 'w-44' : 'w-13')}
+      aria-label={t('sidebar.navigation')}
+      className={cx('flex shrink-0 flex-col gap-0.5 border-r p-2', isWide ? 'w-46' : 'w-13')}
     >
-      {DASHBOARD_TABS.map(({ id, icon, label }) => (
+      {tabsOf(server).map(({ id, icon, label, digit }) => (
         <Item
           key={id}
           icon={icon}
           label={t(label)}
+          digit={digit}
           isWide={isWide}
           isShown={id === shownTab}
           onClick={() => onTabChange(id)}
         />
       ))}
-      <Item icon={Folder} label={t('sidebar.serverFiles')} isWide={isWide} onClick={openServerFolder} />
+      <Item
+        icon={Folder}
+        label={t('sidebar.serverFiles')}
+        digit={0}
+        leavesWindow
+        isWide={isWide}
+        onClick={() => void openServerFolder(server)}
+      />
       <div className="mt-auto border-t pt-2">
         <Item
           icon={isWide ? ChevronsLeft : ChevronsRight}
@@ -47,12 +59,17 @@ export function AppSidebar({ shownTab, onTabChange, openServerFolder, isWide, on
 interface ItemProps {
   readonly icon: LucideIcon;
   readonly label: string;
+  /** The key that does the same, together with Alt or Ctrl. */
+  readonly digit?: number;
   readonly isWide: boolean;
   readonly isShown?: boolean;
+  /** What it opens stands outside of the application. */
+  readonly leavesWindow?: boolean;
   readonly onClick: () => void;
 }
 
-function Item({ icon: Icon, label, isWide, isShown = false, onClick }: ItemProps) {
+function Item({ icon: Icon, label, digit, isWide, isShown = false, leavesWindow, onClick }: ItemProps) {
+  useRegisterShortcut(`dashboard.tab-${digit}`, onClick, 'dashboard', digit !== undefined);
   const button = (
     <button
       type="button"
@@ -67,6 +84,7 @@ function Item({ icon: Icon, label, isWide, isShown = false, onClick }: ItemProps
     >
       <Icon className="size-4 shrink-0" aria-hidden />
       {isWide && <span className="truncate">{label}</span>}
+      {isWide && leavesWindow && <ExternalLink className="ml-auto size-3.5 shrink-0" aria-hidden />}
     </button>
   );
   return isWide ? (

@@ -1,35 +1,36 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
-import { useNavigate } from 'react-router';
+import { Suspense, useEffect, useMemo, useState } from 'react';
+import { useLocation, useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useMediaQuery } from '../../../hooks/useMediaQuery';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
+import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { readLocal, writeLocal } from '../../../lib/local-store';
 import { ROUTES } from '../../../lib/routes';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../stores/useUIStateStore';
-import { ScrollArea } from '../../ui/ScrollArea';
+import { LoadingState } from '../../ui/LoadingState';
 import { controlServer } from '../shared/server-controls';
 import { AppSidebar } from './AppSidebar';
-import { LogsManagement } from './console/LogsManagement';
-import { PerformanceGraphs } from './performance/PerformanceGraphs';
+import { tabOf, tabOfRoute, tabsOf } from './dashboard-tabs';
+import { LastFailureNotice } from './LastFailureNotice';
+import { PlayersList } from './PlayersList';
 import { ServerHeader } from './ServerHeader';
-import { type ShownTab, tabOfRoute } from './tabs';
-import { useServerFolder } from './useServerFolder';
 
 const WIDTH_KEY = 'vezorivarive-ui-sidebar-expanded';
 
-const narrow = matchMedia('(max-width: 640px)');
-const onNarrowChange = (changed: () => void) => {
-  narrow.addEventListener('change', changed);
-  return () => narrow.removeEventListener('change', changed);
-};
-
-/** Whether the tab bar shows its labels: as the user likes it, where there is room for them. */
+/**
+ * Whether the tab bar shows its labels. In a very small window there is no room for them, and in a small one only
+ * where the user has asked for them.
+ */
 function useTabBarWidth() {
-  const [isWanted, setIsWanted] = useState(() => readLocal(WIDTH_KEY) !== 'false');
-  const isNarrow = useSyncExternalStore(onNarrowChange, () => narrow.matches);
+  const [stored, setStored] = useState(() => readLocal(WIDTH_KEY));
+  const isNarrow = useMediaQuery('(max-width: 640px)');
+  const isSmall = useMediaQuery('(max-width: 900px)');
+  const isWanted = stored === null ? !isSmall : stored !== 'false';
   const toggle = () => {
-    setIsWanted(!isWanted);
-    writeLocal(WIDTH_KEY, String(!isWanted));
+    const next = String(!isWanted);
+    setStored(next);
+    writeLocal(WIDTH_KEY, next);
   };
   return { isWide: isWanted && !isNarrow, toggle };
 }
@@ -50,6 +51,21 @@ function useControlShortcuts(serverId: string): void {
   useRegisterShortcut('dashboard.kill', () => void controlServer(serverId, 'kill'), 'dashboard');
 }
 
+/** The tab that is open. Each visit may ask for one, also for the same one as the visit before. */
+function useOpenTab(server: ServerRecord, asked: ServerDashboardTab | undefined) {
+  const { key: visit } = useLocation();
+  const [lastVisit, setLastVisit] = useState(visit);
+  const [tabId, setTabId] = useState(asked);
+  if (visit !== lastVisit) {
+    setLastVisit(visit);
+    if (asked) setTabId(asked);
+  }
+  const tab = tabOf(server, tabId);
+  useEffect(() => useUIStateStore.getState().setActiveDashboardTab(tab.id), [tab.id]);
+  useEffect(() => () => useUIStateStore.getState().setActiveDashboardTab(null), []);
+  return [tab, setTabId] as const;
+}
+
 interface Props {
   readonly server: ServerRecord;
   /** The tab that the way here named. */
@@ -60,21 +76,10 @@ interface Props {
 export function ServerDashboard({ server, askedTab }: Props) {
   const navigate = useNavigate();
   const tabBar = useTabBarWidth();
-  const openServerFolder = useServerFolder(server.serverPath);
-  const [tab, setTab] = useState<ShownTab>(tabOfRoute(askedTab) ?? 'performance');
-  useEffect(() => {
-    const asked = tabOfRoute(askedTab);
-    if (asked) setTab(asked);
-  }, [askedTab]);
-
-  useEffect(() => useUIStateStore.getState().setActiveDashboardTab(tab), [tab]);
-  useEffect(() => () => useUIStateStore.getState().setActiveDashboardTab(null), []);
-
+  const [{ id, Screen }, setTab] = useOpenTab(server, tabOfRoute(askedTab));
+  const tabIds = useMemo(() => tabsOf(server).map((tab) => tab.id), [server]);
   useControlShortcuts(server.id);
-  useRegisterShortcut('dashboard.tab-1', () => setTab('performance'), 'dashboard');
-  useRegisterShortcut('dashboard.tab-2', () => setTab('console'), 'dashboard');
   useRegisterShortcut('dashboard.jump-console', () => setTab('console'), 'dashboard');
-  useRegisterShortcut('dashboard.tab-0', openServerFolder, 'dashboard');
 
   return (
     <div className="flex h-full flex-col gap-3 p-4">
@@ -82,23 +87,26 @@ export function ServerDashboard({ server, askedTab }: Props) {
         server={server}
         onBack={() => void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.home))}
       />
-      <div className="flex min-h-0 flex-1 overflow-hidden rounded-xl border bg-surface">
-        <AppSidebar
-          shownTab={tab}
-          onTabChange={setTab}
-          openServerFolder={openServerFolder}
-          isWide={tabBar.isWide}
-          onToggleWidth={tabBar.toggle}
-        />
-        <div className="min-w-0 flex-1">
-          {tab === 'console' ? (
-            <LogsManagement serverId={server.id} openServerFolder={openServerFolder} />
-          ) : (
-            <ScrollArea className="h-full">
-              <PerformanceGraphs server={server} />
-            </ScrollArea>
-          )}
+      <LastFailureNotice
+        server={server}
+        openConsole={id === 'console' ? undefined : () => setTab('console')}
+      />
+      <div className="flex min-h-0 flex-1 gap-3">
+        <div className="flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface">
+          <AppSidebar
+            server={server}
+            shownTab={id}
+            onTabChange={setTab}
+            isWide={tabBar.isWide}
+            onToggleWidth={tabBar.toggle}
+          />
+          <div className="min-w-0 flex-1">
+            <Suspense fallback={<LoadingState className="h-full" />}>
+              <Screen server={server} tabs={tabIds} openTab={setTab} />
+            </Suspense>
+          </div>
         </div>
+        <PlayersList server={server} />
       </div>
     </div>
   );

@@ -1,14 +1,16 @@
-import { ChevronLeft, Copy } from 'lucide-react';
+import { ChevronLeft } from 'lucide-react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
+import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
-import { NoNetwork } from '../list/NoNetwork';
+import { NoNetwork } from '../shared/NoNetwork';
 import { ServerControlButtons } from '../shared/ServerControlButtons';
 import { ServerIcon } from '../shared/ServerIcon';
 import { ServerStatusBadge } from '../shared/ServerStatusBadge';
-import { copyLanAddress, useLanAddress } from '../shared/useLanAddress';
+import { useLanAddress } from '../shared/useLanAddress';
+import { useServerMenu } from '../shared/useServerMenu';
 
 /** The modpack that a server plays, by the first name that is known of it. */
 function modpackNameOf({
@@ -25,10 +27,11 @@ interface Props {
   readonly onBack: () => void;
 }
 
-/** Which server this is, how it is, and how to reach it. */
+/** Which server this is, how it is, how to reach it, and what can be done now. */
 export function ServerHeader({ server, onBack }: Props) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
+  const menu = useServerMenu(server);
   const kind = [modpackNameOf(server), formatServerTypeLabel(server.serverType), server.version];
   return (
     <header className="flex items-center gap-3 rounded-xl border bg-surface p-2.5">
@@ -36,7 +39,8 @@ export function ServerHeader({ server, onBack }: Props) {
         <ChevronLeft />
       </IconButton>
       <ServerIcon server={server} className="size-11 rounded-lg" />
-      <div className="min-w-0 flex-1">
+      {/* The address gives way first: it is copied and not read. */}
+      <div className="min-w-40 flex-1">
         <div className="flex items-baseline gap-3">
           <h1 title={server.name} className="truncate text-xl font-semibold">
             {server.name || t('serverHeader.defaultServerName')}
@@ -47,27 +51,21 @@ export function ServerHeader({ server, onBack }: Props) {
       </div>
       <JoinAddress server={server} />
       <div className="flex gap-1">
-        <ServerControlButtons serverId={server.id} />
+        <ServerControlButtons serverId={server.id} menu={menu} startVariant="main" />
       </div>
     </header>
   );
 }
 
 function JoinAddress({ server }: { readonly server: ServerRecord }) {
-  const { t } = useTranslation('dashboard');
   const address = useLanAddress(server);
   if (!address) return null;
   if (address.isOnlyHere) return <NoNetwork address={address.text} className="px-2.5 text-xs text-muted" />;
   return (
-    <button
-      type="button"
-      title={t('serverHeader.clickToCopyAddress', { type: 'LAN' })}
-      onClick={() => void copyLanAddress(address.text)}
-      className="flex h-8 min-w-0 items-center gap-2 rounded-lg border bg-card px-2.5 text-xs text-muted transition-colors hover:bg-raised"
-    >
-      LAN
-      <span className="truncate font-mono text-text">{address.text}</span>
-      <Copy className="size-3.5 shrink-0" aria-hidden />
-    </button>
+    <CopyableAddress
+      label="LAN"
+      address={address.text}
+      className="h-8 rounded-lg border border-line-strong bg-card pr-1 pl-2.5"
+    />
   );
 }

@@ -4,8 +4,11 @@ import {
   type Ref,
   useDeferredValue,
   useImperativeHandle,
+  useMemo,
   useRef,
+  useState,
 } from 'react';
+import { firstPartInSight, useRememberedPlace } from '../../../hooks/useRememberedPlace';
 import { ScrollArea } from '../../ui/ScrollArea';
 
 export interface GridHandle {
@@ -24,16 +27,26 @@ export interface GridItem {
 const AT_ONCE = 30;
 const NONE: readonly GridItem[] = [];
 
-/** The first items at once; the others as they were before, until there is time to draw them. */
-function useDrawn(items: readonly GridItem[]): readonly GridItem[] {
+/**
+ * The cards in sight as they are now; the others as they were before, or as empty places, until there is time to draw
+ * them.
+ */
+function useDrawnCards(items: readonly GridItem[], screen: string): readonly GridItem[] {
+  const [firstInSight] = useState(() => items.findIndex(({ id }) => id === firstPartInSight(screen)));
+  const begin = Math.max(0, firstInSight);
   const drawn = useDeferredValue(items, NONE);
-  if (drawn === items) return items;
-  const first = items.slice(0, AT_ONCE);
-  const ids = new Set(first.map(({ id }) => id));
-  return [...first, ...drawn.filter(({ id }) => !ids.has(id))];
+  return useMemo(() => {
+    if (drawn === items) return items;
+    const before = new Map(drawn.map(({ id, card }) => [id, card]));
+    return items.map((item, index) =>
+      index >= begin && index < begin + AT_ONCE ? item : { id: item.id, card: before.get(item.id) },
+    );
+  }, [items, drawn, begin]);
 }
 
 interface Props {
+  /** The screen that the grid belongs to, which remembers how it was left. */
+  readonly screen: string;
   readonly items: readonly GridItem[];
   /** The user points at a card, or goes through them with the keyboard. */
   readonly onUse: () => void;
@@ -42,9 +55,11 @@ interface Props {
 }
 
 /** Cards of one size in as many columns as fit. The browser leaves those out that are far from being visible. */
-export function CardGrid({ items, onUse, onLeave, ref }: Props) {
+export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
   const list = useRef<HTMLUListElement>(null);
-  const drawn = useDrawn(items);
+  const viewport = useRef<HTMLDivElement>(null);
+  const drawn = useDrawnCards(items, screen);
+  useRememberedPlace(screen, viewport);
   useImperativeHandle(
     ref,
     () => ({
@@ -66,18 +81,18 @@ export function CardGrid({ items, onUse, onLeave, ref }: Props) {
   };
 
   return (
-    <ScrollArea className="min-h-0 flex-1">
+    <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
       <ul
         ref={list}
         onPointerEnter={onUse}
         onPointerLeave={unpointed}
         onFocus={focused}
         onBlur={blurred}
-        className="grid auto-rows-[178px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
+        className="grid auto-rows-[184px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
       >
         {drawn.map(({ id, card }) => (
           // The margin leaves room for the shadow and the focus ring.
-          <li key={id} className="[content-visibility:auto] [overflow-clip-margin:1.25rem]">
+          <li key={id} data-part={id} className="[content-visibility:auto] [overflow-clip-margin:1.25rem]">
             {card}
           </li>
         ))}

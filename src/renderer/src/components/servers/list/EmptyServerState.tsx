@@ -1,11 +1,13 @@
 import { useEffect, useState } from 'react';
+import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
 import { LONELY_ISLAND } from '../../ui/pictures/scenes';
 import { ScrollArea } from '../../ui/ScrollArea';
-import { Spinner } from '../../ui/Spinner';
 import { Landscape } from '../shared/Landscape';
+import { useOpenWizard } from '../wizard/useOpenWizard';
 import type { QuickCreate } from './useQuickCreate';
 
 /** Nothing while it is not known; a creation does not wait for it. */
@@ -28,6 +30,7 @@ function useLatestRelease(): string | undefined {
 export function EmptyServerState({ creation }: { readonly creation: QuickCreate }) {
   const { t } = useTranslation('dashboard');
   const release = useLatestRelease();
+  const openWizard = useOpenWizard();
   return (
     <ScrollArea className="h-full">
       <div className="mx-auto flex min-h-screen w-full max-w-120 flex-col items-center justify-center p-5 text-center">
@@ -37,21 +40,53 @@ export function EmptyServerState({ creation }: { readonly creation: QuickCreate 
           <span className="text-danger">{t('localServers.lonelyWord')}</span>
         </h1>
         <p className="mt-1 text-base text-balance text-muted">{t('localServers.createFirstServerDesc')}</p>
-        <button
-          type="button"
-          aria-busy={creation.isPreparing || undefined}
-          aria-disabled={creation.isPreparing || undefined}
-          onClick={() => creation.createVanilla(release)}
-          className="mt-6 flex w-72 items-center gap-3 rounded-xl border border-accent bg-accent-soft p-4 text-left transition-colors hover:bg-accent/22"
-        >
-          <Landscape seed="vanilla" className="size-11 rounded-lg" />
-          <span className="min-w-0 flex-1">
-            <span className="block font-semibold">{t('localServers.latestVanillaRelease')}</span>
-            <span className="block text-xs text-muted">Minecraft {release}</span>
-          </span>
-          {creation.isPreparing && <Spinner className="text-accent" />}
-        </button>
+        <div className="mt-6 grid w-full grid-cols-2 gap-3 text-left">
+          <Template
+            title={t('localServers.latestVanillaRelease')}
+            subtitle={`Minecraft ${release ?? ''}`}
+            isMain
+            isPreparing={creation.isPreparing}
+            onClick={() => creation.create('vanilla', release)}
+          />
+          <Template
+            title={t('localServers.javaBedrockCrossplay')}
+            subtitle="Paper · Geyser"
+            isPreparing={creation.isPreparing}
+            onClick={() => creation.create('crossplay')}
+          />
+        </div>
+        <Button variant="quiet" className="mt-3" onClick={openWizard}>
+          {t('localServers.customServerSetup')}
+        </Button>
       </div>
     </ScrollArea>
+  );
+}
+
+interface TemplateProps {
+  readonly title: string;
+  readonly subtitle: string;
+  readonly isMain?: boolean;
+  readonly isPreparing: boolean;
+  readonly onClick: () => void;
+}
+
+/** A server at one press. */
+function Template({ title, subtitle, isMain, isPreparing, onClick }: TemplateProps) {
+  return (
+    <button
+      type="button"
+      aria-busy={isPreparing || undefined}
+      aria-disabled={isPreparing || undefined}
+      onClick={onClick}
+      className={cx(
+        'flex flex-col items-start rounded-xl border p-4 transition-colors aria-disabled:opacity-60',
+        isMain ? 'border-accent bg-accent-soft hover:bg-accent/22' : 'bg-card hover:bg-raised',
+      )}
+    >
+      <Landscape seed={title} className="size-8 rounded-lg" />
+      <span className="mt-3 font-semibold">{title}</span>
+      <span className="text-xs text-muted">{subtitle}</span>
+    </button>
   );
 }

@@ -2,32 +2,33 @@ import { TriangleAlert } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import { cx } from '../../../lib/cx';
 import { ROUTES } from '../../../lib/routes';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Button } from '../../ui/Button';
 import { Progress } from '../../ui/Progress';
 import { Spinner } from '../../ui/Spinner';
 import { CancelSetupButton } from '../creation/CancelSetupButton';
-import { useCauseTexts, useStageTexts } from '../creation/host-texts';
+import { useFailureTexts } from '../creation/useFailureTexts';
 
 /** A server on its way, in the place where its card will stand. */
 export function InstallingServerCard({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
-  const textOf = useStageTexts();
-  const causeOf = useCauseTexts();
+  const { stageText, said } = useHostTexts();
+  const { causesOf, reasonOf } = useFailureTexts();
   const install = useServerStartupStore(({ installations }) => installations.get(serverId));
   if (!install) return null;
 
   const { phase, savedConfigSnapshot: config, startupSteps, currentStep, failure } = install;
   const details = install.minecraftServerStatusDetails;
   const hasFailed = phase === 'failed';
-  const cause = failure?.errorInfo?.descriptions.find(({ category }) => category !== 'unknown');
-  const reason = cause ? causeOf(cause).description : failure?.message;
+  const reason = failure && (causesOf(failure)[0]?.description ?? reasonOf(failure));
+  const current = startupSteps[currentStep];
   const step = t('localServers.step', {
     step: currentStep + 1,
     total: startupSteps.length,
-    message: textOf(details?.text ?? startupSteps[currentStep] ?? ''),
+    message: details ? said(details) : current ? stageText(current) : '',
   });
   return (
     <article
@@ -53,7 +54,9 @@ export function InstallingServerCard({ serverId }: { readonly serverId: string }
             {t(hasFailed ? 'localServers.installationFailed' : 'localServers.installing')}
           </p>
         </div>
-        {details?.percent !== undefined && <span className="font-semibold">{details.percent}%</span>}
+        {details?.percent !== undefined && (
+          <span className="font-semibold tabular-nums">{details.percent}%</span>
+        )}
       </header>
       <div className="flex flex-1 flex-col justify-center gap-2 text-xs text-muted">
         {hasFailed ? (

@@ -1,29 +1,27 @@
-import { Copy, FolderOpen, History, Network, Pin, Users } from 'lucide-react';
-import { type MouseEvent, memo } from 'react';
+import { FolderOpen, History, Pin, TriangleAlert, Users } from 'lucide-react';
+import { type MouseEvent, memo, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
-import { toast } from 'sonner';
-import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useLiveStatus, useServerProperty } from '../../../hooks/server-hooks';
-import { cx } from '../../../lib/cx';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { openServerDashboard } from '../../../lib/server-dashboard';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
+import { ContextMenu } from '../../ui/ContextMenu';
+import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
+import { StatusDot } from '../../ui/StatusDot';
+import { formatLastActive } from '../shared/last-active';
+import { NoNetwork } from '../shared/NoNetwork';
 import { ServerControlButtons } from '../shared/ServerControlButtons';
 import { ServerIcon } from '../shared/ServerIcon';
 import { ServerStatusBadge } from '../shared/ServerStatusBadge';
-import { copyLanAddress, useLanAddress } from '../shared/useLanAddress';
-import { formatLastActive } from './last-active';
-import { NoNetwork } from './NoNetwork';
-
-const USUAL_MAX_PLAYERS = 20;
-
-const playerLimit = (value: PropertyValue | undefined): number => {
-  const limit = Number.parseInt(String(value), 10);
-  return Number.isNaN(limit) ? USUAL_MAX_PLAYERS : limit;
-};
+import { togglePin } from '../shared/toggle-pin';
+import { useLanAddress } from '../shared/useLanAddress';
+import { type LastFailure, useLastFailure } from '../shared/useLastFailure';
+import { usePlayerLimit } from '../shared/usePlayerLimit';
+import { useServerMenu } from '../shared/useServerMenu';
 
 interface Props {
   readonly server: ServerRecord;
@@ -37,64 +35,82 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const navigate = useNavigate();
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
-  const maxPlayers = useServerProperty('max-players', server.id, playerLimit);
-  const isPinned = usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(server.id));
+  const maxPlayers = usePlayerLimit(server.id);
+  const menu = useServerMenu(server);
+  const failure = useLastFailure(server, now);
   const kind = [formatServerTypeLabel(server.serverType), server.version].filter(Boolean).join(' · ');
 
-  const open = () => openServerDashboard({ serverId: server.id, navigate });
+  const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
     // An open menu belongs to the card, too, but lies outside of it.
     if (target instanceof Element && currentTarget.contains(target) && !target.closest('button')) open();
   };
 
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button that does the same.
-    <article
-      onClick={openFromAnywhere}
-      className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:border-accent"
-    >
-      <header className="flex gap-3 px-3.5 pt-3.5">
-        <ServerIcon server={server} className="size-11 rounded-lg" />
-        <div className="min-w-0 flex-1 self-center">
-          <div className="flex items-center gap-3">
-            <h2 className="flex min-w-0 flex-1 text-base font-semibold" title={server.name}>
-              <button type="button" onClick={open} className="truncate outline-none">
-                {server.name}
-              </button>
-            </h2>
-            <ServerStatusBadge status={status} />
+    <ContextMenu entries={menu}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button that does the same. */}
+      <article
+        onClick={openFromAnywhere}
+        className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:border-accent"
+      >
+        <header className="flex gap-3 px-3.5 pt-3.5">
+          <ServerIcon server={server} className="size-11 rounded-lg" />
+          <div className="min-w-0 flex-1">
+            <div className="flex h-6 items-center gap-2">
+              <h2 className="flex min-w-0 flex-1 text-base font-semibold" title={server.name}>
+                <button type="button" onClick={() => open()} className="truncate outline-none">
+                  {server.name}
+                </button>
+              </h2>
+              <PinButton serverId={server.id} />
+              {failure ? (
+                <StatusDot state="failed">{failure.state}</StatusDot>
+              ) : (
+                <ServerStatusBadge status={status} />
+              )}
+            </div>
+            <p className="truncate text-xs text-muted">{kind}</p>
           </div>
-          <p className="text-xs whitespace-nowrap text-muted">{kind}</p>
-        </div>
-      </header>
-      <div className="flex flex-1 items-center gap-3 pr-2 pl-3.5 text-xs text-muted">
-        <div className="flex min-w-0 flex-1 flex-col gap-2">
-          <p className="flex items-center gap-2">
-            <Users className="size-3.5" aria-hidden />
-            <span>
-              <strong className="font-semibold text-text">
-                {players}/{maxPlayers}
-              </strong>{' '}
-              {t('serverCard.players')}
-            </span>
-          </p>
-          {status !== 'offline' && <LanAddress server={server} />}
-          {status === 'offline' && server.lastActive !== undefined && (
-            <p className="flex items-center gap-2">
-              <History className="size-3.5 shrink-0" aria-hidden />
+        </header>
+        <div className="flex flex-1 flex-col gap-1 px-3.5 pt-2.5 text-xs text-muted">
+          <Row about={<Users className="size-3.5" aria-hidden />}>
+            <strong className="font-semibold text-text">
+              {players}/{maxPlayers}
+            </strong>{' '}
+            {t('serverCard.players')}
+          </Row>
+          {status === 'offline' && !failure && server.lastActive !== undefined && (
+            <Row about={<History className="size-3.5" aria-hidden />}>
               {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
-            </p>
+            </Row>
           )}
+          {status !== 'offline' && <LanAddress server={server} />}
+          {failure && <FailureRow failure={failure} openConsole={() => open('console')} />}
         </div>
-        <PinButton serverId={server.id} isPinned={isPinned} />
-      </div>
-      <footer className="flex items-center gap-1 border-t p-2">
-        <ServerControlButtons serverId={server.id} />
-        {server.serverPath && <FolderPath path={server.serverPath} />}
-      </footer>
-    </article>
+        <footer className="flex items-center gap-1 border-t p-2">
+          <ServerControlButtons serverId={server.id} menu={menu} startVariant="soft" />
+          {server.serverPath && <FolderPath path={server.serverPath} />}
+        </footer>
+      </article>
+    </ContextMenu>
   );
 });
+
+interface RowProps {
+  /** A sign or a word for what the row tells. */
+  readonly about: ReactNode;
+  readonly children: ReactNode;
+}
+
+/** What it is about stands below the icon, and the answer below the name. */
+function Row({ about, children }: RowProps) {
+  return (
+    <div className="flex h-5 items-center gap-3">
+      <span className="w-11 shrink-0">{about}</span>
+      <p className="min-w-0 flex-1 truncate">{children}</p>
+    </div>
+  );
+}
 
 /** The end of a path tells more than its beginning, so that is what is cut. */
 function FolderPath({ path }: { readonly path: string }) {
@@ -108,51 +124,49 @@ function FolderPath({ path }: { readonly path: string }) {
   );
 }
 
-interface PinProps {
-  readonly serverId: string;
-  readonly isPinned: boolean;
-}
-
-function PinButton({ serverId, isPinned }: PinProps) {
+/** Marks a pinned server and lets it go. The menu pins one. */
+function PinButton({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
-  const toggle = () => {
-    if (!usePinnedServersStore.getState().togglePin(serverId))
-      toast.warning(t('localServers.maxPinsReached'));
-    else if (isPinned) toast(t('localServers.serverUnpinned'));
-    else toast.success(t('localServers.serverPinned'));
-  };
+  const isPinned = usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(serverId));
+  if (!isPinned) return null;
   return (
-    <IconButton
-      label={t(isPinned ? 'localServers.unpinServer' : 'localServers.pinServer')}
-      aria-pressed={isPinned}
-      size="small"
-      onClick={toggle}
-      className={cx(!isPinned && 'not-group-hover:not-group-has-focus-visible:text-transparent')}
-    >
-      <Pin className={cx(isPinned && 'rotate-45 fill-current text-accent')} aria-hidden />
+    <IconButton label={t('localServers.unpinServer')} size="small" onClick={() => togglePin(serverId)}>
+      <Pin className="rotate-45 fill-current text-accent" aria-hidden />
     </IconButton>
   );
 }
 
 function LanAddress({ server }: { readonly server: ServerRecord }) {
-  const { t } = useTranslation('dashboard');
   const address = useLanAddress(server);
   if (!address) return null;
-  if (address.isOnlyHere) return <NoNetwork address={address.text} />;
+  if (address.isOnlyHere) return <NoNetwork address={address.text} className="h-5" />;
   return (
-    <button
-      type="button"
-      title={t('serverHeader.clickToCopyAddress', { type: 'LAN' })}
-      onClick={() => void copyLanAddress(address.text)}
-      className="group/address flex max-w-full items-center gap-2 self-start rounded-sm"
-    >
-      <Network className="size-3.5 shrink-0" aria-hidden />
-      LAN
-      <span className="truncate font-mono text-text">{address.text}</span>
-      <Copy
-        className="size-3.5 shrink-0 text-faint transition-colors group-hover/address:text-text"
-        aria-hidden
-      />
-    </button>
+    <Row about="LAN">
+      <CopyableAddress address={address.text} className="-my-0.5 max-w-full text-text" />
+    </Row>
+  );
+}
+
+interface FailureProps {
+  readonly failure: LastFailure;
+  readonly openConsole: () => void;
+}
+
+/** Why the server ended by itself, and the way to what it wrote before. */
+function FailureRow({ failure: { when, reason }, openConsole }: FailureProps) {
+  const { t } = useTranslation('dashboard');
+  return (
+    <div className="flex items-start gap-3">
+      <span className="w-11 shrink-0 pt-0.5 text-danger">
+        <TriangleAlert className="size-3.5" aria-hidden />
+      </span>
+      <p title={reason} className="line-clamp-2 min-w-0 flex-1">
+        {when}
+        {reason && ` · ${reason}`}
+      </p>
+      <button type="button" onClick={openConsole} className="shrink-0 rounded-sm text-accent hover:underline">
+        {t('sidebar.console')}
+      </button>
+    </div>
   );
 }

@@ -1,8 +1,10 @@
-import { Box, Plus, RotateCcw } from 'lucide-react';
+import { Box, Globe, Plus, RotateCcw, SlidersHorizontal } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useNow } from '../../../hooks/useNow';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { host } from '../../../lib/host';
+import { ROUTES } from '../../../lib/routes';
 import { extractUniqueServerVersions } from '../../../lib/versions';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
@@ -14,7 +16,7 @@ import { EmptyState } from '../../ui/EmptyState';
 import { FailedState } from '../../ui/FailedState';
 import { LoadingState } from '../../ui/LoadingState';
 import { Menu } from '../../ui/Menu';
-import { useServerView } from '../shared/useServerView';
+import { useOpenWizard } from '../wizard/useOpenWizard';
 import { CardGrid, type GridHandle, type GridItem } from './CardGrid';
 import { EmptyServerState } from './EmptyServerState';
 import { InstallingServerCard } from './InstallingServerCard';
@@ -22,6 +24,7 @@ import { SearchField } from './SearchField';
 import { ServerCard } from './ServerCard';
 import { ServerFiltersPopover } from './ServerFiltersPopover';
 import { type QuickCreate, useQuickCreate } from './useQuickCreate';
+import { useServerView } from './useServerView';
 
 /** The home screen: every server of this computer, and those on their way. */
 export function ServersList() {
@@ -44,16 +47,16 @@ export function ServersList() {
   return <EmptyServerState creation={creation} />;
 }
 
-/** The host sends the list by itself. One that takes this long has not been readable. */
-const PATIENCE_MS = 5000;
+/** The host sends the list by itself. If it takes this long, the host could not read it. */
+const LATE_AFTER_MS = 5000;
 
 function AwaitedList() {
   const { t } = useTranslation('common');
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
     if (isLate) return;
-    const patience = setTimeout(() => setIsLate(true), PATIENCE_MS);
-    return () => clearTimeout(patience);
+    const timer = setTimeout(() => setIsLate(true), LATE_AFTER_MS);
+    return () => clearTimeout(timer);
   }, [isLate]);
   const askAgain = () => {
     host().ipc.send('GLOBAL_LISTENERS_READY');
@@ -70,16 +73,6 @@ function AwaitedList() {
   );
 }
 
-/** Turns with the minutes. */
-function useNow(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const clock = setInterval(() => setNow(Date.now()), 60_000);
-    return () => clearInterval(clock);
-  }, []);
-  return now;
-}
-
 interface LocalServersProps {
   readonly servers: readonly ServerRecord[];
   /** Ids of those on their way. */
@@ -93,6 +86,7 @@ function LocalServers({ servers, installing, creation }: LocalServersProps) {
   const versions = useMemo(() => extractUniqueServerVersions(servers), [servers]);
   const { shown, hold, release } = useServerView(servers);
   const grid = useRef<GridHandle>(null);
+  const openWizard = useOpenWizard();
 
   const items: readonly GridItem[] = [
     ...installing.map((id) => ({ id, card: <InstallingServerCard serverId={id} /> })),
@@ -131,7 +125,21 @@ function LocalServers({ servers, installing, creation }: LocalServersProps) {
               id: 'vanilla',
               label: t('localServers.latestVanillaRelease'),
               icon: <Box aria-hidden />,
-              onSelect: () => creation.createVanilla(),
+              onSelect: () => creation.create('vanilla'),
+            },
+            {
+              kind: 'action',
+              id: 'crossplay',
+              label: t('localServers.javaBedrockCrossplay'),
+              icon: <Globe aria-hidden />,
+              onSelect: () => creation.create('crossplay'),
+            },
+            {
+              kind: 'action',
+              id: 'custom',
+              label: t('localServers.customServerSetup'),
+              icon: <SlidersHorizontal aria-hidden />,
+              onSelect: openWizard,
             },
           ]}
         >
@@ -142,7 +150,7 @@ function LocalServers({ servers, installing, creation }: LocalServersProps) {
         </Menu>
       </header>
       {items.length > 0 ? (
-        <CardGrid ref={grid} items={items} onUse={hold} onLeave={release} />
+        <CardGrid ref={grid} screen={ROUTES.home} items={items} onUse={hold} onLeave={release} />
       ) : (
         <EmptyState
           className="flex-1"

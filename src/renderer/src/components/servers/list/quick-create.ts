@@ -1,55 +1,79 @@
-import { isServerNameDuplicate } from '#shared/rules/server-names';
-import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { WizardConfig } from '#shared/types/wizard-config';
+import { isGeyserCompatible, withGeyserPlugins } from '#shared/rules/geyser-compatibility';
+import { choosingServerType, getInitialServerConfig } from '#shared/rules/wizard-config';
+import type { ServerType } from '#shared/types/server-record';
+import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import { host } from '../../../lib/host';
 import { usePerformanceSettingsStore } from '../../../stores/usePerformanceSettingsStore';
-import { useServerListStore } from '../../../stores/useServerListStore';
-import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { getNamedServers } from '../creation/named-servers';
 import { getTemplateRam } from '../creation/template-rules';
+import { generateUniqueServerPath } from '../creation/unique-server-path';
 
-const NAME = 'Vanilla-Server';
 const RAM = 4096;
 const USUAL_JAVA = 21;
 
-/** A name that neither a server has, nor one on its way, nor anything in the folder where it will lie. */
-async function freeName(baseServerDirectory: string): Promise<string> {
-  const folders = await host().ipc.invoke(IPC_CHANNELS.GET_EXISTING_SERVERS, baseServerDirectory);
-  const installing = useServerStartupStore.getState().getInstallingServers();
-  const taken = [
-    ...useServerListStore.getState().servers,
-    ...folders.map((name) => ({ id: name, name })),
-    ...installing.map(({ serverId: id, savedConfigSnapshot }) => ({
-      id,
-      name: savedConfigSnapshot.serverName ?? '',
-    })),
-  ];
-  let name = NAME;
-  for (let number = 1; isServerNameDuplicate(name, taken); number++) name = `${NAME}_${number}`;
-  return name;
+interface Template {
+  readonly name: string;
+  readonly serverType: ServerType;
+  /** What it runs. A version that is left open is chosen by the host: the newest release. */
+  readonly choose: (config: WizardConfig) => Promise<WizardConfigChange>;
 }
 
-async function javaMajorFor(versionId: string): Promise<number> {
-  const asked = { versionId, javaMajorVersion: USUAL_JAVA, serverType: 'vanilla' };
+/** The newest Paper that Bedrock players can join, with what lets them in. */
+async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange> {
+  const [paper, geyser] = await Promise.all([host().getPaperVersions(), host().getGeyserCompatibility()]);
+  if (!paper.success) throw paper;
+  const supported = geyser.success ? geyser.data.java.supported : undefined;
+  const finished = paper.versions.filter((version) => !version.includes('-'));
+  const version = finished.find((candidate) => isGeyserCompatible('paper', candidate, supported));
+  if (!version) throw new Error(`Geyser supports none of these: ${finished.join(', ')}`);
+  const answer = await host().getPaperBuilds(version);
+  if (!answer.success) throw answer;
+  return {
+    ...withGeyserPlugins(config),
+    selectedMinecraftVersion: version,
+    selectedPaperBuild: answer.builds.map(({ build }) => build).sort((one, other) => other - one)[0],
+    tunnelType: 'nethernet',
+  };
+}
+
+/** Servers that need no further choice. */
+const TEMPLATES = {
+  vanilla: { name: 'Vanilla-Server', serverType: 'vanilla', choose: async () => ({}) },
+  crossplay: { name: 'Crossplay-Server', serverType: 'paper', choose: chooseCrossplay },
+} as const satisfies Record<string, Template>;
+
+export type TemplateKind = keyof typeof TEMPLATES;
+
+async function javaMajorFor(versionId: string, serverType: ServerType): Promise<number> {
   const answer = await host()
-    .ipc.invoke(IPC_CHANNELS.CHECK_JAVA_COMPATIBILITY, asked)
+    .checkJavaCompatibility({ versionId, javaMajorVersion: USUAL_JAVA, serverType })
     .catch(() => undefined);
   return answer?.success ? answer.value.lowestCompatibleVersion : USUAL_JAVA;
 }
 
-/** A server that needs no further choice. Without a version, the host takes the newest release. */
-export async function vanillaTemplate(
+/** Everything that a creation needs to know of a new server. */
+export async function templateConfig(
+  kind: TemplateKind,
   baseServerDirectory: string,
-  selectedMinecraftVersion: string | undefined,
+  version: string | undefined,
 ): Promise<WizardConfig> {
-  const [serverName, javaMajorVersion] = await Promise.all([
-    freeName(baseServerDirectory),
-    javaMajorFor(selectedMinecraftVersion ?? 'latest'),
+  const { name, serverType, choose } = TEMPLATES[kind];
+  const start: WizardConfig = {
+    ...getInitialServerConfig(baseServerDirectory),
+    ...choosingServerType(serverType),
+    selectedMinecraftVersion: version,
+  };
+  const taken = getNamedServers().map((server) => server.name);
+  const [choice, { fullPath, uniqueName }] = await Promise.all([
+    choose(start),
+    generateUniqueServerPath(baseServerDirectory, name, taken),
   ]);
+  const config = { ...start, ...choice };
+  const javaMajorVersion = await javaMajorFor(config.selectedMinecraftVersion ?? 'latest', serverType);
   return {
-    serverType: 'vanilla',
-    serverName,
-    serverDirectory: await host().ipc.invoke(IPC_CHANNELS.JOIN_PATH, baseServerDirectory, serverName),
-    selectedMinecraftVersion,
+    ...config,
+    serverName: uniqueName,
+    serverDirectory: fullPath,
     ram: getTemplateRam(RAM, usePerformanceSettingsStore.getState().systemInfo),
     javaPath: `jdk-${javaMajorVersion}`,
     javaMajorVersion,

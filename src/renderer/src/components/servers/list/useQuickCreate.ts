@@ -1,22 +1,31 @@
 import { useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { toastFailure } from '../../../lib/failure-text';
+import { isScreenCovered } from '../../../lib/open-layer';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
-import { vanillaTemplate } from './quick-create';
+import { type TemplateKind, templateConfig } from './quick-create';
 
 export interface QuickCreate {
   /** What the new server needs is being looked up; then it stands among the installations. */
   readonly isPreparing: boolean;
-  /** Without a version, it becomes the newest release. */
-  readonly createVanilla: (version?: string) => void;
+  /** Without a version, it becomes the newest one that will do. */
+  readonly create: (kind: TemplateKind, version?: string) => void;
 }
+
+/** Somebody who is in the middle of something reads it later. */
+const TOAST_MS = 20_000;
+
+/** Whoever has something open, or writes, is not led to another screen. */
+const isUserBusy = (): boolean =>
+  isScreenCovered() || document.activeElement?.matches('input, textarea') === true;
 
 /** Creates a server at one press. Whoever waits for it on the home screen is then shown what came of it. */
 export function useQuickCreate(): QuickCreate {
-  const { t } = useTranslation('dashboard');
+  const { t } = useTranslation(['dashboard', 'setup']);
   const navigate = useNavigate();
   const [isPreparing, setIsPreparing] = useState(false);
   const isShown = useRef(false);
@@ -27,7 +36,7 @@ export function useQuickCreate(): QuickCreate {
     };
   }, []);
 
-  const create = async (version?: string) => {
+  const create = async (kind: TemplateKind, version?: string) => {
     if (isPreparing) return;
     const folder = useUserPreferencesGlobalStore.getState().defaultServerDirectory;
     if (!folder) {
@@ -38,22 +47,28 @@ export function useQuickCreate(): QuickCreate {
     }
     setIsPreparing(true);
     try {
-      const config = await vanillaTemplate(folder, version);
+      const config = await templateConfig(kind, folder, version);
       const finished = useServerStartupStore.getState().startServerSetup(config);
       setIsPreparing(false);
       const { getInstallingServers } = useServerStartupStore.getState();
       const wasAlone = getInstallingServers().length === 1;
       const serverId = await finished;
-      const isAlone = getInstallingServers().every((install) => install.serverId === serverId);
-      // Whoever looks after several of them is not led away by one.
-      if (!serverId || !isShown.current || !wasAlone || !isAlone) return;
-      const wasCancelled = !useServerStartupStore.getState().installations.has(serverId);
-      if (!wasCancelled) navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`);
+      const install = serverId && useServerStartupStore.getState().installations.get(serverId);
+      const isAlone = getInstallingServers().every((other) => other.serverId === serverId);
+      // Nobody is led away from another screen, from several creations, or from one that they cancelled.
+      if (!install || !isShown.current || !wasAlone || !isAlone) return;
+      const open = () => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`);
+      if (!isUserBusy()) return open();
+      const hasFailed = install.phase === 'failed';
+      toast[hasFailed ? 'error' : 'success'](config.serverName, {
+        description: t(hasFailed ? 'localServers.installationFailed' : 'stages:minecraftReady'),
+        action: { label: t('common.open'), onClick: open },
+        duration: TOAST_MS,
+      });
     } catch (error) {
       setIsPreparing(false);
-      const description = error instanceof Error ? error.message : String(error);
-      toast.error(t('localServers.failedToStartServer'), { description });
+      toastFailure(t('localServers.failedToStartServer'), error);
     }
   };
-  return { isPreparing, createVanilla: (version) => void create(version) };
+  return { isPreparing, create: (kind, version) => void create(kind, version) };
 }

@@ -1,4 +1,4 @@
-import { Ellipsis, OctagonX, Play, RotateCw, Square, X } from 'lucide-react';
+import { Ellipsis, Play, Square, X } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { openServerDashboard } from '../../../lib/server-dashboard';
@@ -6,7 +6,8 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
-import { controlServer, type ServerControl, usePendingControl } from './server-controls';
+import type { MenuEntry } from '../../ui/menu-entries';
+import { controlServer, usePendingControl } from './server-controls';
 
 /** What the one button does that is always there. It stays the same element, and so keeps the focus. */
 const MAIN = {
@@ -20,56 +21,39 @@ const MAIN = {
   stopping: { control: 'stop', label: 'serverControl.stop', icon: <Square aria-hidden /> },
 } as const;
 
+interface Props {
+  readonly serverId: string;
+  readonly menu: readonly MenuEntry[];
+  /** How "Start" looks: the main action of the screen, or of one card among many. */
+  readonly startVariant: 'main' | 'soft';
+}
+
 /** Starts and ends one server: always what its status allows. */
-export function ServerControlButtons({ serverId }: { readonly serverId: string }) {
+export function ServerControlButtons({ serverId, menu, startVariant }: Props) {
   const { t } = useTranslation('common');
   const status = useLiveStatus(serverId, (live) => live.status) ?? 'offline';
   const pending = usePendingControl(serverId);
   const { control, label, icon } = MAIN[status];
   const navigate = useNavigate();
   const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
-  const ask = (wish: ServerControl) => void controlServer(serverId, wish, openConsole);
-
   return (
     <>
       <Button
-        variant={status === 'offline' ? 'soft' : 'plain'}
+        variant={status === 'offline' ? startVariant : 'plain'}
         loading={status === 'stopping' || pending === control}
-        onClick={() => ask(control)}
+        onClick={() => void controlServer(serverId, control, openConsole)}
       >
         {icon}
         {t(label)}
       </Button>
-      {(status === 'online' || status === 'stopping') && (
-        <Menu
-          align="start"
-          entries={[
-            {
-              kind: 'action',
-              id: 'restart',
-              label: t('serverControl.restart'),
-              icon: <RotateCw aria-hidden />,
-              disabled: status === 'stopping',
-              onSelect: () => ask('restart'),
-            },
-            {
-              kind: 'action',
-              id: 'kill',
-              label: t('serverControl.kill'),
-              icon: <OctagonX aria-hidden />,
-              danger: true,
-              onSelect: () => ask('kill'),
-            },
-          ]}
+      <Menu entries={menu} align="start">
+        <IconButton
+          label={t('serverControl.moreActions')}
+          loading={pending === 'restart' || pending === 'kill'}
         >
-          <IconButton
-            label={t('serverControl.moreActions')}
-            loading={pending === 'restart' || pending === 'kill'}
-          >
-            <Ellipsis />
-          </IconButton>
-        </Menu>
-      )}
+          <Ellipsis />
+        </IconButton>
+      </Menu>
     </>
   );
 }

@@ -1,10 +1,14 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
+import type { Failure } from '#shared/texts/failures';
+import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerStatus } from '#shared/types/server-record';
+import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
+import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
 
@@ -42,7 +46,7 @@ export const usePendingControl = (serverId: string): ServerControl | undefined =
   usePendingControls((pending) => pending.get(serverId));
 
 /** What was asked of each server last, and when. */
-const latest = new Map<string, { readonly wish: symbol; readonly at: number }>();
+const latest = new Map<string, { readonly request: symbol; readonly at: number }>();
 
 /**
  * "Start" turns into "Cancel" under the pointer, and so on. The second half of a double click, or a key that is held
@@ -52,6 +56,14 @@ const ONE_PRESS_MS = 500;
 
 /** Why a server does not start may stand nowhere else, and takes its time to read. */
 const READING_MS = 10_000;
+
+const nameOf = (serverId: string): string | undefined =>
+  useServerListStore.getState().servers.find(({ id }) => id === serverId)?.name;
+
+/** The server runs, and yet there is something to know. */
+function warn(serverId: string, failure: Failure): void {
+  toast.warning(nameOf(serverId), { description: failureText({ failure }), duration: READING_MS });
+}
 
 const statusOf = (serverId: string): ServerStatus =>
   useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline';
@@ -88,8 +100,8 @@ export async function controlServer(
     return;
   }
   if (usePendingControls.getState().get(serverId) === control) return;
-  const wish = Symbol();
-  latest.set(serverId, { wish, at });
+  const request = Symbol();
+  latest.set(serverId, { request, at });
   if (control === 'restart') {
     toast(t('serverControl.restarting'), { description: t('serverControl.restartingDesc') });
   }
@@ -101,23 +113,26 @@ export async function controlServer(
   toast.dismiss(failureId);
   const endPending = showPending(serverId, control);
   const { ask, failed } = CONTROLS[control];
-  const answer = await ask(serverId).catch(
-    (error): PlainResult => ({
-      success: false,
-      error: error instanceof Error ? error.message : String(error),
-    }),
+  const asked: Promise<StartResult> = ask(serverId);
+  const problem = await asked.then(
+    (answer) => {
+      if (!answer.success) return answer;
+      for (const failure of answer.warnings ?? []) warn(serverId, failure);
+      return undefined;
+    },
+    (error: unknown) => error,
   );
   endPending();
   // A start that the user has cancelled has not failed.
-  if (answer.success || latest.get(serverId)?.wish !== wish) return;
+  if (!problem || latest.get(serverId)?.request !== request) return;
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
-  toast.error(t(failed), {
+  // Several servers may be starting at the same time.
+  toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
     id: failureId,
     action:
       openConsole && !isConsoleShown
         ? { label: t('dashboard:sidebar.console'), onClick: openConsole }
         : undefined,
-    description: answer.error || t('serverControl.unknownError'),
     duration: READING_MS,
   });
 }

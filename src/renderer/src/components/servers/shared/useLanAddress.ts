@@ -1,6 +1,8 @@
 import { toast } from 'sonner';
+import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerProperties } from '../../../hooks/server-hooks';
+import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
@@ -20,7 +22,7 @@ export function useLanAddressOf(port: number | undefined): LanAddress | undefine
 
 /** Where players in the same network find a server; nothing while its settings are not known. */
 export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
-  const usualPort = serverType === 'bedrock' ? 19132 : 25565;
+  const { usualPort } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
   return useLanAddressOf(useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort)));
 }
 
@@ -30,5 +32,5 @@ export async function copyLanAddress(address: string): Promise<void> {
     toast.success(t('dashboard:serverHeader.lanAddressCopied'), {
       description: t('dashboard:serverHeader.lanAddressCopiedDesc'),
     });
-  } else toast.error(t('common.error'), { description: answer.message });
+  } else toastFailure(t('common.error'), answer);
 }

@@ -14,6 +14,7 @@ export const content = {
       serverpackTooltipTitle: 'What is a Serverpack?',
       serverpackTooltipDesc:
         'A serverpack is a server-ready version of a modpack. It includes only the mods and configs that can safely run on a dedicated server without crashing it.',
+      dropPack: 'Drop a .mrpack or .zip file here, or choose one.',
       selectFile: 'Select File',
       uploading: 'Uploading...',
       failed: 'Upload failed',

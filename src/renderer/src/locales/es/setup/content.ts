@@ -17,6 +17,7 @@ export const content: Translated<typeof english> = {
       serverpackTooltipTitle: '¿Qué es un serverpack?',
       serverpackTooltipDesc:
         'Un serverpack es una versión lista para servidor de un modpack. Incluye solo los mods y configuraciones que pueden ejecutarse de forma segura en un servidor dedicado sin causar fallos.',
+      dropPack: 'Suelta aquí un archivo .mrpack o .zip, o elige uno.',
       selectFile: 'Seleccionar archivo',
       uploading: 'Subiendo...',
       failed: 'Error al subir',

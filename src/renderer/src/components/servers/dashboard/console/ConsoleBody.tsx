@@ -1,11 +1,10 @@
-import { useLayoutEffect, useRef } from 'react';
+import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { EmptyState } from '../../../ui/EmptyState';
 import { LoadingState } from '../../../ui/LoadingState';
 import { ConsoleCommandBar } from './ConsoleCommandBar';
 import type { InsightAction } from './insight-rules';
 import { LogInsightsBanner } from './LogInsightsBanner';
-import { LogSearchBar } from './LogSearchBar';
 import { LogView } from './LogView';
 import type { Console } from './useConsole';
 
@@ -14,38 +13,22 @@ interface Props {
   /** Another view of the same console stands in front of this one. */
   readonly isBehind?: boolean;
   readonly hasInsightsExpanded?: boolean;
+  readonly tabs: readonly ServerDashboardTab[];
   readonly onAction: (action: InsightAction) => void;
 }
 
 /** What every view of the console has below its header. */
-export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, onAction }: Props) {
+export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, tabs, onAction }: Props) {
   const { t } = useTranslation('dashboard');
-  const { log, search, searchInput, commandInput, commandLine, selectedFile } = console;
+  const { log, search, commandInput, commandLine, selectedFile } = console;
   const isFiltered = console.filter !== 'all' || !!search;
-
-  // Whoever opens the search, or comes back to it from the view in front, wants to type.
-  const isSearching = search !== undefined && !isBehind;
-  const wasSearching = useRef(false);
-  useLayoutEffect(() => {
-    if (isSearching && !wasSearching.current) searchInput.current?.select();
-    wasSearching.current = isSearching;
-  }, [isSearching, searchInput]);
 
   return (
     <>
-      {isSearching && (
-        <div className="px-3 pt-3">
-          <LogSearchBar
-            inputRef={searchInput}
-            value={search}
-            onChange={console.setSearch}
-            onClose={console.closeSearch}
-          />
-        </div>
-      )}
       <LogInsightsBanner
         insights={console.insights}
         defaultExpanded={hasInsightsExpanded}
+        tabs={tabs}
         onJumpToLine={log.jumpTo}
         onAction={onAction}
       />

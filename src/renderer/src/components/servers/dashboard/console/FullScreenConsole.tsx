@@ -1,27 +1,38 @@
 import { Dialog } from 'radix-ui';
+import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
 import { ConsoleBody } from './ConsoleBody';
 import type { InsightAction } from './insight-rules';
 import { LevelFilterButtons } from './LevelFilterButtons';
 import { LogActions } from './LogActions';
+import { LogSearchBar } from './LogSearchBar';
 import type { Console } from './useConsole';
 
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly console: Console;
+  readonly tabs: readonly ServerDashboardTab[];
   readonly onAction: (action: InsightAction) => void;
 }
 
-export function FullScreenConsole({ open, onOpenChange, console, onAction }: Props) {
+export function FullScreenConsole({ open, onOpenChange, console, tabs, onAction }: Props) {
   const { t } = useTranslation('dashboard');
   const { selectedFile, counts, filter, setFilter } = console;
   return (
     <Dialog.Root open={open} onOpenChange={onOpenChange}>
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)]">
-          <Dialog.Content className="flex h-[92vh] w-[96vw] flex-col rounded-xl border border-line-strong bg-surface shadow-card outline-none">
+          <Dialog.Content
+            onEscapeKeyDown={(event) => {
+              // The first press ends the search, the next one this view.
+              if (console.search === undefined) return;
+              event.preventDefault();
+              console.closeSearch();
+            }}
+            className="flex h-[92vh] w-[96vw] flex-col rounded-xl border border-line-strong bg-surface shadow-card outline-none"
+          >
             <Dialog.Title className="sr-only">
               {t('logs.fullscreenTitle', { file: selectedFile })}
             </Dialog.Title>
@@ -31,9 +42,10 @@ export function FullScreenConsole({ open, onOpenChange, console, onAction }: Pro
               {console.isCrashReport && <Badge tone="danger">{t('logs.badgeCrashReport')}</Badge>}
               <Badge>{t('logs.linesCount', { count: console.foundCount })}</Badge>
               <LevelFilterButtons counts={counts} value={filter} onValueChange={setFilter} />
+              {console.search !== undefined && <LogSearchBar console={console} />}
               <LogActions {...console.actions} isFullScreen setFullScreen={onOpenChange} />
             </header>
-            <ConsoleBody console={console} hasInsightsExpanded={false} onAction={onAction} />
+            <ConsoleBody console={console} hasInsightsExpanded={false} tabs={tabs} onAction={onAction} />
           </Dialog.Content>
         </Dialog.Overlay>
       </Dialog.Portal>

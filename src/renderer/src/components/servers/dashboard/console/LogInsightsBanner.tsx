@@ -1,11 +1,13 @@
 import { ArrowRight, ChevronDown, CircleAlert, FileText, Info, TriangleAlert, Wrench } from 'lucide-react';
 import { memo, useId, useState } from 'react';
+import { useMediaQuery } from '../../../../hooks/useMediaQuery';
 import { cx } from '../../../../lib/cx';
+import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
 import { Button } from '../../../ui/Button';
 import { ScrollArea } from '../../../ui/ScrollArea';
-import type { InsightAction, InsightSeverity } from './insight-rules';
+import { adviceFor, type InsightAction, type InsightSeverity } from './insight-rules';
 import type { LogInsight } from './log-insights';
 
 const SEVERITIES = {
@@ -16,10 +18,9 @@ const SEVERITIES = {
 
 const SHOWN_LINES = 3;
 
-/** The actions whose places exist. */
-const LEADS_SOMEWHERE: ReadonlySet<InsightAction['type']> = new Set(['open-crash-report', 'open-folder']);
-
 interface Actions {
+  /** Those of this dashboard, to which advice may lead. */
+  readonly tabs: readonly ServerDashboardTab[];
   readonly onJumpToLine: (lineIndex: number) => void;
   readonly onAction: (action: InsightAction) => void;
 }
@@ -32,18 +33,21 @@ interface Props extends Actions {
 /** What a log says is wrong, and the way out of it. */
 export const LogInsightsBanner = memo(function LogInsightsBanner({
   insights,
-  defaultExpanded = true,
+  defaultExpanded,
   ...actions
 }: Props) {
   const { t } = useTranslation('dashboard');
-  const [isExpanded, setIsExpanded] = useState(defaultExpanded);
+  // In a low window the log itself needs the room.
+  const isLow = useMediaQuery('(max-height: 700px)');
+  const [wish, setWish] = useState(defaultExpanded);
+  const isExpanded = wish ?? !isLow;
   const list = useId();
   if (!insights.length) return null;
   const [worst] = insights;
   return (
     <section
       className={cx(
-        'mx-3 my-3 flex max-h-2/5 shrink-0 flex-col rounded-lg border',
+        'm-2 flex max-h-2/5 shrink-0 flex-col rounded-lg border [@media(height<=700px)]:max-h-1/3',
         worst?.severity === 'error' ? 'border-danger/30 bg-danger/5' : 'border-starting/30 bg-starting/5',
       )}
     >
@@ -52,7 +56,7 @@ export const LogInsightsBanner = memo(function LogInsightsBanner({
           type="button"
           aria-expanded={isExpanded}
           aria-controls={list}
-          onClick={() => setIsExpanded(!isExpanded)}
+          onClick={() => setWish(!isExpanded)}
           className="flex h-9 w-full items-center gap-2 rounded-lg px-3 font-semibold"
         >
           <Wrench className="size-4 text-muted" aria-hidden />
@@ -90,9 +94,10 @@ interface InsightProps extends Actions {
   readonly insight: LogInsight;
 }
 
-function Insight({ insight, onJumpToLine, onAction }: InsightProps) {
+function Insight({ insight, tabs, onJumpToLine, onAction }: InsightProps) {
   const { t } = useTranslation('dashboard');
-  const { severity, title, description, solution, lineIndices, action } = insight;
+  const { severity, title, description, lineIndices } = insight;
+  const { solution, action } = adviceFor(insight, tabs);
   const { icon: Icon, colour } = SEVERITIES[severity];
   const hidden = lineIndices.length - SHOWN_LINES;
   return (
@@ -122,7 +127,7 @@ function Insight({ insight, onJumpToLine, onAction }: InsightProps) {
           <span className="font-medium">{t('logs.insights.suggestedFix')}</span> {solution}
         </p>
       </div>
-      {action && LEADS_SOMEWHERE.has(action.type) && (
+      {action && (
         <Button size="small" onClick={() => onAction(action)} className="self-center">
           {action.label}
           {action.type === 'open-crash-report' ? <FileText aria-hidden /> : <ArrowRight aria-hidden />}

@@ -1,41 +1,37 @@
 import { Search, X } from 'lucide-react';
-import type { KeyboardEvent, Ref } from 'react';
+import { type KeyboardEvent, useEffect } from 'react';
 import { formatShortcutForPlatform } from '../../../../lib/platform';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { IconButton } from '../../../ui/IconButton';
 import { Input } from '../../../ui/Input';
+import type { Console } from './useConsole';
 
-interface Props {
-  readonly inputRef: Ref<HTMLInputElement>;
-  readonly value: string;
-  readonly onChange: (text: string) => void;
-  readonly onClose: () => void;
-}
-
-export function LogSearchBar({ inputRef, value, onChange, onClose }: Props) {
+/** Looks for text in the log. It has the focus as soon as it is shown. */
+export function LogSearchBar({ console }: { readonly console: Console }) {
   const { t } = useTranslation('dashboard');
+  const { search = '', searchInput, setSearch, closeSearch } = console;
+  useEffect(() => searchInput.current?.select(), [searchInput]);
+
   const placeholder = t('logs.searchPlaceholder', { shortcut: formatShortcutForPlatform('Ctrl+F') });
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return;
-    // It closes the search, and not the full-screen view around it.
-    event.preventDefault();
-    event.stopPropagation();
-    onClose();
+    if (event.key === 'Escape') closeSearch();
   };
   return (
-    <Input
-      ref={inputRef}
-      icon={<Search aria-hidden />}
-      end={
-        <IconButton size="small" label={t('logs.closeSearch')} onClick={onClose} className="-mr-2">
-          <X />
-        </IconButton>
-      }
-      aria-label={placeholder}
-      placeholder={placeholder}
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-      onKeyDown={onKeyDown}
-    />
+    <div className="order-last min-w-52 flex-1 basis-52">
+      <Input
+        ref={searchInput}
+        icon={<Search aria-hidden />}
+        end={
+          <IconButton size="small" label={t('logs.closeSearch')} onClick={closeSearch} className="-mr-2">
+            <X />
+          </IconButton>
+        }
+        aria-label={placeholder}
+        placeholder={placeholder}
+        value={search}
+        onChange={(event) => setSearch(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+    </div>
   );
 }

@@ -94,6 +94,29 @@ export const LogView = memo(
       virtualizer.scrollToIndex(place, { align: 'center' });
     }, [jump]);
 
+    /** The first line before earlier ones were loaded, and where it stood below the upper edge. */
+    const firstBefore = useRef<{ readonly id: LogRow['id']; readonly top: number }>(undefined);
+    const loadMore = () => {
+      const element = viewport.current;
+      const place = rows.findIndex(({ kind }) => kind === 'line');
+      const first = element?.querySelector(`[data-index="${place}"]`);
+      if (element && first) {
+        const top = first.getBoundingClientRect().top - element.getBoundingClientRect().top;
+        firstBefore.current = { id: rows[place]?.id ?? '', top };
+        // The button moves out of sight, and the keyboard goes on with the lines.
+        element.querySelector<HTMLElement>('[role=log]')?.focus({ preventScroll: true });
+      }
+      log.loadMore();
+    };
+    // biome-ignore lint/correctness/useExhaustiveDependencies: the new rows are the reason to scroll.
+    useLayoutEffect(() => {
+      const before = firstBefore.current;
+      firstBefore.current = undefined;
+      const place = before ? rows.findIndex(({ id }) => id === before.id) : -1;
+      const [start] = virtualizer.getOffsetForIndex(place, 'start') ?? [];
+      if (before && start !== undefined) viewport.current?.scrollTo(0, start - before.top);
+    }, [rows]);
+
     const items = virtualizer.getVirtualItems();
     const lastLine = rows.findLast((row) => row.kind === 'line');
     const digits = String((lastLine?.line.index ?? 0) + 1).length;
@@ -126,7 +149,7 @@ export const LogView = memo(
                       {row.kind === 'line' ? (
                         <Line line={row.line} isStack={row.isStack} isMarked={row.id === jump?.lineIndex} />
                       ) : (
-                        <Control row={row} log={log} />
+                        <Control row={row} onLoadMore={loadMore} onToggleStack={log.toggleStack} />
                       )}
                     </div>
                   )
@@ -159,16 +182,17 @@ const COLOURS: Readonly<Record<LogLevel, string>> = {
 
 interface ControlProps {
   readonly row: Exclude<LogRow, { readonly kind: 'line' }>;
-  readonly log: LogWindow;
+  readonly onLoadMore: () => void;
+  readonly onToggleStack: (lineIndex: number) => void;
 }
 
 /** What stands between the lines. */
-function Control({ row, log }: ControlProps) {
+function Control({ row, onLoadMore, onToggleStack }: ControlProps) {
   const { t, language } = useTranslation('dashboard');
   switch (row.kind) {
     case 'more':
       return (
-        <Button size="small" variant="quiet" onClick={log.loadMore} className="mx-3 my-1 font-sans">
+        <Button size="small" variant="quiet" onClick={onLoadMore} className="mx-3 my-1 font-sans">
           {t(row.id === 'earlier' ? 'logs.loadEarlierLines' : 'logs.loadNextLines', {
             count: row.hidden,
           }).replace(String(row.hidden), row.hidden.toLocaleString(language))}
@@ -186,8 +210,8 @@ function Control({ row, log }: ControlProps) {
         <button
           type="button"
           aria-expanded={row.isOpen}
-          onClick={() => log.toggleStack(line.index)}
-          className="flex w-full items-center gap-1 truncate pl-[calc(var(--digits)+9ch+2.25rem)] text-danger/80 hover:text-danger"
+          onClick={() => onToggleStack(line.index)}
+          className="flex w-full items-center gap-1 truncate pl-[calc(var(--digits)+9ch+2.25rem)] text-danger hover:underline"
         >
           <ChevronRight className={cx('size-3.5 shrink-0 transition-transform', row.isOpen && 'rotate-90')} />
           <span className="truncate">

@@ -1,29 +1,30 @@
 import { useState } from 'react';
+import { useStableCallback } from '../../../../hooks/useStableCallback';
+import { openServerFolder } from '../../shared/open-server-folder';
+import type { TabProps } from '../tab-props';
 import { ConsoleBody } from './ConsoleBody';
 import { FullScreenConsole } from './FullScreenConsole';
 import type { InsightAction } from './insight-rules';
 import { LevelFilterButtons } from './LevelFilterButtons';
 import { LogActions } from './LogActions';
 import { LogFileSelect } from './LogFileSelect';
+import { LogSearchBar } from './LogSearchBar';
 import { useConsole } from './useConsole';
-import { useSteady } from './useSteady';
 
-interface Props {
-  readonly serverId: string;
-  readonly openServerFolder: () => void;
-}
+const TAB_OF = { 'open-settings': 'settings', 'open-mods': 'mods' } as const;
 
 /** The console tab: what the server says, what it said before, and a line to answer it. */
-export function LogsManagement({ serverId, openServerFolder }: Props) {
-  const console = useConsole(serverId);
+export function LogsManagement({ server, tabs, openTab }: TabProps) {
+  const console = useConsole(server.id);
   const [isFullScreen, setIsFullScreen] = useState(false);
 
-  const onAction = useSteady((action: InsightAction) => {
+  const onAction = useStableCallback((action: InsightAction) => {
     if (action.type === 'open-crash-report') void console.showCrashReport(action.payload.fileName);
     if (action.type === 'open-folder') {
       setIsFullScreen(false);
-      openServerFolder();
+      void openServerFolder(server);
     }
+    if (action.type === 'open-settings' || action.type === 'open-mods') openTab(TAB_OF[action.type]);
   });
 
   return (
@@ -38,20 +39,22 @@ export function LogsManagement({ serverId, openServerFolder }: Props) {
           />
         </div>
         {/* In a small window they have a row of their own. */}
-        <div className="order-last @3xl:order-none">
+        <div className="order-last @min-[44rem]:order-none">
           <LevelFilterButtons
             counts={console.counts}
             value={console.filter}
             onValueChange={console.setFilter}
           />
         </div>
+        {console.search !== undefined && !isFullScreen && <LogSearchBar console={console} />}
         <LogActions {...console.actions} isFullScreen={false} setFullScreen={setIsFullScreen} />
       </header>
-      <ConsoleBody console={console} isBehind={isFullScreen} onAction={onAction} />
+      <ConsoleBody console={console} isBehind={isFullScreen} tabs={tabs} onAction={onAction} />
       <FullScreenConsole
         open={isFullScreen}
         onOpenChange={setIsFullScreen}
         console={console}
+        tabs={tabs}
         onAction={onAction}
       />
     </section>

@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { ServerLogFile } from '#shared/types/contract/servers/logs';
+import { textsReady } from '../../../../locales/i18n';
 import { ConsoleSession } from './console-session';
 
 type Output = { readonly message: string } | { readonly cleared: true };
@@ -53,6 +54,8 @@ const fileOf = (name: string): ServerLogFile => ({
 });
 const numbered = (count: number, from = 1) =>
   Array.from({ length: count }, (_, place) => `Line ${from + place}`).join('\n');
+
+beforeAll(() => textsReady);
 
 let host: FakeHost;
 let session: ConsoleSession;

@@ -8,6 +8,7 @@ import {
   LOG_FLUSH_INTERVAL_MS,
   MAX_LOG_LINES,
 } from '../../../../lib/console-limits';
+import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { isSameData } from '../../../../lib/same-data';
 import { t } from '../../../../locales/i18n';
@@ -38,8 +39,6 @@ const EMPTY = {
   isTooLarge: false,
   isFollowing: true,
 } satisfies Partial<ConsoleState>;
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** What stands after the last line break is a line of its own, unless nothing does. */
 function splitLines(text: string): readonly string[] {
@@ -177,7 +176,7 @@ export class ConsoleSession {
       if (this.#reading !== reading) return;
       if (!answer.success) {
         this.#endReading(reading, '');
-        if (answer.error) toast.error(t('dashboard:logs.errorReadingFile'), { description: answer.error });
+        if (answer.error) toastFailure(t('dashboard:logs.errorReadingFile'), answer);
         return;
       }
       let { content } = answer;
@@ -189,7 +188,7 @@ export class ConsoleSession {
     } catch (error) {
       if (this.#reading !== reading) return;
       this.#endReading(reading, '');
-      toast.error(t('dashboard:logs.failedToReadFile'), { description: messageOf(error) });
+      toastFailure(t('dashboard:logs.failedToReadFile'), error);
     }
   }
 

@@ -1,3 +1,4 @@
+import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import type { CrashReportRef } from './crash-reports';
 
 export type InsightSeverity = 'error' | 'warning' | 'info';
@@ -15,6 +16,19 @@ export interface AnalysisRule {
   /** One of them in a line is enough, in any letter case. */
   readonly patterns: readonly (string | RegExp)[];
   readonly action?: InsightAction;
+  /** The place that the solution and the action lead to, and what to do in the server's files where it does not exist. */
+  readonly needs?: { readonly place: ServerDashboardTab | 'paper-update'; readonly otherwise: string };
+}
+
+const OPEN_FILES: InsightAction = { type: 'open-folder', label: 'Open Server Files' };
+
+/** What to do about a trouble in a dashboard with these tabs. It never sends anybody to a place that is not there. */
+export function adviceFor(
+  { solution, action, needs }: Pick<AnalysisRule, 'solution' | 'action' | 'needs'>,
+  tabs: readonly ServerDashboardTab[],
+): { readonly solution: string; readonly action?: InsightAction } {
+  if (!needs || tabs.some((tab) => tab === needs.place)) return { solution, action };
+  return { solution: needs.otherwise, action: OPEN_FILES };
 }
 
 const PAPER_SITE = 'papermc.io';
@@ -61,6 +75,10 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       `${PAPER_SITE}/downloads/paper`,
     ],
     action: { type: 'update-paper', label: 'Update Paper Build' },
+    needs: {
+      place: 'paper-update',
+      otherwise: `Stop the server, download the latest build for your Minecraft version from ${PAPER_SITE}, and put it into the server files as server.jar.`,
+    },
   },
   {
     id: 'port-already-in-use',
@@ -75,6 +93,10 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       /perhaps a server is already running on that (?:input )?port\?/,
     ],
     action: { type: 'open-settings', label: 'Open Server Settings' },
+    needs: {
+      place: 'settings',
+      otherwise: 'Stop the other server, or change server-port in server.properties among the server files.',
+    },
   },
   {
     id: 'java-version-mismatch',
@@ -90,6 +112,11 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       /class file version \d+\.\d+.*this version of the java runtime only recognizes/,
     ],
     action: { type: 'open-settings', label: 'Open JVM Settings' },
+    needs: {
+      place: 'settings',
+      otherwise:
+        'Find out which mod or plugin the log names, and replace it in the server files by a build for your Minecraft version.',
+    },
   },
   {
     id: 'out-of-memory',
@@ -104,6 +131,11 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       'There is insufficient memory for the Java Runtime Environment',
     ],
     action: { type: 'open-settings', label: 'Adjust RAM Allocation' },
+    needs: {
+      place: 'settings',
+      otherwise:
+        'Lower view-distance in server.properties among the server files, or run fewer mods and plugins.',
+    },
   },
   {
     id: 'eula-not-accepted',
@@ -114,7 +146,12 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     solution: 'Accept the EULA in Server Settings or edit eula.txt to eula=true.',
     patterns: ['You need to agree to the EULA in order to run the server', 'eula.txt has been generated'],
     // The file lies there.
-    action: { type: 'open-folder', label: 'Open Server Files' },
+    action: OPEN_FILES,
+    needs: {
+      place: 'settings',
+      otherwise:
+        'Read the agreement that eula.txt in the server files names. If you agree, write eula=true there.',
+    },
   },
   {
     id: 'duplicate-mods',
@@ -125,6 +162,10 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     solution: 'Open the Mods tab and remove the duplicate or older mod versions.',
     patterns: ['DuplicateModsFoundException', 'Found duplicate mod', 'Duplicate mod ID', 'Duplicate mod: '],
     action: { type: 'open-mods', label: 'Manage Mods' },
+    needs: {
+      place: 'mods',
+      otherwise: 'Delete the duplicate or older versions from the mods folder among the server files.',
+    },
   },
   {
     id: 'missing-dependency',
@@ -142,6 +183,11 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the ',
     ],
     action: { type: 'open-mods', label: 'View Mods' },
+    needs: {
+      place: 'mods',
+      otherwise:
+        'Download what the error names, and put it into the mods or plugins folder among the server files.',
+    },
   },
   {
     id: 'mixin-error',
@@ -164,6 +210,11 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     description: 'Minecraft reported a problem loading or ticking a block entity or world chunk.',
     solution:
       'If the server crashes repeatedly in the same area, restore a recent backup from the Backups tab.',
+    needs: {
+      place: 'backups',
+      otherwise:
+        'If the server crashes repeatedly in the same area, replace the world in the server files by an earlier copy.',
+    },
     patterns: [
       'TickingBlockEntity',
       'ChunkLoadException',

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { ANALYSIS_RULES, adviceFor } from './insight-rules';
 import { analyzeLogs } from './log-insights';
 import { parseLogLine } from './log-parser';
 
@@ -58,6 +59,16 @@ it('leads to the last crash report that a log names, unless that is the one show
   expect(crash).toMatchObject({ id: 'fatal-crash-report', lineIndices: [102, 103] });
   expect(crash?.action).toMatchObject({ type: 'open-crash-report', payload: { fileName: report(2) } });
   expect(analyze(lines, 'vanilla', report(2))[1]?.action).toBeUndefined();
+});
+
+it('sends nobody to a place that does not exist yet', () => {
+  for (const rule of ANALYSIS_RULES) {
+    const { solution, action } = adviceFor(rule, ['performance', 'console']);
+    expect(solution).not.toMatch(/button above|Server Settings|\btab\b|catalog/i);
+    expect([undefined, 'open-folder']).toContain(action?.type);
+    if (rule.needs?.place === 'mods')
+      expect(adviceFor(rule, ['mods'])).toMatchObject({ action: rule.action });
+  }
 });
 
 it('is not held up by a line as long as a file', () => {

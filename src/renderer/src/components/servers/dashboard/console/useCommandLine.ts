@@ -1,8 +1,9 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useStableCallback } from '../../../../hooks/useStableCallback';
+import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { AT_PROMPT, type CommandHistory, remember, walkHistory } from './command-history';
-import { useSteady } from './useSteady';
 
 const NOT_RUNNING = 'WARNING: Server is not running yet';
 
@@ -12,9 +13,7 @@ async function send(serverId: string, command: string): Promise<string | undefin
     const { sent } = await host().ipc.invoke(IPC_CHANNELS.SERVER_SEND_COMMAND, { serverId, command });
     return sent ? undefined : NOT_RUNNING;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    if (/server is not running/i.test(message)) return NOT_RUNNING;
-    return `ERROR: ${message || 'Failed to send command'}`;
+    return `ERROR: ${failureText(error)}`;
   }
 }
 
@@ -52,7 +51,7 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
       .catch(() => {});
   };
 
-  const onKeyDown = useSteady((event: KeyboardEvent) => {
+  const onKeyDown = useStableCallback((event: KeyboardEvent) => {
     const { key } = event;
     if (key !== 'Enter' && key !== 'ArrowUp' && key !== 'ArrowDown') return;
     event.preventDefault();
@@ -65,12 +64,12 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
 
   return {
     command,
-    onCommandChange: useSteady((text: string) => {
+    onCommandChange: useStableCallback((text: string) => {
       setCommand(text);
       position.current = AT_PROMPT;
     }),
     onKeyDown,
-    onSend: useSteady(() => void submit()),
+    onSend: useStableCallback(() => void submit()),
   };
 }
 

@@ -3,6 +3,8 @@ import { toast } from 'sonner';
 import { useStore } from 'zustand';
 import { useLiveStatus, useServerInfo } from '../../../../hooks/server-hooks';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
+import { useStableCallback } from '../../../../hooks/useStableCallback';
+import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { ConsoleSession, CURRENT_LOG } from './console-session';
@@ -10,7 +12,6 @@ import { countLevels, filterEntries, type LevelFilter, linesOf } from './log-fil
 import { groupStackTraces, type LogEntry } from './log-parser';
 import { useCommandLine } from './useCommandLine';
 import { useLogWindow } from './useLogWindow';
-import { useSteady } from './useSteady';
 
 function saveAs(fileName: string, text: string): void {
   const url = URL.createObjectURL(new Blob([text], { type: 'text/plain;charset=utf-8' }));
@@ -61,24 +62,25 @@ export function useConsole(serverId: string) {
   /** Of the view in front; the one behind it has none meanwhile. */
   const searchInput = useRef<HTMLInputElement>(null);
   const commandInput = useRef<HTMLInputElement>(null);
-  const closeSearch = useSteady(() => setSearch(undefined));
-  const toggleSearch = useSteady(() => setSearch(search === undefined ? '' : undefined));
+  const closeSearch = useStableCallback(() => setSearch(undefined));
+  const toggleSearch = useStableCallback(() => setSearch(search === undefined ? '' : undefined));
   useRegisterShortcut('console.search', toggleSearch, 'console');
   useRegisterShortcut('console.clear', () => session.clear(), 'console');
   useRegisterShortcut('console.focus-input', () => commandInput.current?.select(), 'console');
 
-  const copy = useSteady(async () => {
+  const copy = useStableCallback(async () => {
     const copied = linesOf(found);
     const answer = await writeToClipboard(copied.join('\n'));
     if (answer.success) {
       toast.success(t('logs.copiedToClipboard'), {
         description: t('logs.copiedLinesDesc', { count: copied.length }),
       });
-    } else toast.error(t('logs.failedToCopy'), { description: answer.message });
+    } else toastFailure(t('logs.failedToCopy'), answer);
   });
-  const download = useSteady(() => {
-    saveAs(selectedFile.replace(/\.gz$/, ''), lines.map(({ raw }) => raw).join('\n'));
-    toast.success(t('logs.downloadedFile'));
+  const download = useStableCallback(() => {
+    const file = selectedFile.replace(/\.gz$/, '');
+    saveAs(file, lines.map(({ raw }) => raw).join('\n'));
+    toast.success(t('logs.downloadedFile'), { description: t('logs.downloadedFileDesc', { file }) });
   });
 
   return {
@@ -86,9 +88,9 @@ export function useConsole(serverId: string) {
     isLoading,
     files,
     selectedFile,
-    refreshFiles: useSteady(() => void session.refreshFiles()),
-    select: useSteady((file: string) => session.select(file)),
-    showCrashReport: useSteady(async (file: string) => {
+    refreshFiles: useStableCallback(() => void session.refreshFiles()),
+    select: useStableCallback((file: string) => session.select(file)),
+    showCrashReport: useStableCallback(async (file: string) => {
       if (file === selectedFile) return void toast.info(t('logs.alreadyViewing', { file }));
       await session.refreshFiles();
       session.select(file, 'crash-report');
@@ -105,7 +107,7 @@ export function useConsole(serverId: string) {
     commandInput,
     foundCount: found.length,
     log,
-    setFollowing: useSteady((following: boolean) => session.setFollowing(following)),
+    setFollowing: useStableCallback((following: boolean) => session.setFollowing(following)),
     commandLine: canSend ? commandLine : undefined,
     actions: { isSearching: search !== undefined, toggleSearch, isEmpty: lines.length === 0, copy, download },
   };

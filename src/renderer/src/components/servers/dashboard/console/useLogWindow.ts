@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
+import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { INITIAL_RENDER_LIMIT } from '../../../../lib/console-limits';
 import type { LogEntry, LogLine } from './log-parser';
-import { useSteady } from './useSteady';
 
 const LOAD_STEP = 2000;
 const JUMP_MARGIN = 500;
@@ -106,7 +106,7 @@ export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log)
         if (!open.delete(lineIndex)) open.add(lineIndex);
         return { ...now, open };
       }),
-    jumpTo: useSteady((lineIndex: number) =>
+    jumpTo: useStableCallback((lineIndex: number) =>
       setShown(({ limit, open }) => {
         const place = entries.findIndex((entry) => holds(entry, lineIndex));
         const entry = entries[place];

@@ -1,13 +1,14 @@
-import { Clock, Cpu, MemoryStick, TriangleAlert, X } from 'lucide-react';
+import { Clock, Cpu, MemoryStick } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Card } from '../../../ui/Card';
-import { IconButton } from '../../../ui/IconButton';
+import { Notice } from '../../../ui/Notice';
 import { Progress } from '../../../ui/Progress';
+import { TabPage } from '../../../ui/TabPage';
 import { SegmentedButtons } from '../SegmentedButtons';
+import type { TabProps } from '../tab-props';
 import { PerformanceChart } from './PerformanceChart';
 import { formatUptime, TIME_SCALES, type TimeScale } from './samples';
 import { useServerPerformance } from './useServerPerformance';
@@ -19,7 +20,7 @@ const LEAST_RAM = 256;
 const SCALES = (Object.keys(TIME_SCALES) as TimeScale[]).map((value) => ({ value, label: value }));
 
 /** How hard a server works, now and over time. */
-export function PerformanceGraphs({ server }: { readonly server: ServerRecord }) {
+export function PerformanceGraphs({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const isOnline = status === 'online';
@@ -32,65 +33,53 @@ export function PerformanceGraphs({ server }: { readonly server: ServerRecord })
   const [isDismissed, setIsDismissed] = useState(false);
 
   return (
-    <div className="flex flex-col gap-3 p-4">
-      <header>
-        <h2 className="text-base font-semibold">{t('performanceGraphs.title')}</h2>
-        <p className="text-muted">{t('performanceGraphs.subtitle')}</p>
-      </header>
-      {seemsUnmeasured && status !== 'stopping' && !isDismissed && (
-        <div
-          role="status"
-          className="flex gap-2.5 rounded-lg border border-starting/30 bg-starting/5 py-2.5 pr-2 pl-3"
-        >
-          <TriangleAlert className="mt-0.5 size-4 shrink-0 text-starting" aria-hidden />
-          <div className="flex-1">
-            <p className="font-medium">{t('performanceGraphs.customScriptWarningTitle')}</p>
-            <p className="text-xs text-muted">{t('performanceGraphs.customScriptWarningDesc')}</p>
-          </div>
-          <IconButton
-            size="small"
-            label={t('performanceGraphs.dismissAria')}
-            onClick={() => setIsDismissed(true)}
+    <TabPage title={t('performanceGraphs.title')} description={t('performanceGraphs.subtitle')}>
+      <div className="flex flex-col gap-3">
+        {seemsUnmeasured && status !== 'stopping' && !isDismissed && (
+          <Notice
+            tone="warning"
+            title={t('performanceGraphs.customScriptWarningTitle')}
+            onDismiss={() => setIsDismissed(true)}
           >
-            <X />
-          </IconButton>
-        </div>
-      )}
-      <div className="grid grid-cols-3 gap-3">
-        <Tile icon={<Cpu />} label={t('performanceGraphs.cpuUsage')} value={`${cpu.toFixed(1)}%`}>
-          <Progress label={t('performanceGraphs.cpuUsage')} value={cpu} />
-        </Tile>
-        <Tile
-          icon={<MemoryStick />}
-          label={t('performanceGraphs.ramUsage')}
-          value={`${Math.round(memory)} MB`}
-        >
-          <Progress
-            label={t('performanceGraphs.ramUsage')}
-            value={(memory / Math.max(LEAST_RAM, server.ram ?? USUAL_RAM)) * 100}
-          />
-        </Tile>
-        <Tile icon={<Clock />} label={t('performanceGraphs.serverUptime')} value={formatUptime(uptime)}>
-          <p className={cx('text-xs', isOnline ? 'text-online' : 'text-muted')}>
-            {t(isOnline ? 'performanceGraphs.online' : 'performanceGraphs.offline')}
-          </p>
-        </Tile>
-      </div>
-      <Card className="p-4">
-        <div className="mb-4 flex items-center justify-between gap-3">
-          <h3 className="font-semibold">{t('performanceGraphs.graphTitle')}</h3>
-          <SegmentedButtons options={SCALES} value={scale} onValueChange={setScale} />
-        </div>
-        {samples.length > 1 ? (
-          <PerformanceChart samples={samples} />
-        ) : (
-          <div className="grid h-64 place-content-center text-center">
-            <p className="font-medium">{t('performanceGraphs.noData')}</p>
-            <p className="text-muted">{t('performanceGraphs.noDataDesc')}</p>
-          </div>
+            {t('performanceGraphs.customScriptWarningDesc')}
+          </Notice>
         )}
-      </Card>
-    </div>
+        <div className="grid grid-cols-3 gap-3">
+          <Tile icon={<Cpu />} label={t('performanceGraphs.cpuUsage')} value={`${cpu.toFixed(1)}%`}>
+            <Progress label={t('performanceGraphs.cpuUsage')} value={cpu} />
+          </Tile>
+          <Tile
+            icon={<MemoryStick />}
+            label={t('performanceGraphs.ramUsage')}
+            value={`${Math.round(memory)} MB`}
+          >
+            <Progress
+              label={t('performanceGraphs.ramUsage')}
+              value={(memory / Math.max(LEAST_RAM, server.ram ?? USUAL_RAM)) * 100}
+            />
+          </Tile>
+          <Tile icon={<Clock />} label={t('performanceGraphs.serverUptime')} value={formatUptime(uptime)}>
+            <p className={cx('text-xs', isOnline ? 'text-online' : 'text-muted')}>
+              {t(isOnline ? 'performanceGraphs.online' : 'performanceGraphs.offline')}
+            </p>
+          </Tile>
+        </div>
+        <Card className="p-4">
+          <div className="mb-4 flex items-center justify-between gap-3">
+            <h3 className="font-semibold">{t('performanceGraphs.graphTitle')}</h3>
+            <SegmentedButtons options={SCALES} value={scale} onValueChange={setScale} />
+          </div>
+          {samples.length > 1 ? (
+            <PerformanceChart samples={samples} />
+          ) : (
+            <div className="grid h-64 place-content-center text-center">
+              <p className="font-medium">{t('performanceGraphs.noData')}</p>
+              <p className="text-muted">{t('performanceGraphs.noDataDesc')}</p>
+            </div>
+          )}
+        </Card>
+      </div>
+    </TabPage>
   );
 }
 
@@ -109,7 +98,7 @@ function Tile({ icon, label, value, children }: TileProps) {
         {icon}
         <span className="truncate">{label}</span>
       </p>
-      <p className="text-xl font-semibold">{value}</p>
+      <p className="text-xl font-semibold tabular-nums">{value}</p>
       <div className="flex h-4 items-center">{children}</div>
     </Card>
   );

@@ -3,7 +3,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import { useServerListUIStore } from '../../../stores/useServerListUIStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
-import { displayList, type Standing } from '../list/display-list';
+import { displayList, type Standing } from './display-list';
 
 type Standings = ReadonlyMap<string, Standing>;
 

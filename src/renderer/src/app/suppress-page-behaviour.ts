@@ -1,8 +1,8 @@
 const takesText = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 
-/** The window is an application and no web page: it has no page menu, and nothing is dropped onto it by mistake. */
-export function learnDesktopManners(): void {
+/** The window is an application and no web page: it has no page menu, and files dropped beside their place do nothing. */
+export function suppressPageBehaviour(): void {
   addEventListener('contextmenu', (event) => {
     if (!takesText(event.target) && !getSelection()?.toString()) event.preventDefault();
   });

@@ -1,10 +1,10 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
 /**
- * A function that is the same in every drawing and does what the newest one says. What is given only such functions need
- * not be drawn again for each line of the console.
+ * A function that stays the same from one render to the next and always runs the newest version. Components that
+ * receive only such functions need not render again with every line of the console.
  */
-export function useSteady<Args extends readonly unknown[], Answer>(
+export function useStableCallback<Args extends readonly unknown[], Answer>(
   newest: (...args: Args) => Answer,
 ): (...args: Args) => Answer {
   const current = useRef(newest);

@@ -1,0 +1,245 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CfBrowserDownloadStatus, CfCacheEntry } from '#shared/types/contract/content/curseforge';
+import type { PrepareRequest } from '#shared/types/prepare-request';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { zipOf } from '../../../../../sandbox/zip';
+import { receiveFromPage } from '../../../channels';
+import { openStage } from '../../../shell/window/testing/stage';
+import { setBroadcastRendererWindow } from '../../app/broadcast';
+import { upsertServerInList } from '../../servers/list';
+import { WatchingWindow } from '../../servers/running/testing/window';
+
+const userData = vi.hoisted(() => {
+  const folder = `${process.env.TMPDIR ?? '/tmp'}/vezorivarive-curseforge-${process.pid}`;
+  process.argv.push(`--user-data=${folder}`);
+  return folder;
+});
+
+import { enrichCurseForgeModEntriesForMcServer, registerCurseForgeHandlers, withCurseForgeFiles } from '.';
+import { nameToKeep, paced } from './browser-download';
+import { CreationCache } from './creation-cache';
+import { extractServerPackZipToDirectory } from './pack-to-server';
+
+const CACHE = join(userData, 'curseforge-server-creation-cache');
+const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-by-hand-'));
+const curseForge = webApi();
+const standIns = [curseForge, connectivity()];
+const page = new WatchingWindow(receiveFromPage);
+const ask = (channel: string, ...args: unknown[]) => page.ask(channel, ...args);
+const phases = () =>
+  page
+    .heard<CfBrowserDownloadStatus>('cf-browser-download-status')
+    .map(({ phase }) => phase)
+    .filter((phase, index, all) => phase !== all[index - 1]);
+const pagesAsked = () => curseForge.requests.filter(({ path }) => path.startsWith('/minecraft/'));
+
+const open = { id: 5_100_001, fileName: 'deep-caves-1.4.0.jar' };
+const closed = { id: 5_100_002, fileName: 'guarded-gates-0.9.jar' };
+const gates = { slug: 'guarded-gates', modName: 'Gates', context: 'cache', projectId: 510_002 };
+
+let stage: Awaited<ReturnType<typeof openStage>>;
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  registerCurseForgeHandlers();
+  setBroadcastRendererWindow(page.window);
+  stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+});
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
+  curseForge.behave();
+  curseForge.requests.length = 0;
+  page.said.length = 0;
+  rmSync(CACHE, { recursive: true, force: true });
+});
+afterAll(async () => {
+  await stage.end();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  for (const path of [folder, userData]) rmSync(path, { recursive: true, force: true });
+});
+
+test('a file is fetched for a server to come, or the user is asked to fetch it', async () => {
+  const caves = { slug: 'deep-caves', modName: 'Caves', context: 'cache', projectId: 510_000 };
+  const filePath = join(CACHE, open.fileName);
+  expect(await ask('open-curseforge-download', { ...caves, latestFiles: [open] })).toEqual({
+    success: true,
+    fileName: open.fileName,
+    filePath,
+    fileID: open.id,
+    method: 'direct',
+  });
+  expect(existsSync(filePath)).toBe(true);
+  expect(await ask('get-cf-cached-mods')).toMatchObject({ mods: [{ fileID: open.id, modName: 'Caves' }] });
+
+  const wanted = { ...gates, latestFiles: [closed] };
+  const byHand = {
+    success: false,
+    needsManualBrowser: true,
+    browserParams: { ...wanted, projectType: 'mod' },
+  };
+  expect(await ask('open-curseforge-download', wanted)).toEqual(byHand);
+  curseForge.behave({ refuse: 503 });
+  const failed = await ask('open-curseforge-download', {
+    ...wanted,
+    latestFiles: [{ ...open, downloadUrl: `${curseForge.url}/files/1/2/a.jar` }],
+  });
+  expect(failed).toMatchObject({ success: false, failure: { code: 'serviceRefuses' } });
+});
+
+test('what only browsers may fetch comes through a window, into the folder of the server', async () => {
+  const serverPath = join(folder, 'server');
+  mkdirSync(serverPath);
+  await upsertServerInList({ id: 'shop', name: 'Shop', serverPath, serverType: 'paper' });
+  const wanted = { ...gates, context: 'server', serverId: 'shop', latestFiles: [closed] };
+  expect(await ask('open-curseforge-download-browser', wanted)).toMatchObject({
+    success: true,
+    filePath: join(serverPath, 'plugins', closed.fileName),
+    method: 'browser',
+    fileID: closed.id,
+  });
+  expect(readdirSync(join(serverPath, 'plugins'))).toEqual([closed.fileName]);
+  expect(phases()).toEqual(['waiting', 'downloading', 'complete']);
+});
+
+test('another file than the wanted one is not taken, and the user can give up', async () => {
+  const tower = { ...gates, latestFiles: [{ id: 5_100_003 }] };
+  const answer = ask('open-curseforge-download-browser', tower);
+  await page.until(() => phases().at(-1) === 'waiting' && phases().length > 1);
+  const targets = await stage.command<{ targetInfos: { targetId: string; url: string }[] }>(
+    'Target.getTargets',
+  );
+  const shown = targets.targetInfos.find(({ url }) => url.startsWith(curseForge.url));
+  await stage.command('Target.closeTarget', { targetId: shown?.targetId });
+  expect(await answer).toEqual({ success: false, fileID: 5_100_003 });
+  expect(phases().at(-1)).toBe('cancelled');
+  expect(await ask('get-cf-cached-mods')).toEqual({ success: true, mods: [] });
+});
+
+test('everything for a new server gets a source that works, and nobody fetches a file twice', async () => {
+  const requests: PrepareRequest[] = [];
+  const request = {
+    curseForgeAdditionalMods: [
+      { modName: 'Caves', fileID: open.id, downloadUrl: `${curseForge.url}/files/gone.jar` },
+      { modName: 'Gates', fileID: closed.id },
+    ],
+  };
+  const fill = async (ready: PrepareRequest) => {
+    requests.push(ready);
+    if (!ready.resolvedCfModUrls) {
+      throw new Error(
+        `CF_REQUIRES_BROWSER_RESOLUTION: modpack files missing CDN URLs (fileIds=${closed.id})`,
+      );
+    }
+  };
+  await withCurseForgeFiles(request, fill, () => {});
+  const path = join(CACHE, 'by-hand', String(closed.id), closed.fileName);
+  expect(requests[0]?.curseForgeAdditionalMods?.map(({ downloadUrl }) => downloadUrl)).toEqual([
+    expect.stringContaining('/files/5100/1/deep-caves'),
+    path,
+  ]);
+  expect(requests[1]?.resolvedCfModUrls).toEqual({ [closed.id]: path });
+  expect(pagesAsked()).toHaveLength(1);
+});
+
+test('a row that cannot be had fails the list, and an outage opens no window', async () => {
+  const mod = { source: 'curseforge', name: 'Old', versionId: '77' };
+  const others = [{ source: 'modrinth', name: 'Lamp' }];
+  expect(await enrichCurseForgeModEntriesForMcServer(others)).toEqual(others);
+  expect(curseForge.requests).toEqual([]);
+  await expect(enrichCurseForgeModEntriesForMcServer([mod])).rejects.toThrow(
+    'CurseForge mod "Old" has no working download URL from the API for file 77. Try another version',
+  );
+  await expect(enrichCurseForgeModEntriesForMcServer([{ ...mod, versionId: 'x' }])).rejects.toThrow(
+    'CurseForge mod Old has no valid file id',
+  );
+  curseForge.behave({ refuse: 502 });
+  await expect(enrichCurseForgeModEntriesForMcServer([{ ...mod, fileID: closed.id }])).rejects.toThrow('502');
+  expect(pagesAsked()).toEqual([]);
+});
+
+test.each([
+  ['../x.jar', 'Invalid file name'],
+  ['', 'Invalid file name'],
+  ['x.txt', 'Invalid file type'],
+  ['x.jar', 'ENOENT'],
+])('of the waiting files, %j is not deleted', async (fileName, error) => {
+  expect(await ask('delete-cf-cached-file', { fileName })).toMatchObject({
+    success: false,
+    error: expect.stringContaining(error),
+  });
+});
+
+test('files that a server in the making needs stay until it is done', async () => {
+  const cache = new CreationCache(join(folder, 'cache'));
+  const add = async (fileID: number, fileName: string, projectId = 7) => {
+    mkdirSync(cache.folder, { recursive: true });
+    writeFileSync(join(cache.folder, fileName), 'jar');
+    await cache.add({ projectId, fileID, fileName } as CfCacheEntry);
+  };
+  const names = async () => (await cache.list()).map(({ fileName }) => fileName);
+  await add(1, 'one.jar');
+  await add(2, 'two.jar'); // in the place of the first
+  await Promise.all([add(3, 'three.jar', 0), add(4, 'four.jar', 0)]); // of unknown projects
+  expect(await names()).toEqual(['two.jar', 'three.jar', 'four.jar']);
+  expect(existsSync(join(cache.folder, 'one.jar'))).toBe(false);
+
+  const release = cache.hold();
+  await cache.clear();
+  expect(await names()).toEqual([]);
+  expect(await cache.find(2)).toBe(join(cache.folder, 'two.jar'));
+  await add(5, 'five.jar'); // for the next server
+  release();
+  await vi.waitFor(() => expect(readdirSync(cache.folder).sort()).toEqual(['five.jar', 'metadata.json']));
+  expect(await names()).toEqual(['five.jar']);
+});
+
+test('only files of CurseForge are kept, under a plain name', () => {
+  const { url } = curseForge;
+  expect(nameToKeep({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.JAR');
+  expect(nameToKeep({ url: `${url}/a`, suggestedName: 'setup.exe' })).toBeUndefined();
+  expect(nameToKeep({ url: `http://evil.net/?${url}`, suggestedName: 'a.jar' })).toBeUndefined();
+  expect(nameToKeep({ url: url.replace('http:', 'https:'), suggestedName: 'a.jar' })).toBeUndefined();
+});
+
+test('progress is told now and then', () => {
+  const told: (number | undefined)[] = [];
+  let now = 0;
+  const follow = paced(
+    (percent) => told.push(percent),
+    () => now,
+  );
+  for (const receivedBytes of [3, 4, 6, 8]) follow({ receivedBytes, totalBytes: 100 });
+  now = 500;
+  follow({ receivedBytes: 9, totalBytes: 100 });
+  follow({ receivedBytes: 10, totalBytes: 0 });
+  expect(told).toEqual([3, 8, 9, undefined]);
+});
+
+test('a server pack is unpacked without the folders around it, and without what leads out of it', async () => {
+  const zip = join(folder, 'pack.zip');
+  const target = join(folder, 'unpacked');
+  const files = {
+    'Pack/Inner/mods/a.jar': 'a',
+    'Pack\\Inner\\config\\b.toml': 'b',
+    '__MACOSX/Pack/._x': 'x',
+  };
+  writeFileSync(zip, await zipOf({ ...files }).catch(() => zipOf({ 'Pack/Inner/mods/a.jar': 'a' })));
+  await extractServerPackZipToDirectory(zip, target);
+  expect(readFileSync(join(target, 'mods/a.jar'), 'utf8')).toBe('a');
+  expect(existsSync(join(target, '__MACOSX'))).toBe(false);
+});

@@ -1,0 +1,34 @@
+import { type ComponentType, Suspense, useEffect, useState } from 'react';
+import { type DialogName, onOpenDialog, openDialog } from '../lib/dialog-events';
+import { host } from '../lib/host';
+import { loadLater } from '../lib/load-later';
+
+interface DialogProps {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
+  settings: loadLater(async () => (await import('../components/app/settings/SettingsDialog')).SettingsDialog),
+  'close-behavior': loadLater(
+    async () => (await import('../components/app/CloseBehaviorDialog')).CloseBehaviorDialog,
+  ),
+};
+
+/** Stands above the screens: a change of the screen closes no dialog and loses nothing that was typed in it. */
+export function Dialogs() {
+  /** Those that were opened so far, and whether they still are. */
+  const [dialogs, setDialogs] = useState<ReadonlyMap<DialogName, boolean>>(new Map());
+  const change = (name: DialogName, open: boolean) => setDialogs((before) => new Map(before).set(name, open));
+  useEffect(() => onOpenDialog((name) => setDialogs((before) => new Map(before).set(name, true))), []);
+  useEffect(() => host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')), []);
+
+  return [...dialogs].map(([name, open]) => {
+    const Dialog = DIALOGS[name];
+    return (
+      <Suspense key={name}>
+        <Dialog open={open} onOpenChange={(open) => change(name, open)} />
+      </Suspense>
+    );
+  });
+}

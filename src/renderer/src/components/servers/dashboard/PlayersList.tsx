@@ -1,0 +1,74 @@
+import { PanelRightClose, PanelRightOpen } from 'lucide-react';
+import { useState } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useMediaQuery } from '../../../hooks/useMediaQuery';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Head } from '../../ui/Head';
+import { IconButton } from '../../ui/IconButton';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { usePlayerLimit } from '../shared/usePlayerLimit';
+
+/** So many heads stand in the folded panel. */
+const SHOWN_FOLDED = 3;
+const NOBODY: readonly string[] = [];
+
+/** Who plays on the server, beside every tab. In a small window it is folded until the user wants it. */
+export function PlayersList({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('dashboard');
+  const isSmall = useMediaQuery('(max-width: 1000px)');
+  const [isWanted, setIsWanted] = useState<boolean>();
+  const isOpen = isWanted ?? !isSmall;
+  const isOffline = useLiveStatus(server.id, (live) => live.status !== 'online') ?? true;
+  const players = useLiveStatus(server.id, (live) => live.onlinePlayers) ?? NOBODY;
+  const count = `${players.length}/${usePlayerLimit(server.id)}`;
+  const title = t('players.title');
+
+  if (!isOpen) {
+    return (
+      <aside
+        aria-label={title}
+        className="flex w-12 shrink-0 flex-col items-center gap-2 rounded-xl border bg-surface py-2"
+      >
+        <IconButton label={t('players.expand')} tooltipSide="left" onClick={() => setIsWanted(true)}>
+          <PanelRightOpen />
+        </IconButton>
+        {players.slice(0, SHOWN_FOLDED).map((name) => (
+          <span key={name} title={name}>
+            <Head name={name} size="small" />
+          </span>
+        ))}
+        <span title={players.join('\n')} className="text-xs text-muted">
+          {count}
+        </span>
+      </aside>
+    );
+  }
+  return (
+    <aside aria-label={title} className="flex w-58 shrink-0 flex-col rounded-xl border bg-surface">
+      <header className="flex items-center gap-2 py-2 pr-2 pl-4">
+        <h2 className="truncate font-semibold">{title}</h2>
+        <span className="flex-1 text-muted">{count}</span>
+        <IconButton label={t('players.collapse')} onClick={() => setIsWanted(false)}>
+          <PanelRightClose />
+        </IconButton>
+      </header>
+      {players.length > 0 ? (
+        <ScrollArea className="min-h-0 flex-1">
+          <ul className="px-4 pb-2">
+            {players.map((name) => (
+              <li key={name} title={name} className="flex h-10 items-center gap-3 font-medium">
+                <Head name={name} />
+                <span className="selectable truncate">{name}</span>
+              </li>
+            ))}
+          </ul>
+        </ScrollArea>
+      ) : (
+        <p className="px-4 py-1 text-muted">
+          {t(isOffline ? 'players.serverOffline' : 'players.nobodyOnline')}
+        </p>
+      )}
+    </aside>
+  );
+}

@@ -1,0 +1,48 @@
+import { ChartLine, type LucideIcon, SquareTerminal } from 'lucide-react';
+import type { ComponentType } from 'react';
+import { type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
+import { loadLater } from '../../../lib/load-later';
+import type { TabProps } from './tab-props';
+
+interface DashboardTab {
+  readonly id: ServerDashboardTab;
+  readonly label: 'sidebar.performance' | 'sidebar.console';
+  readonly icon: LucideIcon;
+  /** Together with Alt or Ctrl it opens the tab. */
+  readonly digit: number;
+  /** Which kinds of server have it; left out where all do. */
+  readonly isFor?: (kind: ServerKind | undefined) => boolean;
+  /** Loaded when the tab is first opened. It fills the tab and scrolls what does not fit. */
+  readonly Screen: ComponentType<TabProps>;
+}
+
+/** Every tab of the dashboard, in their order. A further one is one more entry. */
+const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
+  {
+    id: 'performance',
+    label: 'sidebar.performance',
+    icon: ChartLine,
+    digit: 1,
+    Screen: loadLater(async () => (await import('./performance/PerformanceGraphs')).PerformanceGraphs),
+  },
+  {
+    id: 'console',
+    label: 'sidebar.console',
+    icon: SquareTerminal,
+    digit: 2,
+    Screen: loadLater(async () => (await import('./console/LogsManagement')).LogsManagement),
+  },
+];
+
+export const tabsOf = ({ serverType }: ServerRecord): readonly DashboardTab[] =>
+  DASHBOARD_TABS.filter(({ isFor }) => isFor?.(serverKindOf(serverType)) ?? true);
+
+/** The tab with this id, or the first one where the server has none of that name. */
+export const tabOf = (server: ServerRecord, id: ServerDashboardTab | undefined): DashboardTab =>
+  tabsOf(server).find((tab) => tab.id === id) ?? DASHBOARD_TABS[0];
+
+/** The tab that a route asks for; nothing when there is no such tab. "logs" is what the console was called. */
+export const tabOfRoute = (asked: string | null): ServerDashboardTab | undefined =>
+  DASHBOARD_TABS.find(({ id }) => id === (asked === 'logs' ? 'console' : asked))?.id;

@@ -1,0 +1,27 @@
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useHostTexts } from '../../../locales/useHostTexts';
+import { useTranslation } from '../../../locales/useTranslation';
+import { formatLastActive } from './last-active';
+
+export interface LastFailure {
+  /** In a word or two: "Crashed". */
+  readonly state: string;
+  readonly when: string;
+  /** What happened, and what to do about it; absent when nobody knows. */
+  readonly reason?: string;
+}
+
+/** Why a server is offline though nobody wanted that; nothing while it runs or when somebody stopped it. */
+export function useLastFailure({ id }: ServerRecord, now: number): LastFailure | undefined {
+  const { t } = useTranslation('dashboard');
+  const { failureText } = useHostTexts();
+  const isOffline = useLiveStatus(id, (live) => live.status === 'offline');
+  const end = useLiveStatus(id, (live) => live.lastEnd);
+  if (!isOffline || !end || end.how === 'stopped') return undefined;
+  return {
+    state: t(end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed'),
+    when: formatLastActive(end.at, now, t),
+    reason: end.failure && failureText(end.failure),
+  };
+}

@@ -1,0 +1,116 @@
+import { Folder, type LucideIcon, OctagonX, Pin, PinOff, RotateCw, SquareTerminal } from 'lucide-react';
+import { useNavigate } from 'react-router';
+import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { openServerDashboard } from '../../../lib/server-dashboard';
+import { useTranslation } from '../../../locales/useTranslation';
+import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
+import type { MenuEntry } from '../../ui/menu-entries';
+import { openServerFolder } from './open-server-folder';
+import { controlServer } from './server-controls';
+import { togglePin } from './toggle-pin';
+
+/** What an entry may depend on, and what it may need to do its work. */
+interface MenuTarget {
+  readonly server: ServerRecord;
+  readonly status: ServerStatus;
+  readonly isPinned: boolean;
+  readonly openConsole: () => void;
+}
+
+interface ServerMenuRow {
+  readonly id: string;
+  readonly label:
+    | 'sidebar.console'
+    | 'sidebar.serverFiles'
+    | 'localServers.pinServer'
+    | 'localServers.unpinServer'
+    | 'serverControl.restart'
+    | 'serverControl.kill';
+  readonly icon: LucideIcon;
+  readonly danger?: boolean;
+  /** Left out where every server has it. */
+  readonly isOffered?: (target: MenuTarget) => boolean;
+  readonly isDisabled?: (target: MenuTarget) => boolean;
+  readonly run: (target: MenuTarget) => unknown;
+}
+
+const isRunning = ({ status }: MenuTarget): boolean => status === 'online' || status === 'stopping';
+
+/** Groups of entries, with a line between them. */
+const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
+  [
+    {
+      id: 'restart',
+      label: 'serverControl.restart',
+      icon: RotateCw,
+      isOffered: isRunning,
+      isDisabled: ({ status }) => status === 'stopping',
+      run: ({ server, openConsole }) => controlServer(server.id, 'restart', openConsole),
+    },
+    {
+      id: 'kill',
+      label: 'serverControl.kill',
+      icon: OctagonX,
+      danger: true,
+      isOffered: isRunning,
+      run: ({ server, openConsole }) => controlServer(server.id, 'kill', openConsole),
+    },
+  ],
+  [
+    {
+      id: 'console',
+      label: 'sidebar.console',
+      icon: SquareTerminal,
+      run: ({ openConsole }) => openConsole(),
+    },
+    {
+      id: 'files',
+      label: 'sidebar.serverFiles',
+      icon: Folder,
+      run: ({ server }) => openServerFolder(server),
+    },
+    {
+      id: 'pin',
+      label: 'localServers.pinServer',
+      icon: Pin,
+      isOffered: ({ isPinned }) => !isPinned,
+      run: ({ server }) => togglePin(server.id),
+    },
+    {
+      id: 'unpin',
+      label: 'localServers.unpinServer',
+      icon: PinOff,
+      isOffered: ({ isPinned }) => isPinned,
+      run: ({ server }) => togglePin(server.id),
+    },
+  ],
+];
+
+/** What can be done with a server: the same on its card, in its dashboard and in its context menu. */
+export function useServerMenu(server: ServerRecord): readonly MenuEntry[] {
+  const { t } = useTranslation(['dashboard', 'common']);
+  const navigate = useNavigate();
+  const target: MenuTarget = {
+    server,
+    status: useLiveStatus(server.id, (live) => live.status) ?? 'offline',
+    isPinned: usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(server.id)),
+    openConsole: () => openServerDashboard({ serverId: server.id, tab: 'console', navigate }),
+  };
+  return SERVER_MENU.map((group) => group.filter(({ isOffered }) => isOffered?.(target) ?? true))
+    .filter((group) => group.length > 0)
+    .flatMap((group, place): readonly MenuEntry[] => [
+      ...(place > 0 ? [{ kind: 'separator', id: `line ${place}` } as const] : []),
+      ...group.map(
+        ({ id, label, icon: Icon, danger, isDisabled, run }): MenuEntry => ({
+          kind: 'action',
+          id,
+          label: t(label),
+          icon: <Icon aria-hidden />,
+          danger,
+          disabled: isDisabled?.(target),
+          onSelect: () => void run(target),
+        }),
+      ),
+    ]);
+}

@@ -1,0 +1,142 @@
+import { Suspense, useEffect, useRef, useState } from 'react';
+import { stepBeside, stepsFor } from '#shared/rules/wizard-config';
+import { failureText } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../stores/useServerConfigStore';
+import { useVersionSelectorStore } from '../../../stores/useVersionSelectorStore';
+import { useWorldSetupStore } from '../../../stores/useWorldSetupStore';
+import { Button } from '../../ui/Button';
+import { Notice } from '../../ui/Notice';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { Steps } from '../../ui/Steps';
+import { HoldToGoOn } from './HoldToGoOn';
+import { StepProblem } from './step-problem';
+import { WIZARD_STEPS, type WizardState } from './steps';
+
+function useWizardState(): WizardState {
+  const config = useServerConfigStore((state) => state.config);
+  const { isCheckingJavaCompatibility, javaCompatibilityError } = useVersionSelectorStore();
+  const isImporting = useWorldSetupStore((state) => state.isImporting);
+  return { config, isCheckingJavaCompatibility, javaCompatibilityError, isImporting };
+}
+
+interface Refusal {
+  readonly title: string;
+  readonly description?: string;
+}
+
+/** Leads through the choices for a new server. All steps share one panel whose height never changes. */
+export function SetupWizard() {
+  const { t } = useTranslation('setup');
+  const state = useWizardState();
+  const { config } = state;
+  const { currentStep, setStep, updateConfig } = useServerConfigStore();
+  const steps = stepsFor(WIZARD_STEPS, config);
+  const step = steps.find(({ id }) => id === currentStep) ?? steps[0];
+  const [isSettling, setIsSettling] = useState(false);
+  const [refused, setRefused] = useState<{ readonly config: typeof config; readonly why: Refusal }>();
+  const panel = useRef<HTMLDivElement>(null);
+
+  // The pressed button may be gone with the step before: the keyboard goes on from the panel.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each step.
+  useEffect(() => {
+    if (document.activeElement === document.body) panel.current?.focus();
+  }, [currentStep]);
+  if (!step) return null;
+
+  const go = (distance: 1 | -1) => {
+    const { config: newest } = useServerConfigStore.getState();
+    setStep(stepBeside(WIZARD_STEPS, newest, step.id, distance));
+  };
+  const goOn = async () => {
+    if (isSettling) return;
+    if (!step.settle) return go(1);
+    setIsSettling(true);
+    try {
+      const change = await step.settle(config);
+      const now = useServerConfigStore.getState();
+      // Whoever has gone back or chosen otherwise in the meantime decides anew.
+      if (now.config !== config || now.currentStep !== step.id) return;
+      updateConfig(change);
+      go(1);
+    } catch (error) {
+      const why =
+        error instanceof StepProblem
+          ? { title: t(error.title), description: t(error.description) }
+          : { title: failureText(error) };
+      setRefused({ config, why });
+    } finally {
+      setIsSettling(false);
+    }
+  };
+
+  const isFirst = step === steps[0];
+  const isLast = step === steps.at(-1);
+  const mayGoOn = step.isComplete?.(state) ?? true;
+  const objection = step.objection?.(state);
+  // It is about the choices as they were.
+  const refusal = refused?.config === config ? refused.why : undefined;
+  const { Screen } = step;
+  return (
+    <main className="flex h-full items-center justify-center p-4 max-[1070px]:pt-16">
+      <div
+        ref={panel}
+        tabIndex={-1}
+        className="flex h-full max-h-158.5 w-full max-w-235.5 flex-col overflow-hidden rounded-xl border bg-surface shadow-card outline-none"
+      >
+        <header className="flex h-14 shrink-0 items-center border-b px-6">
+          <Steps
+            label={t('common.sidebar.createServer')}
+            steps={steps.map(({ id, label }) => ({ id, label: t(label) }))}
+            current={step.id}
+            onSelect={setStep}
+            className="w-full"
+          />
+        </header>
+        {/* A step that wants to can fill the height. */}
+        <div className="@container-size min-h-0 flex-1">
+          <ScrollArea key={step.id} fade className="h-full">
+            <div className="flex min-h-[100cqh] animate-appear flex-col gap-5 p-6">
+              <Suspense>
+                <Screen />
+              </Suspense>
+            </div>
+          </ScrollArea>
+        </div>
+        <footer className="flex min-h-14 shrink-0 items-center gap-4 border-t px-6 py-2">
+          {!isFirst && (
+            <Button variant="quiet" className="-ml-3" onClick={() => go(-1)}>
+              {t('setup.wizard.back')}
+            </Button>
+          )}
+          <div className="min-w-0 flex-1">
+            {refusal && (
+              <Notice form="line" tone="error" title={refusal.title}>
+                {refusal.description}
+              </Notice>
+            )}
+          </div>
+          {!isLast &&
+            (objection && !state.isCheckingJavaCompatibility ? (
+              <HoldToGoOn
+                onHeld={() => {
+                  useVersionSelectorStore.getState().setJavaCompatibilityError('');
+                  if (mayGoOn) void goOn();
+                }}
+              />
+            ) : (
+              <Button
+                variant="main"
+                className="min-w-24"
+                disabled={!mayGoOn}
+                loading={isSettling}
+                onClick={() => void goOn()}
+              >
+                {t('setup.wizard.next')}
+              </Button>
+            ))}
+        </footer>
+      </div>
+    </main>
+  );
+}

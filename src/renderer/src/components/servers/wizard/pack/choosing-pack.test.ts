@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import { changeWizardConfig, choosingServerType, getInitialServerConfig } from '#shared/rules/wizard-config';
+import type { ChosenPack } from '#shared/types/contract/content/packs';
+import {
+  choosingPack,
+  correctingLoader,
+  correctingVersion,
+  hasWholePack,
+  removingPack,
+} from './choosing-pack';
+
+const start = changeWizardConfig(getInitialServerConfig('/servers'), choosingServerType('modpack'));
+const pack = (tells: Partial<ChosenPack>): ChosenPack => ({
+  path: '/Caves.zip',
+  name: 'Caves',
+  duplicateDir: false,
+  ...tells,
+});
+
+it.each<[tells: Partial<ChosenPack>, config: object, isWhole: boolean]>([
+  [
+    {
+      path: '/a.MRPACK',
+      title: 'Deep Caves',
+      loader: 'forge',
+      loaderVersion: '47.2.0',
+      minecraftVersion: '1.20.1',
+    },
+    {
+      isModrinth: true,
+      modpackName: 'Deep Caves',
+      serverType: 'forge',
+      selectedForgeLoaderVersion: '1.20.1-47.2.0',
+      modpackSupportedMcVersions: ['1.20.1'],
+    },
+    true,
+  ],
+  [
+    { loader: 'neoforge', loaderVersion: '21.1.77', minecraftVersion: '1.21.1' },
+    { isModrinth: false, modpackName: 'Caves', selectedNeoForgeLoaderVersion: '21.1.77' },
+    true,
+  ],
+  [{ loader: 'quilt' }, { serverType: 'quilt', selectedMinecraftVersion: undefined }, false],
+  [{ minecraftVersion: '1.21.1' }, { serverType: 'fabric', loaderType: undefined }, false],
+])('a pack that tells %j makes a server of it', (tells, config, isWhole) => {
+  const chosen = changeWizardConfig(start, choosingPack(pack(tells)));
+  expect(chosen).toMatchObject({ isModpack: true, baseServerDirectory: '/servers', ...config });
+  expect(hasWholePack(chosen)).toBe(isWhole);
+});
+
+it('can be completed by the user, and be taken away again', () => {
+  let config = changeWizardConfig({ ...start, worldSeed: '1' }, choosingPack(pack({})));
+  config = changeWizardConfig(config, correctingLoader('forge'));
+  config = changeWizardConfig(config, correctingVersion(config, '1.20.1'));
+  expect(config).toMatchObject({ serverType: 'forge', modpackPath: '/Caves.zip', worldSeed: '1' });
+  expect(hasWholePack(config)).toBe(true);
+  config = changeWizardConfig(config, removingPack());
+  expect(config).toMatchObject({ isModpack: true, modpackPath: '', worldSeed: '1' });
+  expect(hasWholePack(config)).toBe(false);
+});

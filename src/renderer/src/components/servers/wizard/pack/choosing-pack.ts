@@ -1,0 +1,88 @@
+import { choosingGameVersion } from '#shared/rules/wizard-config';
+import type { ChosenPack } from '#shared/types/contract/content/packs';
+import type { LoaderType } from '#shared/types/server-record';
+import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
+
+/** No pack, or one of which nothing else is known. */
+const NOTHING_KNOWN = {
+  isModpack: true,
+  isModded: true,
+  isModrinth: false,
+  serverType: 'fabric',
+  loaderType: undefined,
+  selectedMinecraftVersion: undefined,
+  selectedFabricLoaderVersion: undefined,
+  selectedFabricInstallerVersion: undefined,
+  selectedQuiltLoaderVersion: undefined,
+  selectedQuiltInstallerVersion: undefined,
+  selectedForgeLoaderVersion: undefined,
+  selectedNeoForgeLoaderVersion: undefined,
+  modpackPath: '',
+  modpackName: '',
+  modpackProjectId: undefined,
+  modpackVersionId: undefined,
+  modpackVersionName: undefined,
+  modpackZipUrl: undefined,
+  modpackSlug: undefined,
+  modpackClientFileId: undefined,
+  modpackIconUrl: undefined,
+  modpackSupportedMcVersions: undefined,
+} as const satisfies WizardConfigChange;
+
+export const removingPack = (): WizardConfigChange => NOTHING_KNOWN;
+
+/** The loader that the pack was made with: its mods may not run on another one. */
+function loaderVersionOf({ loader, loaderVersion, minecraftVersion }: ChosenPack): WizardConfigChange {
+  if (!loaderVersion) return {};
+  const isWhole = loaderVersion.startsWith(`${minecraftVersion}-`);
+  switch (loader) {
+    case 'fabric':
+      return { selectedFabricLoaderVersion: loaderVersion };
+    case 'quilt':
+      return { selectedQuiltLoaderVersion: loaderVersion };
+    case 'neoforge':
+      return { selectedNeoForgeLoaderVersion: loaderVersion };
+    case 'forge':
+      return {
+        selectedForgeLoaderVersion: isWhole ? loaderVersion : `${minecraftVersion}-${loaderVersion}`,
+      };
+    default:
+      return {};
+  }
+}
+
+/** The change that makes a server of a pack on this computer. */
+export const choosingPack = (pack: ChosenPack): WizardConfigChange => ({
+  ...NOTHING_KNOWN,
+  isModrinth: isModrinthFile(pack.path),
+  modpackPath: pack.path,
+  modpackName: pack.title ?? pack.name,
+  ...(pack.loader && { serverType: pack.loader, loaderType: pack.loader }),
+  ...(pack.minecraftVersion && {
+    selectedMinecraftVersion: pack.minecraftVersion,
+    modpackSupportedMcVersions: [pack.minecraftVersion],
+    ...loaderVersionOf(pack),
+  }),
+});
+
+/** Only these say for certain what they need. */
+export const isModrinthFile = (path = ''): boolean => /\.mrpack$/i.test(path);
+
+export const correctingLoader = (loader: LoaderType): WizardConfigChange => ({
+  serverType: loader,
+  loaderType: loader,
+});
+
+export const correctingVersion = (config: WizardConfig, version: string): WizardConfigChange => ({
+  ...choosingGameVersion(config, version),
+  modpackSupportedMcVersions: [version],
+});
+
+/** Whether it is known what the chosen pack runs on. */
+export const hasWholePack = ({
+  modpackPath,
+  modpackProjectId,
+  loaderType,
+  selectedMinecraftVersion,
+}: WizardConfig): boolean =>
+  Boolean((modpackPath || modpackProjectId) && loaderType && selectedMinecraftVersion);

@@ -1,0 +1,35 @@
+import { useEffect, useRef, useState } from 'react';
+import { host } from '../../../../lib/host';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { choosingPack } from './choosing-pack';
+
+/** The way of a pack on this computer into the configuration of a new server. Nothing is unpacked before it is made. */
+export function useOwnPack() {
+  const [isReading, setIsReading] = useState(false);
+  const [problem, setProblem] = useState<unknown>();
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  /** Without a path, the user picks a file in a dialog. */
+  const choose = async (path?: string) => {
+    if (isReading) return;
+    setIsReading(true);
+    setProblem(undefined);
+    try {
+      const answer = await host().processModpackSelection(path === undefined ? undefined : { path });
+      if (!isShown.current || answer.canceled) return;
+      if (answer.analysis) useServerConfigStore.getState().updateConfig(choosingPack(answer.analysis));
+      else setProblem(answer);
+    } catch (error) {
+      setProblem(error);
+    } finally {
+      setIsReading(false);
+    }
+  };
+  return { isReading, problem, choose };
+}

@@ -1,0 +1,51 @@
+import { Archive } from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import type { TextKey } from '../../../../locales/keys';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { Card } from '../../../ui/Card';
+import { Switch } from '../../../ui/Switch';
+
+interface Service {
+  readonly field: keyof WizardConfig & 'autoBackupEnabled';
+  readonly icon: ComponentType<{ readonly className?: string }>;
+  readonly title: TextKey<'setup'>;
+  readonly description: TextKey<'setup'>;
+}
+
+/** What a new server can have done for it. They share the width. */
+const SERVICES: readonly Service[] = [
+  {
+    field: 'autoBackupEnabled',
+    icon: Archive,
+    title: 'setup.performance.automatedBackups',
+    description: 'setup.performance.automatedBackupsDesc',
+  },
+];
+
+export function ConnectedServices() {
+  const { t } = useTranslation('setup');
+  const { config, updateConfig } = useServerConfigStore();
+  return (
+    <section className="flex flex-col gap-2">
+      <h2 className="font-medium">{t('setup.performance.connectedServices')}</h2>
+      <Card className="flex divide-x max-sm:flex-col max-sm:divide-x-0 max-sm:divide-y">
+        {SERVICES.map(({ field, icon: Icon, title, description }) => (
+          <div key={field} className="flex flex-1 flex-col gap-0.5 px-4 py-3">
+            <div className="flex items-center gap-2.5">
+              <Icon aria-hidden className="size-4 text-muted" />
+              <span className="min-w-0 flex-1 truncate font-medium">{t(title)}</span>
+              <Switch
+                label={t(title)}
+                checked={config[field] !== false}
+                onCheckedChange={(isOn) => updateConfig({ [field]: isOn })}
+              />
+            </div>
+            <p className="text-xs text-muted">{t(description)}</p>
+          </div>
+        ))}
+      </Card>
+    </section>
+  );
+}

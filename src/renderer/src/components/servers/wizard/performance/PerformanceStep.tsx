@@ -1,0 +1,50 @@
+import { useEffect } from 'react';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { usePerformanceSettingsStore } from '../../../../stores/usePerformanceSettingsStore';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useUserPreferencesSelector } from '../../../../stores/useUserPreferencesGlobalStore';
+import { StepHeading } from '../StepHeading';
+import { ConnectedServices } from './ConnectedServices';
+import { RamAllocation } from './RamAllocation';
+import { LEAST_RAM, recommendedRam } from './ram-rules';
+import { SaveLocation } from './SaveLocation';
+import { ServerNameField } from './ServerNameField';
+
+/** How the server is called, where it lies, and what this computer gives it. */
+export function PerformanceStep() {
+  const { t } = useTranslation('setup');
+  const { config, updateConfig } = useServerConfigStore();
+  const systemInfo = usePerformanceSettingsStore((state) => state.systemInfo);
+  const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
+  const { ram, serverType, isModpack, isModded, baseServerDirectory } = config;
+
+  useEffect(() => {
+    if (ram < LEAST_RAM) updateConfig({ ram: recommendedRam({ serverType, isModpack, isModded }) });
+  }, [ram, serverType, isModpack, isModded, updateConfig]);
+  useEffect(() => {
+    if (!baseServerDirectory && usualFolder) updateConfig({ baseServerDirectory: usualFolder });
+  }, [baseServerDirectory, usualFolder, updateConfig]);
+
+  return (
+    <>
+      <StepHeading title={t('setup.performance.title')} subtitle={t('setup.performance.subtitle')} />
+      {/* The line below both fields is kept free for what there is to say. */}
+      <div className="grid min-h-20 items-start gap-x-6 gap-y-4 md:grid-cols-2">
+        <ServerNameField />
+        <SaveLocation />
+      </div>
+      {/* A Bedrock server takes what it needs. */}
+      {serverType !== 'bedrock' && (
+        <RamAllocation
+          ram={ram}
+          serverType={serverType}
+          isModpack={isModpack}
+          isModded={isModded}
+          systemInfo={systemInfo}
+          onRamChange={(next) => updateConfig({ ram: next })}
+        />
+      )}
+      <ConnectedServices />
+    </>
+  );
+}

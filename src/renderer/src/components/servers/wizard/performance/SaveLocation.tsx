@@ -1,0 +1,89 @@
+import { FolderOpen } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { failureText, toastFailure } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { setDefaultServerDirectory } from '../../../../lib/preference-setters';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { Button } from '../../../ui/Button';
+import { Field } from '../../../ui/Field';
+import { Input } from '../../../ui/Input';
+import { checkServerFolder } from './place-server';
+
+/** Where the new server's folder will be made. */
+export function SaveLocation() {
+  const { t } = useTranslation('setup');
+  const folder = useServerConfigStore((state) => state.config.baseServerDirectory ?? '');
+  const updateConfig = useServerConfigStore((state) => state.updateConfig);
+  const [isPicking, setIsPicking] = useState(false);
+  const [refusal, setRefusal] = useState<string>();
+  const [isNew, setIsNew] = useState(false);
+
+  const pick = async () => {
+    if (isPicking) return;
+    setIsPicking(true);
+    try {
+      const picked = await host().pickDirectory({ directory: folder || undefined });
+      if (!picked) return;
+      const problem = await checkServerFolder(picked).then(() => undefined, failureText);
+      setRefusal(problem);
+      if (problem) return;
+      updateConfig({ baseServerDirectory: picked });
+      setIsNew(picked !== folder);
+    } catch (error) {
+      toastFailure(t('setup.performance.failedToSelectDirectory'), error);
+    } finally {
+      setIsPicking(false);
+    }
+  };
+
+  const remember = async () => {
+    setIsNew(false);
+    try {
+      await setDefaultServerDirectory(folder);
+      toast.success(t('setup.performance.locationSaved'), {
+        description: t('setup.performance.locationSavedDesc'),
+      });
+    } catch (error) {
+      toastFailure(t('setup.performance.failedToSaveLocation'), error);
+    }
+  };
+
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <div className="flex items-end gap-2">
+        <Field label={t('setup.performance.saveLocation')} className="min-w-0 flex-1">
+          <Input
+            mono
+            readOnly
+            icon={<FolderOpen aria-hidden />}
+            value={folder}
+            title={folder}
+            placeholder={t('setup.performance.selectDirectory')}
+          />
+        </Field>
+        <Button loading={isPicking} onClick={() => void pick()}>
+          {t('setup.performance.change')}
+        </Button>
+      </div>
+      {refusal ? (
+        <p role="alert" className="text-xs text-danger">
+          {refusal}
+        </p>
+      ) : (
+        isNew && (
+          <div className="flex items-center gap-1 text-xs text-muted">
+            <span className="min-w-0 flex-1">{t('setup.performance.locationFuture')}</span>
+            <Button size="small" variant="quiet" className="text-accent!" onClick={() => void remember()}>
+              {t('setup.performance.locationYes')}
+            </Button>
+            <Button size="small" variant="quiet" className="-mr-2.5" onClick={() => setIsNew(false)}>
+              {t('setup.performance.locationJustThis')}
+            </Button>
+          </div>
+        )
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,74 @@
+import type { SystemInfo } from '#shared/types/contract/app/system-info';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import type { SliderZone } from '../../../ui/Slider';
+
+/** All in megabytes. */
+export const LEAST_RAM = 512;
+export const RAM_STEP = 512;
+
+/** How much memory a kind of server needs, and how much more is of no use to it. */
+const RAM_RECOMMENDATIONS = {
+  vanilla: { min: 3072, max: 4096 },
+  paper: { min: 6144, max: 8192 },
+  modded: { min: 8192, max: 12288 },
+  bedrock: { min: 2048, max: 4096 },
+} as const;
+
+export type RamKind = keyof typeof RAM_RECOMMENDATIONS;
+
+type Server = Pick<WizardConfig, 'serverType' | 'isModpack' | 'isModded'>;
+
+export function ramKindOf({ serverType, isModpack, isModded }: Server): RamKind {
+  if (isModpack || isModded) return 'modded';
+  return serverType === 'paper' || serverType === 'bedrock' ? serverType : 'vanilla';
+}
+
+/** What a new server gets until its user decides. */
+export function recommendedRam(server: Server): number {
+  const { min, max } = RAM_RECOMMENDATIONS[ramKindOf(server)];
+  return Math.round((min + max) / 2);
+}
+
+export type RamRating = 'insufficient' | 'exceeds' | 'optimal' | 'below' | 'above';
+
+export interface RamAssessment {
+  readonly kind: RamKind;
+  readonly min: number;
+  readonly max: number;
+  readonly rating: RamRating;
+  readonly zones: readonly SliderZone[];
+}
+
+/** Whether an amount is good for a server, as far as this computer can give it. */
+export function assessRam(
+  ram: number,
+  server: Server,
+  { availableRam, totalRam }: SystemInfo,
+): RamAssessment {
+  const kind = ramKindOf(server);
+  const { min, max } = RAM_RECOMMENDATIONS[kind];
+  const rate = (): RamRating => {
+    if (min > availableRam) return 'insufficient';
+    if (ram > availableRam) return 'exceeds';
+    if (ram < min) return 'below';
+    return ram > max ? 'above' : 'optimal';
+  };
+  const reachable: readonly SliderZone[] =
+    min > availableRam
+      ? []
+      : [
+          { to: min, tone: 'fair' },
+          { to: Math.min(max, availableRam), tone: 'good' },
+        ];
+  const zones = [...reachable, { to: availableRam, tone: 'fair' }, { to: totalRam, tone: 'bad' }] as const;
+  return {
+    kind,
+    min,
+    max,
+    rating: rate(),
+    zones: zones.filter(({ to }, at) => to > (zones[at - 1]?.to ?? 0)),
+  };
+}
+
+/** The nearest amount that can be given. */
+export const roundRam = (ram: number): number => Math.max(LEAST_RAM, Math.round(ram / RAM_STEP) * RAM_STEP);

@@ -1,0 +1,23 @@
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useUserPreferencesSelector } from '../../../../stores/useUserPreferencesGlobalStore';
+import { SettingRow } from '../../../ui/SettingRow';
+import { Switch } from '../../../ui/Switch';
+
+/** Follows the preference, which changes once the host has stored it. */
+export function AnalyticsToggle() {
+  const { t } = useTranslation('common');
+  const isOn = useUserPreferencesSelector((preferences) => preferences.analyticsEnabled);
+  return (
+    <SettingRow label={t('common.analytics.allowTracking')} description={t('common.analytics.description')}>
+      <Switch
+        checked={isOn}
+        onCheckedChange={(wanted) =>
+          void host()
+            .analytics.setAnalyticsEnabled(wanted)
+            .catch(() => {})
+        }
+      />
+    </SettingRow>
+  );
+}

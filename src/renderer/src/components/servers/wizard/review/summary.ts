@@ -1,0 +1,77 @@
+import {
+  Box,
+  Coffee,
+  Folder,
+  Globe,
+  type LucideIcon,
+  MemoryStick,
+  Package,
+  PackageOpen,
+  Tag,
+} from 'lucide-react';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { formatServerTypeLabel } from '../../../../lib/server-types';
+import type { Lookup, TextKey } from '../../../../locales/keys';
+import { folderNameOf } from '../../creation/unique-server-path';
+
+interface SummaryLine {
+  readonly icon: LucideIcon;
+  readonly label: TextKey<'setup'>;
+  /** Without a value, the line is left out. */
+  readonly value: (config: WizardConfig, t: Lookup<'setup'>) => string | undefined;
+  readonly isPath?: boolean;
+}
+
+/** The Bedrock edition has one version, and takes neither Java nor a limit of memory. */
+const unlessBedrock = (config: WizardConfig, value: string | undefined) =>
+  config.serverType === 'bedrock' ? undefined : value;
+
+/** What a new server will be, in the order in which one checks it. */
+export const SUMMARY: readonly SummaryLine[] = [
+  {
+    icon: Box,
+    label: 'setup.review.serverType',
+    value: ({ isModrinth, serverType }, t) =>
+      isModrinth ? t('setup.review.modrinthModpack') : formatServerTypeLabel(serverType),
+  },
+  {
+    icon: Tag,
+    label: 'setup.review.serverName',
+    value: ({ serverName }, t) => serverName || t('setup.review.defaultServerName'),
+  },
+  {
+    icon: PackageOpen,
+    label: 'setup.review.modpack',
+    value: ({ isModpack, modpackName }) => (isModpack ? modpackName : undefined),
+  },
+  {
+    icon: MemoryStick,
+    label: 'setup.review.memoryAllocation',
+    value: (config, t) => unlessBedrock(config, t('setup.review.mbRam', { ram: config.ram })),
+  },
+  {
+    icon: Folder,
+    label: 'setup.review.serverLocation',
+    value: ({ serverDirectory }, t) => serverDirectory || t('setup.review.defaultLocation'),
+    isPath: true,
+  },
+  {
+    icon: Globe,
+    label: 'setup.review.world',
+    value: ({ importedWorld, worldPath = '' }, t) =>
+      importedWorld
+        ? t('setup.review.importedWorld', { name: folderNameOf(worldPath) })
+        : t('setup.review.newWorld'),
+  },
+  {
+    icon: Package,
+    label: 'setup.review.minecraftVersion',
+    value: (config) => unlessBedrock(config, config.selectedMinecraftVersion),
+  },
+  {
+    icon: Coffee,
+    label: 'setup.review.javaInstallation',
+    value: (config) => unlessBedrock(config, config.javaPath),
+    isPath: true,
+  },
+];

@@ -1,0 +1,74 @@
+import { TriangleAlert } from 'lucide-react';
+import { COMPATIBLE_JAVA_VERSIONS } from '#shared/rules/java-compatibility';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Badge } from '../../../ui/Badge';
+import { Select } from '../../../ui/Select';
+import type { NeededJava, OfferedJava } from './java-rules';
+
+interface BadgeProps {
+  readonly java: OfferedJava;
+  /** What the server's version needs, where that is known. */
+  readonly needs?: NeededJava;
+}
+
+const isWithin = (major: number, needs: NeededJava | undefined) =>
+  !needs || (major >= needs.lowestCompatibleVersion && major <= needs.highestCompatibleVersion);
+
+/** Where a runtime comes from, and what speaks for or against it. */
+export function JavaBadge({ java, needs }: BadgeProps) {
+  const { t } = useTranslation('setup');
+  const { isQuorlJava, is32Bit, majorVersion } = java;
+  return (
+    <>
+      {isQuorlJava ? (
+        <Badge tone="accent" shortens>
+          {t('setup.javaBadge.quorlProvided')}
+        </Badge>
+      ) : !COMPATIBLE_JAVA_VERSIONS.includes(majorVersion) ? (
+        <Badge tone="danger">{t('setup.javaBadge.javaVersion', { version: majorVersion })}</Badge>
+      ) : (
+        isWithin(majorVersion, needs) && (
+          <Badge tone="online" shortens>
+            {t('setup.javaBadge.compatible')}
+          </Badge>
+        )
+      )}
+      {is32Bit && (
+        <span title={t('setup.javaBadge.threeBitWarning')} className="shrink-0 text-starting">
+          <TriangleAlert aria-label={t('setup.javaBadge.threeBitWarning')} className="size-4" />
+        </span>
+      )}
+    </>
+  );
+}
+
+interface Props {
+  /** Undefined while they are looked for. */
+  readonly javas: readonly OfferedJava[] | undefined;
+  readonly needs?: NeededJava;
+  readonly selectedPath: string;
+  readonly onValueChange: (java: OfferedJava) => void;
+  readonly disabled?: boolean;
+}
+
+/** One of the runtimes that there are. */
+export function JavaSelect({ javas, needs, selectedPath, onValueChange, disabled }: Props) {
+  const { t } = useTranslation('setup');
+  return (
+    <Select
+      label={t('setup.java.dropdown.availableInstallations')}
+      disabled={disabled || !javas}
+      placeholder={t(javas ? 'setup.java.dropdown.noSelection' : 'setup.java.dropdown.loading')}
+      options={(javas ?? []).map((java) => ({
+        value: java.path,
+        label: t('setup.javaBadge.javaVersion', { version: java.version }),
+        end: <JavaBadge java={java} needs={needs} />,
+      }))}
+      value={javas?.some(({ path }) => path === selectedPath) ? selectedPath : undefined}
+      onValueChange={(path) => {
+        const java = javas?.find((candidate) => candidate.path === path);
+        if (java) onValueChange(java);
+      }}
+    />
+  );
+}

@@ -1,0 +1,75 @@
+import { useEffect } from 'react';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
+import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
+import { Field } from '../../../ui/Field';
+import { GeyserSwitch } from './GeyserSwitch';
+import { choosingGame, problemIn } from './open-choices';
+import { VERSION_SOURCES } from './sources';
+import { useGeyser } from './useGeyser';
+import { useOpenChoices } from './useOpenChoices';
+import { VersionField } from './VersionField';
+import { VersionMark } from './VersionMark';
+import { VersionProblem } from './VersionProblem';
+
+/** Whether the creation has to close the hole in the log library, which the player is told. */
+function useLog4jNotice(): void {
+  const { serverType, selectedMinecraftVersion } = useServerConfigStore((state) => state.config);
+  useEffect(() => {
+    const { setIsLog4jVulnerable } = useVersionSelectorStore.getState();
+    setIsLog4jVulnerable(false);
+    if (!selectedMinecraftVersion || SERVER_KINDS[serverType].hasSafeLog) return;
+    let isNewest = true;
+    host()
+      .isLog4jVulnerable(selectedMinecraftVersion)
+      .then(
+        (isVulnerable) => isNewest && setIsLog4jVulnerable(isVulnerable),
+        () => {}, // nothing is promised then
+      );
+    return () => {
+      isNewest = false;
+    };
+  }, [serverType, selectedMinecraftVersion]);
+}
+
+/**
+ * The version of the wizard's server, with everything that follows from it. A world that comes along brings its own: there
+ * is a choice then only where that is not known, or the server cannot have the same.
+ */
+export function VersionChoice() {
+  const { t } = useTranslation('setup');
+  const { updateConfig } = useServerConfigStore();
+  const { config, lists, allows } = useOpenChoices();
+  const { label: geyserLabel, ...geyser } = useGeyser();
+  useLog4jNotice();
+  const { selectedTab, importedWorldVersion } = useWorldSetupStore();
+  const { serverType, selectedMinecraftVersion: game } = config;
+  const problem = problemIn(lists, game);
+  const isOfWorld = selectedTab === 'import' && (!config.importedWorld || importedWorldVersion === game);
+  if (!VERSION_SOURCES[serverType] || (isOfWorld && !problem)) return null;
+  return (
+    <div className="flex flex-col gap-1.5">
+      <Field
+        label={t('setup.world.minecraftVersion')}
+        aside={VERSION_SOURCES[serverType].geyser && t('setup.world.minecraftVersionGeyser')}
+      >
+        <VersionField
+          serverType={serverType}
+          lists={lists}
+          game={game}
+          onGameChange={(next) => updateConfig(choosingGame(config, next, lists.programs))}
+          programs={config}
+          onProgramChange={(field, value) => updateConfig({ [field]: value })}
+          allows={allows}
+          mark={<VersionMark />}
+        >
+          {geyserLabel && <GeyserSwitch key="geyser" label={geyserLabel} {...geyser} />}
+        </VersionField>
+      </Field>
+      {problem && <VersionProblem problem={problem} />}
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { choosingServerType } from '#shared/rules/wizard-config';
+import { failureText } from '../../../../lib/failure-text';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { Button } from '../../../ui/Button';
+import { Notice } from '../../../ui/Notice';
+import type { ListProblem } from './open-choices';
+import { askForVersions } from './useVersionLists';
+
+/** The sentence where nothing can be chosen, and the way on. */
+export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
+  const { t } = useTranslation('setup');
+  const { config, updateConfig } = useServerConfigStore();
+  const { serverType, selectedMinecraftVersion: version = '' } = config;
+  if (problem.kind === 'missing') {
+    const { label: kind } = SERVER_KINDS[serverType];
+    return (
+      <Notice form="line" tone="error" title={t('setup.version.notMadeFor', { kind, version })}>
+        {t('setup.version.tryDifferentVersion')}
+      </Notice>
+    );
+  }
+  return (
+    <Notice
+      form="line"
+      tone="error"
+      title={t('setup.version.failedLoadVersions')}
+      action={
+        <div className="flex gap-1">
+          {serverType === 'paper' && (
+            <Button size="small" variant="quiet" onClick={() => updateConfig(choosingServerType('vanilla'))}>
+              {t('setup.version.switchToVanilla')}
+            </Button>
+          )}
+          <Button size="small" onClick={() => askForVersions(serverType, version)}>
+            {t('setup.version.retry')}
+          </Button>
+        </div>
+      }
+    >
+      {serverType === 'vanilla'
+        ? t('setup.version.couldNotFetchMinecraftVersions')
+        : failureText(problem.reason)}
+    </Notice>
+  );
+}

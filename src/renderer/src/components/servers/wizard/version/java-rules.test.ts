@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { betterJava, type OfferedJava, offeredJavas } from './java-rules';
+
+const own = (majorVersion: number): OfferedJava => ({
+  path: `/app/jdk-${majorVersion}/bin/java`,
+  version: `${majorVersion}.0.5`,
+  majorVersion,
+  isQuorlJava: true,
+});
+const foreign = (majorVersion: number): OfferedJava => ({
+  path: `/usr/${majorVersion}/java`,
+  version: `${majorVersion}.0.1`,
+  majorVersion,
+});
+
+test.each<[string, OfferedJava[], number | undefined, string, string[]]>([
+  [
+    'one that is there is not fetched',
+    [foreign(25), own(17), own(21)],
+    21,
+    '',
+    ['/app/jdk-21/bin/java', '/app/jdk-17/bin/java', '/usr/25/java'],
+  ],
+  ['one of the system is no substitute', [foreign(21)], 21, '', ['jdk-21', '/usr/21/java']],
+  ['the chosen one stays in sight', [], 21, 'jdk-17', ['jdk-21', 'jdk-17']],
+  ['nothing is known yet', [], undefined, '', []],
+])('%s', (_case, installed, needed, chosen, paths) => {
+  expect(offeredJavas(installed, needed, chosen).map(({ path }) => path)).toEqual(paths);
+});
+
+test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undefined]>([
+  ['none is chosen', '', { fits: false }, '/app/jdk-17/bin/java'],
+  ['the application chose one that no longer fits', own(21).path, { fits: false }, '/app/jdk-17/bin/java'],
+  ['the user chose it', own(21).path, { fits: false, isByHand: true }, undefined],
+  ['it runs the version', own(21).path, { fits: true }, undefined],
+  ['it is the user’s own', foreign(8).path, { fits: false }, undefined],
+  ['it has been fetched in the meantime', 'jdk-21', { fits: true, isByHand: true }, own(21).path],
+])('Java is chosen anew, or not, where %s', (_case, javaPath, state, path) => {
+  const offered = offeredJavas([own(17), own(21), foreign(8)], 17, javaPath);
+  const javaMajorVersion = offered.find((java) => java.path === javaPath)?.majorVersion ?? 21;
+  const better = betterJava({ javaPath, javaMajorVersion }, offered, {
+    needed: 17,
+    isByHand: false,
+    ...state,
+  });
+  expect(better?.path).toBe(path);
+});

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { changeWizardConfig, getInitialServerConfig, hasAllVersions } from '#shared/rules/wizard-config';
+import type { ServerType } from '#shared/types/server-record';
+import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
+import { choosingGame, openChoices, problemIn } from './open-choices';
+import { VERSION_SOURCES } from './sources';
+import type { VersionLists } from './useVersionLists';
+
+const GAMES = ['26.1-snapshot-1', '1.21.4', '1.21.1', '1.20.6'].map((version) => ({
+  version,
+  stable: !version.includes('-'),
+}));
+
+/** Every program has a trial version on top of two finished ones. */
+const listsOf = (type: ServerType, games = GAMES): VersionLists => ({
+  games: { entries: games },
+  programs: (VERSION_SOURCES[type]?.programs ?? []).map((program) => ({
+    ...program,
+    list: {
+      entries: [3, 2, 1].map((value) => ({ value, label: String(value), stable: value < 3 })),
+    },
+  })),
+});
+const anything = () => true;
+
+/** The choices after all that was open has been chosen. */
+function settled(config: WizardConfig, lists: VersionLists, allows: (version: string) => boolean = anything) {
+  let now = config;
+  for (let round = 0; round < 5; round += 1) {
+    const change = openChoices(now, lists, allows);
+    if (!change) return now;
+    now = changeWizardConfig(now, change);
+  }
+  throw new Error('It never ends');
+}
+const start = (type: ServerType, choices: WizardConfigChange = {}): WizardConfig => ({
+  ...getInitialServerConfig(),
+  serverType: type,
+  javaPath: 'jdk-21',
+  ...choices,
+});
+
+test.each(['vanilla', 'paper', 'fabric', 'quilt', 'forge', 'neoforge'] as const)(
+  'everything that a %s server needs has a good answer',
+  (type) => {
+    const config = settled(start(type), listsOf(type));
+    expect(config.selectedMinecraftVersion).toBe('1.21.4');
+    expect(hasAllVersions(config)).toBe(true);
+    const [first] = listsOf(type).programs;
+    if (first) expect(config[first.field]).toBe(2);
+  },
+);
+
+test.each<[string, string | undefined, (version: string) => boolean, string]>([
+  ['a snapshot of the user stays', '26.1-snapshot-1', anything, '26.1-snapshot-1'],
+  ['a world names the line only', '1.21', anything, '1.21.4'],
+  ['nothing of the line is there', '1.21.2', anything, '1.21.2'],
+  ['the mods want an older one', '1.21.4', (version) => version.startsWith('1.20'), '1.20.6'],
+  ['the mods go with nothing', undefined, () => false, '1.21.4'],
+])('%s', (_case, selectedMinecraftVersion, allows, version) => {
+  const config = settled(start('vanilla', { selectedMinecraftVersion }), listsOf('vanilla'), allows);
+  expect(config.selectedMinecraftVersion).toBe(version);
+});
+
+test('what was picked by hand stays while it fits the version', () => {
+  const fabric = settled(start('fabric', { selectedFabricLoaderVersion: 1 as never }), listsOf('fabric'));
+  const moved = { ...fabric, ...choosingGame(fabric, '1.20.6', listsOf('fabric').programs) };
+  expect(moved).toMatchObject({ selectedMinecraftVersion: '1.20.6', selectedFabricLoaderVersion: 1 });
+
+  const paper = settled(
+    start('paper', { selectedMinecraftVersion: '1.21.4', selectedPaperBuild: 1 }),
+    listsOf('paper'),
+  );
+  expect(paper.selectedPaperBuild).toBe(1);
+  const older = { ...paper, ...choosingGame(paper, '1.20.6', listsOf('paper').programs) };
+  // Until the builds of the other version are known, there is none.
+  expect(hasAllVersions(older)).toBe(false);
+});
+
+test('while nobody tells what there is, choices stay, and the reason is known', () => {
+  const lists: VersionLists = { games: { problem: 'offline' }, programs: [] };
+  const config = start('vanilla', { selectedMinecraftVersion: '1.20.6' });
+  expect(settled(config, lists)).toBe(config);
+  expect(problemIn(lists, '1.20.6')).toEqual({ kind: 'unanswered', reason: 'offline' });
+  expect(problemIn({ ...lists, games: { entries: GAMES, problem: 'offline' } }, '1.20.6')).toBeUndefined();
+  expect(problemIn(listsOf('paper'), '1.21.2')).toEqual({ kind: 'missing' });
+});

@@ -1,0 +1,80 @@
+import {
+  resolveMinecraftIdToProviderVersionList,
+  type VersionFilter,
+} from '#shared/rules/content-compatibility';
+import type { VersionChoice } from '#shared/rules/loader-versions';
+import { choosingGameVersion } from '#shared/rules/wizard-config';
+import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
+import type { ProgramSource } from './sources';
+import type { VersionLists } from './useVersionLists';
+
+/** What somebody gets who does not choose: the newest version that is finished and goes with the chosen content. */
+export function usualGame(games: readonly VersionChoice[], allows: VersionFilter): string | undefined {
+  const allowed = games.filter(({ version }) => allows(version));
+  const pool = allowed.length > 0 ? allowed : games;
+  return (pool.find(({ stable }) => stable) ?? pool[0])?.version;
+}
+
+/** The change that picks a version of the game. Loaders that go with any version stay as they were chosen. */
+export function choosingGame(
+  config: WizardConfig,
+  version: string,
+  programs: readonly ProgramSource[],
+): WizardConfigChange {
+  const kept = programs.filter(({ perGame }) => !perGame).map(({ field }) => [field, config[field]]);
+  return { ...choosingGameVersion(config, version), ...Object.fromEntries(kept) };
+}
+
+function gameFor(config: WizardConfig, { games }: VersionLists, allows: VersionFilter): string | undefined {
+  const { selectedMinecraftVersion: chosen } = config;
+  if (!games.entries) return chosen;
+  if (!chosen || !allows(chosen)) return usualGame(games.entries, allows) ?? chosen;
+  if (games.entries.some(({ version }) => version === chosen)) return chosen;
+  // A world or a pack names the version, and may leave out its last number.
+  const finished = games.entries.filter(({ stable, version }) => stable && allows(version));
+  return (
+    resolveMinecraftIdToProviderVersionList(
+      chosen,
+      finished.map(({ version }) => version),
+    ) ?? chosen
+  );
+}
+
+/**
+ * What is still to be chosen, with the good answer for it. A choice that fits stays, whoever has made it, and so does
+ * one of which nothing can be learnt at the moment.
+ */
+export function openChoices(
+  config: WizardConfig,
+  lists: VersionLists,
+  allows: VersionFilter,
+): WizardConfigChange | undefined {
+  const game = gameFor(config, lists, allows);
+  if (game === undefined) return undefined;
+  if (game !== config.selectedMinecraftVersion) return choosingGame(config, game, lists.programs);
+  const changes = lists.programs.flatMap(({ field, list: { entries } }) => {
+    if (!entries || entries.some(({ value }) => value === config[field])) return [];
+    const best = (entries.find(({ stable }) => stable) ?? entries[0])?.value;
+    return best === config[field] ? [] : [[field, best]];
+  });
+  return changes.length > 0 ? Object.fromEntries(changes) : undefined;
+}
+
+export type ListProblem =
+  { readonly kind: 'unanswered'; readonly reason: unknown } | { readonly kind: 'missing' };
+
+/** Why there is nothing to choose: nobody tells what there is, or nothing was made for the version. */
+export function problemIn(
+  { games, programs }: VersionLists,
+  game: string | undefined,
+): ListProblem | undefined {
+  const unanswered = [games, ...programs.map(({ list }) => list)].find(
+    ({ entries, problem }) => !entries && problem !== undefined,
+  );
+  if (unanswered) return { kind: 'unanswered', reason: unanswered.problem };
+  if (!game) return undefined;
+  const isMissing =
+    games.entries?.every(({ version }) => version !== game) ||
+    programs.some(({ list }) => list.entries?.length === 0);
+  return isMissing ? { kind: 'missing' } : undefined;
+}

@@ -1,0 +1,165 @@
+import type { VersionChoice } from '#shared/rules/loader-versions';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { VersionChoices } from '#shared/types/contract/servers/versions';
+import type { ServerType } from '#shared/types/server-record';
+import type { ProgramVersions } from '#shared/types/wizard-config';
+import { host } from '../../../../lib/host';
+import type { TextKey } from '../../../../locales/keys';
+
+/** A build of Paper, a loader or an installer. */
+export interface ProgramVersion {
+  readonly value: string | number;
+  /** Without what the version of the game says already. */
+  readonly label: string;
+  readonly stable: boolean;
+}
+
+export interface ProgramSource {
+  /** Where the choice is written. */
+  readonly field: keyof ProgramVersions;
+  readonly label: TextKey<'setup'>;
+  /** How one is called; without it, by its bare version. */
+  readonly numberLabel?: 'setup.version.paperBuildNumber';
+  /** Each belongs to one version of the game. The others go with any. */
+  readonly perGame?: boolean;
+  /** The newest first. */
+  readonly load: (game: string) => Promise<readonly ProgramVersion[]>;
+}
+
+export interface VersionSource {
+  /** The newest first. */
+  readonly games: () => Promise<readonly VersionChoice[]>;
+  /** In the order in which they are decided. */
+  readonly programs: readonly ProgramSource[];
+  /** Bedrock players can be let in; how a sentence about that calls such a server. */
+  readonly geyser?: TextKey<'setup'>;
+  /** How the list calls versions that are not finished. */
+  readonly unfinished: { readonly badge: TextKey<'setup'>; readonly show: TextKey<'setup'> };
+}
+
+async function told<Answer extends { readonly success: boolean }>(
+  asked: Promise<Answer>,
+): Promise<Extract<Answer, { readonly success: true }>> {
+  const answer = await asked;
+  if (!answer.success) throw answer;
+  return answer as Extract<Answer, { readonly success: true }>;
+}
+
+const gamesFrom = (ask: () => Promise<VersionChoices>) => async () => (await told(ask())).data;
+
+const programsFrom = (ask: () => Promise<VersionChoices>) => async () =>
+  (await told(ask())).data.map(({ version, stable }) => ({ value: version, label: version, stable }));
+
+const SNAPSHOTS = { badge: 'setup.version.snapshot', show: 'setup.version.showSnapshots' } as const;
+const UNSTABLE = { badge: 'setup.version.unstable', show: 'setup.version.unstable' } as const;
+
+/** "47.4.10" of "1.20.1-47.4.10", and of the oldest, which name their game a second time behind it. */
+const withoutGame = (version: string, game: string) =>
+  version.replace(`${game}-`, '').replace(new RegExp(`-${game.replaceAll('.', '\\.')}$`), '');
+
+/** Forge and NeoForge have one list of loaders for all games. */
+const loadersOf = (type: 'forge' | 'neoforge', ask: () => Promise<VersionChoices>) => async (game: string) =>
+  (await told(ask())).data
+    .filter(({ version }) => SERVER_KINDS[type].gameVersionOf?.(version) === game)
+    .map(({ version, stable }) => ({ value: version, label: withoutGame(version, game), stable }));
+
+/** Where the versions of each kind of server come from. Of the Bedrock Edition there is only the newest one. */
+export const VERSION_SOURCES: {
+  readonly [Type in ServerType]: Type extends 'bedrock' ? undefined : VersionSource;
+} = {
+  vanilla: {
+    games: async () =>
+      (await host().getMinecraftVersions()).versions.map(({ id, type }) => ({
+        version: id,
+        stable: type === 'release',
+      })),
+    programs: [],
+    unfinished: SNAPSHOTS,
+  },
+  paper: {
+    games: async () => {
+      const { versions, newestStable } = await told(host().getPaperVersions());
+      // Those above it are still tried out.
+      const usual = newestStable === undefined ? 0 : versions.indexOf(newestStable);
+      return versions.map((version, index) => ({
+        version,
+        stable: !version.includes('-') && index >= usual,
+      }));
+    },
+    programs: [
+      {
+        field: 'selectedPaperBuild',
+        label: 'setup.version.paperBuildVersion',
+        numberLabel: 'setup.version.paperBuildNumber',
+        perGame: true,
+        load: async (game) =>
+          (await told(host().getPaperBuilds(game))).builds.map(({ build, promoted }) => ({
+            value: build,
+            label: String(build),
+            stable: promoted,
+          })),
+      },
+    ],
+    geyser: 'setup.version.paperServer',
+    unfinished: UNSTABLE,
+  },
+  fabric: {
+    games: gamesFrom(() => host().getFabricGameVersions()),
+    programs: [
+      {
+        field: 'selectedFabricLoaderVersion',
+        label: 'setup.version.fabricLoaderVersion',
+        load: programsFrom(() => host().getFabricLoaderVersions()),
+      },
+      {
+        field: 'selectedFabricInstallerVersion',
+        label: 'setup.version.fabricInstallerVersion',
+        load: programsFrom(() => host().getFabricInstallerVersions()),
+      },
+    ],
+    geyser: 'setup.version.fabricServer',
+    unfinished: UNSTABLE,
+  },
+  quilt: {
+    games: gamesFrom(() => host().getQuiltGameVersions()),
+    programs: [
+      {
+        field: 'selectedQuiltLoaderVersion',
+        label: 'setup.version.quiltLoaderVersion',
+        load: programsFrom(() => host().getQuiltLoaderVersions()),
+      },
+      {
+        field: 'selectedQuiltInstallerVersion',
+        label: 'setup.version.quiltInstallerVersion',
+        load: programsFrom(() => host().getQuiltInstallerVersions()),
+      },
+    ],
+    unfinished: UNSTABLE,
+  },
+  forge: {
+    games: gamesFrom(() => host().getForgeGameVersions()),
+    programs: [
+      {
+        field: 'selectedForgeLoaderVersion',
+        label: 'setup.version.forgeLoaderVersion',
+        perGame: true,
+        load: loadersOf('forge', () => host().getForgeLoaderVersions()),
+      },
+    ],
+    unfinished: UNSTABLE,
+  },
+  neoforge: {
+    games: gamesFrom(() => host().getNeoForgeGameVersions()),
+    programs: [
+      {
+        field: 'selectedNeoForgeLoaderVersion',
+        label: 'setup.version.neoforgeLoaderVersion',
+        perGame: true,
+        load: loadersOf('neoforge', () => host().getNeoForgeLoaderVersions()),
+      },
+    ],
+    geyser: 'setup.version.neoforgeServer',
+    unfinished: UNSTABLE,
+  },
+  bedrock: undefined,
+};

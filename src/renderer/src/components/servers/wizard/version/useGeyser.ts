@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import {
+  hasGeyserForOtherGame,
+  isGeyserCompatible,
+  wantsGeyser,
+  withGeyserMods,
+  withGeyserPlugins,
+  withoutGeyser,
+} from '#shared/rules/geyser-compatibility';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failureText } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { VERSION_SOURCES } from './sources';
+import { useGeyserVersions } from './useVersionLists';
+
+const currentConfig = () => useServerConfigStore.getState().config;
+
+/** Whether Bedrock players can join the wizard's server, and the way to let them in or not. */
+export function useGeyser() {
+  const { t } = useTranslation('setup');
+  const { config, updateConfig } = useServerConfigStore();
+  const { serverType, selectedMinecraftVersion: game } = config;
+  const versions = useGeyserVersions();
+  const [isBusy, setIsBusy] = useState(false);
+  const label = VERSION_SOURCES[serverType]?.geyser;
+  const fits = game !== undefined && isGeyserCompatible(serverType, game, versions);
+  const isWanted = wantsGeyser(config);
+
+  /** Mods are made for one version of the game each, and have to be found first. */
+  const addMods = useCallback(
+    async (mcVersion: string) => {
+      const isStillAsked = () =>
+        currentConfig().serverType === serverType && currentConfig().selectedMinecraftVersion === mcVersion;
+      setIsBusy(true);
+      try {
+        const answer = await host().ipc.invoke(IPC_CHANNELS.RESOLVE_MODRINTH_GEYSER_MODS, {
+          loader: serverType,
+          mcVersion,
+        });
+        if (!isStillAsked()) return;
+        const isFound = answer.success && answer.mods.length > 0;
+        updateConfig(isFound ? withGeyserMods(currentConfig(), answer.mods) : withoutGeyser(currentConfig()));
+        if (isFound) return;
+        toast.error(t('setup.version.geyserSetupFailed'), {
+          description: answer.success ? t('setup.version.noGeyserBuild') : failureText(answer),
+        });
+      } finally {
+        setIsBusy(false);
+      }
+    },
+    [serverType, updateConfig, t],
+  );
+
+  const isForOtherGame = game !== undefined && hasGeyserForOtherGame(config, game);
+  useEffect(() => {
+    if (!label || !game || !isWanted) return;
+    // A version that cannot have it takes it out, and another one that can gets its own builds.
+    if (!fits) updateConfig(withoutGeyser(currentConfig()));
+    else if (isForOtherGame) void addMods(game);
+  }, [label, game, isWanted, fits, isForOtherGame, updateConfig, addMods]);
+
+  return {
+    /** How a sentence calls the server; nothing when it cannot have Geyser. */
+    label: fits ? label : undefined,
+    isWanted,
+    isBusy,
+    change: (wanted: boolean) => {
+      if (!wanted) updateConfig(withoutGeyser(config));
+      else if (SERVER_KINDS[serverType].content === 'plugins') updateConfig(withGeyserPlugins(config));
+      else if (game) void addMods(game);
+    },
+  };
+}

@@ -1,0 +1,77 @@
+import { useId } from 'react';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
+import { Card } from '../../../ui/Card';
+import { TabPanel, Tabs } from '../../../ui/Tabs';
+import { StepHeading } from '../StepHeading';
+import { JavaChoice } from '../version/JavaChoice';
+import { VersionChoice } from '../version/VersionChoice';
+import { ManualWorldImportCard } from './ManualWorldImportCard';
+import { MinecraftWorldSelector } from './MinecraftWorldSelector';
+import { NewWorldFields } from './NewWorldFields';
+import { useWorldImport } from './useWorldImport';
+import { WorldImportWarnings } from './WorldImportWarnings';
+
+/** The server's world: a new one, or one of the player's own that comes along. */
+export function WorldSetupStep() {
+  const { t } = useTranslation('setup');
+  const { selectedTab, setSelectedTab } = useWorldSetupStore();
+  const panelId = useId();
+  const isImport = selectedTab === 'import';
+  const worldImport = useWorldImport(isImport);
+
+  /** The server gets what the tab in front says. A world that was chosen waits behind the other one. */
+  const changeTab = (tab: typeof selectedTab) => {
+    const { config, updateConfig } = useServerConfigStore.getState();
+    setSelectedTab(tab);
+    updateConfig({ importedWorld: tab === 'import' && Boolean(config.worldPath) });
+  };
+
+  return (
+    <>
+      <StepHeading
+        title={t('setup.world.title')}
+        subtitle={t('setup.world.subtitle')}
+        end={
+          <Tabs
+            panelId={panelId}
+            label={t('setup.world.title')}
+            tabs={[
+              { id: 'create', label: t('setup.world.createNew') },
+              { id: 'import', label: t('setup.world.importExisting') },
+            ]}
+            value={selectedTab}
+            onValueChange={changeTab}
+          />
+        }
+      />
+      <TabPanel
+        id={panelId}
+        value={selectedTab}
+        className="grid items-start gap-x-6 gap-y-4 min-[860px]:grid-cols-[minmax(0,1fr)_340px]"
+      >
+        {isImport ? (
+          // Its height never changes, whatever is found.
+          <Card className="flex h-89 min-w-0 flex-col shadow-none">
+            {worldImport.worlds?.length === 0 ? (
+              <ManualWorldImportCard browse={worldImport.browse} />
+            ) : (
+              <MinecraftWorldSelector {...worldImport} />
+            )}
+          </Card>
+        ) : (
+          <div className="flex min-w-0 flex-col gap-4">
+            <VersionChoice />
+            <NewWorldFields />
+          </div>
+        )}
+        <div className="flex min-w-0 flex-col gap-3">
+          {isImport && <WorldImportWarnings problem={worldImport.problem} />}
+          {isImport && <VersionChoice />}
+          <JavaChoice />
+        </div>
+      </TabPanel>
+    </>
+  );
+}

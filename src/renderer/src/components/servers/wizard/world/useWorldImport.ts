@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { choosingGameVersion, wizardServerTypeOf } from '#shared/rules/wizard-config';
+import type { AcceptedWorld, WorldInfo } from '#shared/types/contract/servers/worlds';
+import { host } from '../../../../lib/host';
+import type { TextKey } from '../../../../locales/keys';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
+
+/** Worlds of the Bedrock Edition also come as archives. */
+export type WorldSource = 'folder' | 'archive';
+
+/** Why the last choice did not become the server's world. */
+export interface ImportProblem {
+  readonly title: TextKey<'setup'>;
+  readonly reason: unknown;
+}
+
+export interface WorldImport {
+  /** Those in the game's own folder; undefined while they are looked for. */
+  readonly worlds: readonly WorldInfo[] | undefined;
+  readonly problem: ImportProblem | undefined;
+  readonly importWorld: (folderPath: string) => Promise<void>;
+  /** The user looks for a world in a dialog. */
+  readonly browse: (source?: WorldSource) => Promise<void>;
+}
+
+const isBedrock = () => useServerConfigStore.getState().config.serverType === 'bedrock';
+
+async function pickSource(source?: WorldSource): Promise<string | undefined> {
+  if (!isBedrock()) return (await host().pickDirectory()) ?? undefined;
+  if (source !== 'archive') return (await host().pickDirectory({ directory: 'BEDROCK_WORLDS' })) ?? undefined;
+  const picked = await host().pickBedrockWorldImport();
+  return picked?.isArchive ? picked.path : undefined;
+}
+
+/** The server runs the version that its world was played with. A pack has its own, and of Bedrock there is only one. */
+function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): void {
+  const { config, updateConfig } = useServerConfigStore.getState();
+  const isFree = config.serverType !== 'bedrock' && !config.isModpack;
+  updateConfig({
+    worldPath,
+    worldName,
+    importedWorld: true,
+    ...(isFree && minecraftVersion && choosingGameVersion(config, minecraftVersion)),
+  });
+  useWorldSetupStore.getState().setImportedWorldVersion(minecraftVersion);
+}
+
+/** The way of a world into the configuration of a new server. Nothing is copied before the server is made. */
+export function useWorldImport(isShown: boolean): WorldImport {
+  const { t } = useTranslation('setup');
+  const edition = useServerConfigStore(({ config }) =>
+    config.serverType === 'bedrock' ? 'bedrock' : 'java',
+  );
+  const [worlds, setWorlds] = useState<readonly WorldInfo[]>();
+  const [problem, setProblem] = useState<ImportProblem>();
+
+  useEffect(() => {
+    if (!isShown) return;
+    let isNewest = true;
+    const asked =
+      edition === 'bedrock' ? host().getAvailableBedrockWorlds() : host().getAvailableMinecraftWorlds();
+    asked
+      .catch(() => []) // the user can still look for one
+      .then((found) => isNewest && setWorlds(found));
+    return () => {
+      isNewest = false;
+    };
+  }, [isShown, edition]);
+
+  /** Answers the path that became the server's world. */
+  const bringAlong = async (findSource: () => Promise<string | undefined>): Promise<string | undefined> => {
+    const { isImporting, setIsImporting } = useWorldSetupStore.getState();
+    if (isImporting) return undefined;
+    const type = wizardServerTypeOf(useServerConfigStore.getState().config);
+    setIsImporting(true);
+    setProblem(undefined);
+    try {
+      const sourcePath = await findSource();
+      if (sourcePath === undefined) return undefined;
+      const answer = await (isBedrock()
+        ? host().importBedrockWorld({ sourcePath })
+        : host().importWorld({ sourcePath }));
+      // Meanwhile the user may have gone back and chosen another kind of server.
+      if (wizardServerTypeOf(useServerConfigStore.getState().config) !== type) return undefined;
+      if (answer.success) {
+        takeWorld(answer);
+        return sourcePath;
+      }
+      setProblem({ title: 'setup.world.worldImportFailed', reason: answer });
+    } catch (error) {
+      setProblem({ title: 'setup.world.importFailed', reason: error });
+    } finally {
+      setIsImporting(false);
+    }
+    return undefined;
+  };
+
+  return {
+    worlds,
+    problem,
+    importWorld: async (folderPath) => {
+      await bringAlong(async () => folderPath);
+    },
+    browse: async (source) => {
+      const path = await bringAlong(() => pickSource(source));
+      if (path === undefined) return;
+      const name = path.split(/[/\\]/).at(-1) || 'New World';
+      toast.success(t('setup.world.worldImportedSuccessfully'), {
+        description: t('setup.world.worldImportedSuccessfullyDesc', { name }),
+        duration: 3000,
+        position: 'top-right', // the way on is at the bottom
+      });
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import { type RefObject, useLayoutEffect } from 'react';
+
+interface Place {
+  readonly scrollTop: number;
+  /** The first part of the screen that was in sight. */
+  readonly firstPart?: string;
+  /** The part that held the focus, and which of its controls had it. */
+  readonly focus?: { readonly part: string; readonly control: number };
+}
+
+/** How each screen was left, for as long as the window lives. */
+const places = new Map<string, Place>();
+
+const partsOf = (viewport: HTMLElement) => [...viewport.querySelectorAll<HTMLElement>('[data-part]')];
+const controlsOf = (part: HTMLElement) => [...part.querySelectorAll<HTMLElement>('button, a[href], input')];
+
+function placeIn(viewport: HTMLElement): Place {
+  const top = viewport.getBoundingClientRect().top;
+  const first = partsOf(viewport).find((part) => part.getBoundingClientRect().bottom > top);
+  const focused = document.activeElement;
+  const part = viewport.contains(focused) && focused?.closest<HTMLElement>('[data-part]');
+  return {
+    scrollTop: viewport.scrollTop,
+    firstPart: first?.dataset['part'],
+    focus: part
+      ? { part: part.dataset['part'] ?? '', control: controlsOf(part).indexOf(focused as HTMLElement) }
+      : undefined,
+  };
+}
+
+/** The part of a screen at which its user left it. It has to be drawn at once when they come back. */
+export const firstPartInSight = (screen: string): string | undefined => places.get(screen)?.firstPart;
+
+/**
+ * Brings the user back to where they left a screen: what was scrolled and what had the focus. The parts of the screen
+ * that come back, such as the cards of a list, carry their ids as `data-part`.
+ */
+export function useRememberedPlace(screen: string, viewportRef: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const viewport = viewportRef.current;
+    if (!viewport) return;
+    const { scrollTop = 0, focus } = places.get(screen) ?? {};
+    viewport.scrollTop = scrollTop;
+    if (focus && document.activeElement === document.body) {
+      const part = partsOf(viewport).find((candidate) => candidate.dataset['part'] === focus.part);
+      if (part) controlsOf(part)[focus.control]?.focus({ preventScroll: true });
+    }
+    return () => {
+      places.set(screen, placeIn(viewport));
+    };
+  }, [screen, viewportRef]);
+}

@@ -1,0 +1,231 @@
+import type { MissingContent } from '../../content';
+import type { PlainResult } from '../../result';
+import type { Request } from '../request';
+import type { FlagFields } from './modrinth';
+
+interface FileRelation {
+  readonly modId: number;
+  /** 3 is a requirement. */
+  readonly relationType: number;
+}
+
+/** A file as CurseForge describes it. */
+export interface CfFileRecord {
+  readonly id: number;
+  readonly modId?: number;
+  readonly fileName?: string;
+  readonly displayName?: string;
+  /** Null where the author lets only browsers fetch it. */
+  readonly downloadUrl?: string | null;
+  readonly fileLength?: number;
+  /** `algo` 1 is SHA-1. */
+  readonly hashes?: readonly { readonly algo: number; readonly value: string }[];
+  readonly gameVersions?: readonly string[];
+  readonly sortableGameVersions?: readonly Readonly<Record<string, unknown>>[];
+  readonly releaseType?: number;
+  readonly fileDate?: string;
+  readonly dateModified?: string;
+  readonly dateCreated?: string;
+  readonly downloadCount?: number;
+  readonly totalDownloads?: number;
+  readonly dependencies?: readonly FileRelation[];
+  readonly isServerPack?: boolean;
+  readonly serverPackFileId?: number | null;
+}
+
+/** A file as lists of them show it. */
+export interface CfMappedFile {
+  readonly id: number;
+  readonly modId?: number;
+  readonly fileName: string;
+  readonly displayName: string;
+  readonly downloadUrl: string | null;
+  readonly fileLength?: number;
+  readonly sha1?: string;
+  /** Versions of the game, mixed with loaders and sides such as "Forge" or "Client". */
+  readonly gameVersions: readonly string[];
+  readonly sortableGameVersions?: readonly Readonly<Record<string, unknown>>[];
+  /** 1 is a release, 2 a beta, 3 an alpha. */
+  readonly releaseType?: number;
+  readonly fileDate?: string;
+  readonly downloadCount?: number;
+  readonly dependencies?: readonly FileRelation[];
+  readonly isServerPack?: boolean;
+  readonly serverPackFileId?: number;
+}
+
+export interface CfProjectRow extends FlagFields {
+  readonly id: number;
+  readonly slug?: string;
+  readonly name?: string;
+  readonly summary?: string;
+  readonly downloadCount?: number;
+  readonly logo?: { readonly thumbnailUrl?: string; readonly url?: string } | null;
+  readonly links?: {
+    readonly websiteUrl?: string | null;
+    readonly wikiUrl?: string | null;
+    readonly issuesUrl?: string | null;
+  };
+  readonly categories?: readonly { readonly name: string }[];
+  readonly authors?: readonly { readonly name: string }[];
+  readonly screenshots?: readonly { readonly url: string; readonly title?: string }[];
+  readonly dateModified?: string;
+  readonly dateReleased?: string;
+  readonly latestFiles?: readonly CfFileRecord[];
+  readonly latestFilesIndexes?: readonly {
+    readonly gameVersion: string;
+    readonly fileId: number;
+    readonly filename: string;
+    readonly modLoader?: number | null;
+  }[];
+}
+
+export interface CfSearch {
+  readonly query?: string;
+  readonly projectType?: string;
+  readonly offset?: number;
+  readonly limit?: number;
+  /** 1 featured, 2 popularity, 3 last updated, 4 name, 5 author, 6 downloads. */
+  readonly sortField?: number;
+  readonly sortOrder?: string;
+  readonly mcVersion?: string;
+  readonly mcVersions?: readonly string[];
+  readonly loader?: string;
+  /** CurseForge itself filters by version and loader, which it does not do reliably. */
+  readonly applyApiMcLoaderFilter?: boolean;
+}
+
+export interface CfSearchAnswer {
+  readonly data: readonly CfProjectRow[];
+  readonly pagination: { readonly totalCount: number; readonly index: number; readonly pageSize: number };
+  /** How many there were before hidden ones were left out: by so many the next search begins later. */
+  readonly received: number;
+}
+
+/** Something that a chosen mod needs, with the file that fits. */
+export interface CfDependencyRow {
+  readonly projectId: number;
+  readonly slug: string;
+  readonly modName: string;
+  readonly fileId: number;
+  readonly fileName: string;
+  readonly downloadUrl: string | null;
+  readonly gameVersions: readonly string[];
+  readonly icon_url?: string;
+}
+
+/** The first of `latestFiles` is fetched. */
+export interface CfDownloadRequest {
+  readonly slug: string;
+  readonly modName: string;
+  /** "cache" for a server that does not exist yet; everything else means `serverId`. */
+  readonly context?: string;
+  readonly serverId?: string;
+  readonly mcVersion?: string;
+  readonly loader?: string;
+  readonly projectId?: number;
+  readonly projectType?: string;
+  readonly latestFiles?: readonly {
+    readonly id: number;
+    readonly fileName?: string;
+    readonly downloadUrl?: string | null;
+  }[];
+}
+
+/** A file that waits for the server that it was chosen for. */
+export interface CfCacheEntry {
+  /** 0 when it is not known. */
+  readonly projectId: number;
+  readonly fileID: number;
+  readonly slug: string;
+  readonly modName: string;
+  readonly fileName: string;
+  readonly mcVersion?: string;
+  readonly loader?: string;
+  readonly source: 'curseforge';
+  readonly projectType: 'mod' | 'modpack';
+}
+
+type CfDownload<Method extends string> = PlainResult<{
+  readonly fileName: string;
+  readonly filePath: string;
+  readonly fileID: number;
+  readonly method: Method;
+}>;
+
+export interface CurseForgeRequests {
+  CURSEFORGE_SEARCH: Request<[CfSearch], PlainResult<{ readonly data: CfSearchAnswer }>>;
+  GET_CF_MOD: Request<[{ readonly modId: number }], PlainResult<{ readonly data?: CfProjectRow }>>;
+  GET_CF_MOD_FILES: Request<
+    [{ readonly modId: number; readonly gameVersion?: string; readonly loader?: string }],
+    | { readonly success: true; readonly data: readonly CfMappedFile[] }
+    | { readonly success: false; readonly error: string; readonly data: readonly [] }
+  >;
+  GET_CF_FILE: Request<[{ readonly fileId: number }], CfFileRecord | null>;
+  GET_CF_FILES: Request<[{ readonly fileIds: readonly number[] }], readonly CfFileRecord[]>;
+  /** What a file needs comes before what needs it. `missing` is needed too, and no file of it fits. */
+  RESOLVE_CF_MOD_DEPENDENCIES: Request<
+    [
+      {
+        readonly fileId: number;
+        readonly mcVersion?: string;
+        readonly loader?: string;
+        readonly maxDepth?: number;
+      },
+    ],
+    PlainResult<{ readonly deps: readonly CfDependencyRow[]; readonly missing: readonly MissingContent[] }>
+  >;
+
+  /** What only a browser may fetch comes back as the request for the other channel, for which the user is asked. */
+  OPEN_CURSEFORGE_DOWNLOAD: Request<
+    [CfDownloadRequest],
+    | CfDownload<'direct'>
+    | {
+        readonly success: false;
+        readonly needsManualBrowser: true;
+        readonly browserParams: CfDownloadRequest;
+      }
+  >;
+  /** Without an error when the user has closed the window. */
+  OPEN_CURSEFORGE_DOWNLOAD_BROWSER: Request<
+    [CfDownloadRequest],
+    CfDownload<'browser'> | { readonly success: false; readonly fileID: number }
+  >;
+  GET_CF_CACHED_MODS: Request<
+    [],
+    | { readonly success: true; readonly mods: readonly CfCacheEntry[] }
+    | { readonly success: false; readonly mods: readonly []; readonly error: string }
+  >;
+  CLEAR_CF_CACHE: Request<[], PlainResult>;
+  DELETE_CF_CACHED_FILE: Request<[{ readonly fileName: string }], PlainResult>;
+  CF_EXTRACT_PACK_TO_SERVER: Request<
+    [{ readonly serverId: string; readonly zipPath: string }],
+    PlainResult<{ readonly usedPlainExtractFallback?: true }>
+  >;
+}
+
+/** A file that the user fetches in a window of its own. */
+export interface CfBrowserDownloadStatus {
+  readonly phase: 'waiting' | 'downloading' | 'complete' | 'failed' | 'cancelled';
+  /** The same for all that is told of one window. */
+  readonly downloadId: number;
+  readonly label: string;
+  readonly fileName?: string;
+  /** Missing while nobody says how long the file is. */
+  readonly percent?: number;
+}
+
+export interface CurseForgeEvents {
+  /** Once for each page of a list of files. */
+  CF_MOD_FILES_LOAD_PROGRESS: [
+    {
+      readonly modId: number;
+      readonly pageFiles: readonly CfMappedFile[];
+      readonly loaded: number;
+      readonly total?: number;
+      readonly totalCount?: number;
+      readonly pageIndex: number;
+    },
+  ];
+  CF_BROWSER_DOWNLOAD_STATUS: [CfBrowserDownloadStatus];
+}

@@ -1,0 +1,63 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { javaWorldFiles, putFiles } from '../sandbox/worlds';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+let user: TestUser;
+let world: OutsideWorld;
+/** Beside the application: it makes no servers in its own folder. */
+let home: string;
+beforeEach(async () => {
+  user = new TestUser();
+  home = mkdtempSync(join(tmpdir(), 'home-'));
+  world = await OutsideWorld.start(user);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+});
+
+const SOON = { timeout: 60_000 };
+
+it('takes a world of the player along into a new server, by keyboard', { timeout: 180_000 }, async () => {
+  const saves = join(home, '.minecraft/saves');
+  putFiles(join(saves, 'Harbour Town'), {
+    ...javaWorldFiles({ version: '1.21.1' }),
+    'data/marker.dat': 'mine',
+  });
+  putFiles(join(saves, 'Broken'), { 'level.dat': javaWorldFiles()['level.dat'] ?? '' });
+  const { application, page } = await user.open({ env: { ...world.env, HOME: home } });
+  const press = async (name: string) => {
+    const button = page.getByRole('button', { name, exact: true });
+    await button.click({ trial: true }); // waits until it can be pressed
+    await button.press('Enter');
+  };
+  await page.getByRole('button', { name: 'Create Server' }).first().press('Enter');
+  await page.getByRole('radio', { name: /^Vanilla/ }).click();
+  await press('Next');
+  await page.getByRole('tab', { name: 'Create New World' }).press('ArrowRight');
+
+  const worlds = page.getByRole('listbox', { name: 'Import Existing World' });
+  await worlds.getByRole('option').first().press('End');
+  await worlds.getByRole('option', { name: 'Broken' }).press('Enter');
+  await expect.poll(() => page.getByRole('alert').textContent()).toContain('overworld region directory');
+  await worlds.getByRole('option', { name: 'Harbour Town' }).press('Enter');
+  await worlds.getByRole('option', { name: 'Harbour Town', selected: true }).waitFor();
+  expect(await page.getByRole('alert').count()).toBe(0);
+
+  await press('Next');
+  await page.getByRole('heading', { name: 'Performance Setup' }).waitFor();
+  await press('Next');
+  await page.getByText('Imported: Harbour Town').waitFor();
+  await press('Launch Server');
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor(SOON);
+  const servers = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
+  expect(servers).toMatchObject([{ version: '1.21.1', worldName: 'Harbour Town' }]);
+  expect(readFileSync(join(servers[0].serverPath, 'Harbour Town/data/marker.dat'), 'utf8')).toBe('mine');
+  application.process.kill('SIGTERM'); // the server ends with it
+  await application.exited;
+});

@@ -1,0 +1,32 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { StoredServer } from '#shared/types/server-record';
+import { installGame } from '../sandbox/game';
+import { TestUser } from './application';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+it('starts servers once their list can be read, and lets them save when the terminal closes', async () => {
+  const user = new TestUser();
+  onTestFinished(() => user.leave());
+  const serverPath = join(user.home, 'servers', 'late');
+  await installGame(serverPath, { saveMs: 500 });
+  const server = { id: 'late', name: 'late', serverPath, serverType: 'vanilla', ram: 256 };
+  const list = join(user.userData, 'servers.json');
+  mkdirSync(list, { recursive: true }); // not to be read for now
+  writeFileSync(`${list}.later`, JSON.stringify([{ ...server, startOnAppLaunch: true }]));
+
+  const { application, page } = await user.open();
+  await page.getByRole('heading').first().waitFor();
+  rmdirSync(list);
+  renameSync(`${list}.later`, list);
+  const record = () => (JSON.parse(readFileSync(list, 'utf8')) as StoredServer[])[0];
+  await application.until(() => expect(record()?.lastStartedAt).toBeTruthy());
+
+  application.process.stdout?.destroy(); // whoever read along is gone
+  application.process.stderr?.destroy();
+  application.process.kill('SIGHUP');
+  expect(await application.exited).toBe(0);
+  expect(existsSync(join(serverPath, 'world', 'level.dat'))).toBe(true);
+});

@@ -1,0 +1,108 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { StoredServer } from '#shared/types/server-record';
+import { type RunningApplication, TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+// Each starts the application and a real game, perhaps on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
+const SOON = { timeout: 60_000 };
+
+let user: TestUser;
+let world: OutsideWorld;
+let application: RunningApplication;
+let page: Page;
+/** No server may be beside the application, where these users live otherwise. */
+let home: string;
+beforeEach(async () => {
+  user = new TestUser();
+  world = await OutsideWorld.start(user);
+  home = mkdtempSync(join(tmpdir(), 'wizard-'));
+  ({ application, page } = await user.open({ env: { ...world.env, HOME: home } }));
+  await page.getByRole('button', { name: 'Custom Server Setup' }).waitFor(SOON);
+});
+afterEach(async () => {
+  application.process.kill('SIGTERM'); // it ends the servers
+  await application.exited;
+  await user.leave();
+  await world.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const servers = (): readonly StoredServer[] => {
+  const file = join(user.userData, 'servers.json');
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
+};
+const heading = (name: string) => page.getByRole('heading', { name, level: 1 }).waitFor(SOON);
+const next = () => page.getByRole('button', { name: 'Next', exact: true });
+
+/** Goes on with the keyboard until the control of this name has the focus. */
+async function tabTo(name: string): Promise<void> {
+  for (let presses = 0; presses < 30; presses++) {
+    await page.keyboard.press('Tab');
+    const focused = page.locator(':focus');
+    if (await focused.and(page.getByRole('button', { name, exact: true })).count()) return;
+    if (await focused.and(page.getByLabel(name, { exact: true })).count()) return;
+  }
+  throw new Error(`The keyboard does not reach ${name}`);
+}
+
+it('leads to a server by keyboard alone, and is free for the next one at once', async () => {
+  await page.keyboard.press('Control+n');
+  await heading('Server Type Setup');
+  await page.keyboard.press('ArrowLeft');
+  await page.getByRole('radio', { name: /Paper/, checked: true }).waitFor();
+  await page.keyboard.press('ArrowRight');
+  await tabTo('Next');
+  await page.keyboard.press('Enter');
+  await heading('World Setup');
+  await expect.poll(() => next().isEnabled(), SOON).toBe(true); // versions and Java are found
+  await tabTo('Next');
+  await page.keyboard.press('Enter');
+  await heading('Performance Setup');
+  await tabTo('Name Your Server');
+  await page.keyboard.type('Harbour town');
+  await tabTo('Next');
+  await page.keyboard.press('Enter');
+  await heading('Review Your Setup');
+  await tabTo('Launch Server');
+  await page.keyboard.press('Enter');
+  await heading('Setting Up Your Server');
+
+  // While that one is on its way, the next one is begun.
+  await page.keyboard.press('Control+n');
+  await heading('Server Type Setup');
+  await next().click();
+  await page.getByLabel('World Seed').fill('404');
+  await expect.poll(() => servers().length, SOON).toBe(1);
+  await page.waitForTimeout(500);
+  expect(await page.getByLabel('World Seed').inputValue()).toBe('404');
+  expect(servers()).toMatchObject([{ name: 'Harbour-town', serverType: 'vanilla', ram: 3584 }]);
+
+  // Its name is taken now, whatever the letter case.
+  await expect.poll(() => next().isEnabled(), SOON).toBe(true);
+  await next().click();
+  await page.getByLabel('Name Your Server').fill('harbour town');
+  await next().click();
+  await page.getByText('Server Name In Use').waitFor();
+  await page.getByLabel('Name Your Server').fill('');
+  await next().click();
+  await heading('Review Your Setup');
+});
+
+it('finds another folder when something else has the name already', async () => {
+  await page.getByRole('button', { name: 'Custom Server Setup' }).click();
+  await next().click();
+  await expect.poll(() => next().isEnabled(), SOON).toBe(true);
+  await next().click();
+  await heading('Performance Setup');
+  const folder = await page.getByLabel('Save Location').inputValue();
+  mkdirSync(join(folder, 'HARBOUR'), { recursive: true });
+  await page.getByLabel('Name Your Server').fill('Harbour');
+  await next().click();
+  await page.getByText(join(folder, 'Harbour_1')).waitFor();
+  await page.getByText('Harbour', { exact: true }).waitFor();
+});
