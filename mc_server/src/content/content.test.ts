@@ -187,7 +187,7 @@ describe('a file of CurseForge', () => {
   });
 
   test.each([
-    ['its address fails', () => ({ downloadUrl: caveFile() }), FILES, 3],
+    ['its address fails', () => ({ downloadUrl: caveFile() }), FILES, 4], // and once what it must have
     ['the catalogue fails', () => ({}), 'POST /api/curseforge/batch-files', 1],
     ['the catalogue does not know it', () => ({ fileId: 7 }), 'none', 1],
     ['a copy fails', () => ({ downloadUrl: '/does/not/exist' }), 'none', 0],

@@ -7,6 +7,7 @@ import type {
   ModrinthProject,
   ModrinthVersion,
 } from '../types/contract/content/modrinth';
+import type { LoaderType } from '../types/server-record';
 import { filterSemverMcTags, mcVersionStringsCompatible } from './content-compatibility';
 import { compareNewestFirst } from './loader-versions';
 
@@ -27,6 +28,14 @@ export const loadersAmong = (names: readonly string[] = []): readonly string[] =
     names.map((name) => name.trim().toLowerCase()).filter((name) => name !== '' && !SIDES.includes(name)),
   ),
 ];
+
+export const MOD_LOADERS: readonly LoaderType[] = ['fabric', 'forge', 'neoforge', 'quilt'];
+
+/** Those that run mods, always in the same order. */
+export const modLoadersAmong = (names: readonly string[]): readonly LoaderType[] => {
+  const named = loadersAmong(names);
+  return MOD_LOADERS.filter((loader) => named.includes(loader));
+};
 
 const CF_LOADERS: readonly (readonly [pattern: RegExp, loader: string])[] = [
   [/neoforge/, 'neoforge'],
@@ -57,8 +66,9 @@ export const projectOfHit = (hit: ModrinthHit & Partial<ModrinthModHit>): Conten
   iconUrl: text(hit.icon_url),
   author: text(hit.author),
   downloads: hit.downloads ?? 0,
+  followers: hit.follows,
   gameVersions: hit.searchCardMcVersions ?? filterSemverMcTags(hit.versions).toSorted(compareNewestFirst),
-  loaders: hit.searchCardLoaders ?? [],
+  loaders: hit.searchCardLoaders ?? modLoadersAmong([...(hit.display_categories ?? []), ...(hit.categories ?? [])]),
   isFlagged: hit.vezorivarive_is_flagged === true,
 });
 
@@ -70,12 +80,13 @@ export const projectOfModrinth = (project: ModrinthProject): ContentProject => (
   summary: project.description,
   iconUrl: text(project.icon_url),
   downloads: project.downloads ?? 0,
+  followers: project.followers,
   gameVersions: filterSemverMcTags(project.game_versions).toSorted(compareNewestFirst),
   loaders: loadersAmong(project.loaders),
   isFlagged: false,
 });
 
-const CF_LOADER_NUMBERS: Readonly<Record<number, string>> = {
+export const CF_LOADER_NUMBERS: Readonly<Record<number, string>> = {
   1: 'forge',
   4: 'fabric',
   5: 'quilt',
@@ -189,7 +200,10 @@ export function loadersFor(loader: string | undefined): readonly string[] {
 }
 
 /** Whether a file goes with a server, as far as it says what it is made for. */
-export function fits({ gameVersions, loaders }: ContentFile, { gameVersion, loader }: ContentFit): boolean {
+export function fits(
+  { gameVersions, loaders }: Pick<ContentFile, 'gameVersions' | 'loaders'>,
+  { gameVersion, loader }: ContentFit,
+): boolean {
   const wanted = loadersFor(loader);
   const versions = filterSemverMcTags(gameVersions);
   const fitsGame =

@@ -16,6 +16,8 @@ export interface ContentProject {
   readonly iconUrl?: string;
   readonly author?: string;
   readonly downloads: number;
+  /** Only Modrinth counts them. */
+  readonly followers?: number;
   /** Versions of the game, the newest first, and loaders for which there is a file, as far as they are known. */
   readonly gameVersions: readonly string[];
   readonly loaders: readonly string[];

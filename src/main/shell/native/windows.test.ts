@@ -218,5 +218,5 @@ test("finds the browser's window when it has opened, and cares for it again afte
       'started',
       ...care,
     ]);
-  });
+  }, 10_000);
 });

@@ -1,11 +1,6 @@
 import { create } from 'zustand';
-import type { MinecraftVersion } from '#shared/types/contract/servers/versions';
 
 interface Fields {
-  /** As the host lists them, newest first; empty while nobody has asked. */
-  readonly versions: readonly MinecraftVersion[];
-  readonly isLoading: boolean;
-  readonly searchQuery: string;
   readonly showSnapshots: boolean;
   readonly isCheckingJavaCompatibility: boolean;
   /** Why the chosen Java does not run the chosen version; empty once the user goes on in spite of it. */
@@ -15,9 +10,6 @@ interface Fields {
 }
 
 interface VersionSelectorState extends Fields {
-  readonly setVersions: (versions: Fields['versions']) => void;
-  readonly setIsLoading: (isLoading: boolean) => void;
-  readonly setSearchQuery: (searchQuery: string) => void;
   readonly setShowSnapshots: (showSnapshots: boolean) => void;
   readonly setIsCheckingJavaCompatibility: (isCheckingJavaCompatibility: boolean) => void;
   readonly setJavaCompatibilityError: (javaCompatibilityError: string | undefined) => void;
@@ -26,9 +18,6 @@ interface VersionSelectorState extends Fields {
 }
 
 const INITIAL: Fields = {
-  versions: [],
-  isLoading: false,
-  searchQuery: '',
   showSnapshots: false,
   isCheckingJavaCompatibility: false,
   javaCompatibilityError: undefined,
@@ -38,9 +27,6 @@ const INITIAL: Fields = {
 /** What several screens know of the choice of a version. The choice itself stands in the wizard's configuration. */
 export const useVersionSelectorStore = create<VersionSelectorState>()((set) => ({
   ...INITIAL,
-  setVersions: (versions) => set({ versions }),
-  setIsLoading: (isLoading) => set({ isLoading }),
-  setSearchQuery: (searchQuery) => set({ searchQuery }),
   setShowSnapshots: (showSnapshots) => set({ showSnapshots }),
   setIsCheckingJavaCompatibility: (isCheckingJavaCompatibility) => set({ isCheckingJavaCompatibility }),
   setJavaCompatibilityError: (javaCompatibilityError) => set({ javaCompatibilityError }),

@@ -61,6 +61,7 @@ export function paced(tell: (percent: number | undefined) => void, now = () => p
     const percent =
       totalBytes > 0 ? Math.min(100, Math.floor((receivedBytes * 100) / totalBytes)) : undefined;
     if (percent !== undefined) {
+      if (told?.percent === percent) return;
       const isSoon = told && now() - told.at < OFTEN_ENOUGH_MS && percent - told.percent < WORTHWHILE_PERCENT;
       if (isSoon && percent < 100) return;
       told = { percent, at: now() };

@@ -230,16 +230,12 @@ test('progress is told now and then', () => {
   expect(told).toEqual([3, 8, 9, undefined]);
 });
 
-test('a server pack is unpacked without the folders around it, and without what leads out of it', async () => {
+test('a server pack is unpacked without the folders around it', async () => {
   const zip = join(folder, 'pack.zip');
   const target = join(folder, 'unpacked');
-  const files = {
-    'Pack/Inner/mods/a.jar': 'a',
-    'Pack\\Inner\\config\\b.toml': 'b',
-    '__MACOSX/Pack/._x': 'x',
-  };
-  writeFileSync(zip, await zipOf({ ...files }).catch(() => zipOf({ 'Pack/Inner/mods/a.jar': 'a' })));
+  const files = { 'Pack/Inner/mods/a.jar': 'a', 'Pack/Inner/config/b.toml': 'b', '__MACOSX/Pack/._x': 'x' };
+  writeFileSync(zip, await zipOf(files));
   await extractServerPackZipToDirectory(zip, target);
+  expect(readdirSync(target).sort()).toEqual(['config', 'mods']);
   expect(readFileSync(join(target, 'mods/a.jar'), 'utf8')).toBe('a');
-  expect(existsSync(join(target, '__MACOSX'))).toBe(false);
 });

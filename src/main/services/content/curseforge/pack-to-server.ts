@@ -16,8 +16,7 @@ export async function extractServerPackZipToDirectory(zipPath: string, folder: s
   await extractZip(zipPath, folder, {
     rename(name) {
       const path = segmentsOf(name);
-      const isUnwanted = path.includes('..') || path[0]?.toLowerCase() === '__macosx';
-      return isUnwanted ? undefined : path.slice(wrappers).join('/');
+      return path[0]?.toLowerCase() === '__macosx' ? undefined : path.slice(wrappers).join('/');
     },
   });
 }

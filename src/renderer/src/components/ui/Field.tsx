@@ -8,7 +8,7 @@ interface Props {
   readonly hideLabel?: boolean;
   readonly hint?: ReactNode;
   /** A few quiet words beside the label. */
-  readonly aside?: ReactNode;
+  readonly aside?: string;
   /** Takes the place of the hint and marks the control. */
   readonly error?: string;
   readonly className?: string;
@@ -28,11 +28,15 @@ export function Field({ label, hideLabel, hint, aside, error, className, childre
   };
   return (
     <div className={cx('flex flex-col gap-1.5', className)}>
-      <div className={cx('flex items-baseline gap-1.5 self-start', hideLabel && 'sr-only')}>
+      <div className={cx('flex max-w-full items-baseline gap-1.5 self-start', hideLabel && 'sr-only')}>
         <label id={`${id}-label`} htmlFor={id} className="shrink-0 font-medium">
           {label}
         </label>
-        {aside && <span className="text-xs text-muted">{aside}</span>}
+        {aside && (
+          <span title={aside} className="truncate text-xs text-muted">
+            {aside}
+          </span>
+        )}
       </div>
       <FieldContext value={wiring}>{children}</FieldContext>
       {note && (

@@ -47,12 +47,16 @@ interface Props {
   readonly tools?: ReactNode;
   /** The whole card opens it. */
   readonly onOpen?: () => void;
+  /** What the button of the card is called, where the name alone does not say what a click does. */
+  readonly openLabel?: string;
+  /** It cannot be opened, but reached: `note` says why. */
+  readonly locked?: boolean;
 }
 
 /** A mod, a plugin, a pack: installed, found or chosen. */
 export function ProjectCard(props: Props) {
   const { name, size = 'small', icon, description, details = [], source, stats, control, tools } = props;
-  const { mark, note, dim, busy, onOpen } = props;
+  const { mark, note, dim, busy, onOpen, openLabel, locked } = props;
   const isInDialog = useLayer() !== null;
   const [broken, setBroken] = useState<string>();
   const look = SIZES[size];
@@ -67,7 +71,8 @@ export function ProjectCard(props: Props) {
         isInstalling && 'border-dashed border-line-strong',
         !isInstalling && mark === 'chosen' && 'border-accent bg-accent-soft',
         !isInstalling && mark !== 'chosen' && (isInDialog ? 'bg-surface' : 'bg-card shadow-card'),
-        onOpen && mark !== 'chosen' && 'hover:border-line-strong has-[h3>button:focus-visible]:border-accent',
+        onOpen && mark !== 'chosen' && 'has-[h3>button:focus-visible]:border-accent',
+        onOpen && mark !== 'chosen' && !locked && 'hover:border-line-strong',
       )}
     >
       <MarkedIcon mark={mark} className={look.icon}>
@@ -90,7 +95,11 @@ export function ProjectCard(props: Props) {
             {onOpen ? (
               <button
                 type="button"
-                onClick={onOpen}
+                aria-label={openLabel}
+                aria-pressed={openLabel && mark === 'chosen' ? true : undefined}
+                aria-disabled={locked}
+                aria-description={locked ? note : undefined}
+                onClick={locked ? undefined : onOpen}
                 className="truncate outline-none after:absolute after:inset-0 after:rounded-[inherit]"
               >
                 {name}

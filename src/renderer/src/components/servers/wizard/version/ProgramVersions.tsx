@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../../../lib/cx';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -16,6 +16,8 @@ interface Props {
 }
 
 const HEIGHTS = { 1: 'h-7', 2: 'h-15.5 [@media(max-height:700px)]:h-7' } as const;
+/** Some versions of Paper have five hundred builds, of which hardly anybody wants to see more than these. */
+const AT_ONCE = 40;
 const PLACEHOLDERS = Array.from({ length: 10 }, (_, index) => index);
 
 /** The builds, loaders or installers for the chosen version: many alike, of which the first is nearly always right. */
@@ -25,6 +27,19 @@ export function ProgramVersions({ program, value, onValueChange, rows }: Props) 
   const { label, numberLabel, list } = program;
   const area = useRef<HTMLDivElement>(null);
   const { entries } = list;
+  const [sought, setSought] = useState(AT_ONCE);
+  const chosenAt = entries?.findIndex((entry) => entry.value === value) ?? 0;
+  const shown = entries?.slice(0, Math.max(sought, chosenAt + AT_ONCE));
+
+  useEffect(() => {
+    const viewport = area.current;
+    const seekMore = () => {
+      const left = (viewport?.scrollHeight ?? 0) - (viewport?.scrollTop ?? 0);
+      if (left < 200) setSought((before) => before + AT_ONCE);
+    };
+    viewport?.addEventListener('scroll', seekMore);
+    return () => viewport?.removeEventListener('scroll', seekMore);
+  }, []);
 
   // Whoever chose an older one sees it at once.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the list has come.
@@ -39,14 +54,14 @@ export function ProgramVersions({ program, value, onValueChange, rows }: Props) 
       <div id={`${name}-label`} className="shrink-0 text-xs text-muted">
         {t(label)}
       </div>
-      <ScrollArea viewportRef={area} className={cx('min-w-0 flex-1', HEIGHTS[rows])}>
+      <ScrollArea viewportRef={area} className={cx('w-full min-w-0', HEIGHTS[rows])}>
         <div
           role="radiogroup"
           aria-labelledby={`${name}-label`}
           aria-busy={!entries && !list.problem}
           className="relative flex flex-wrap gap-1.5"
         >
-          {entries?.map(({ value: own, label: version, stable }) => (
+          {shown?.map(({ value: own, label: version, stable }) => (
             <label
               key={own}
               title={stable ? undefined : t('setup.version.unstable')}

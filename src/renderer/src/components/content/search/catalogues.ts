@@ -1,0 +1,82 @@
+import { cfProjectFits, cfProjectMatchesSide } from '#shared/rules/content-fit';
+import type { ContentSource } from '#shared/types/content';
+import type { PlainResult } from '#shared/types/result';
+import { host } from '../../../lib/host';
+import type { ContentOwner } from './content-owner';
+import { foundOnCurseForge, foundOnModrinth } from './found-content';
+import { MOST_PAGES, PAGE_SIZE } from './search-results';
+import { type Batch, ResultStream } from './result-stream';
+
+/** What is searched for, and on what it has to run. */
+export interface ContentSearch extends Pick<ContentOwner, 'content' | 'side' | 'loader'> {
+  readonly query: string;
+  /** Empty for any. */
+  readonly gameVersion: string;
+}
+
+async function dataOf<Data>(asked: Promise<PlainResult<{ readonly data: Data }>>): Promise<Data> {
+  const answer = await asked;
+  if (!answer.success) throw answer;
+  return answer.data;
+}
+
+/** For each hit, the host looks for the file that fits. It is asked for no more than are looked at. */
+function searchModrinth({ query, gameVersion, loader, content, side }: ContentSearch): ResultStream {
+  let offset = 0;
+  return new ResultStream(async (): Promise<Batch> => {
+    const { hits, total_hits } = await dataOf(
+      host().modrinthSearchMods({
+        query,
+        mcVersion: gameVersion,
+        loader,
+        index: 'downloads',
+        offset,
+        limit: PAGE_SIZE,
+        projectType: content === 'plugins' ? 'plugin' : 'mod',
+        sideFilter: side === 'client' ? 'any' : 'server',
+      }),
+    );
+    offset += PAGE_SIZE;
+    return {
+      found: hits.filter((hit) => hit.latestCompatibleVersion).map(foundOnModrinth),
+      remaining: Math.min(total_hits, PAGE_SIZE * MOST_PAGES) - offset,
+    };
+  });
+}
+
+const DOWNLOADS = 6;
+const CF_BATCH = 50;
+/** Most of what a search finds does not fit. Further down, hardly anybody has downloaded it. */
+const MOST_CF_ROWS = 200;
+
+function searchCurseForge({ query, gameVersion, loader, content, side }: ContentSearch): ResultStream {
+  const isPlugin = content === 'plugins';
+  const fit = { gameVersion, loader: isPlugin ? undefined : loader };
+  let offset = 0;
+  return new ResultStream(async (): Promise<Batch> => {
+    const { data, received, pagination } = await dataOf(
+      host().curseforgeSearch({
+        query,
+        projectType: isPlugin ? 'bukkit_plugin' : 'mod',
+        offset,
+        limit: CF_BATCH,
+        sortField: DOWNLOADS,
+        mcVersion: gameVersion,
+        loader: fit.loader,
+        applyApiMcLoaderFilter: true,
+      }),
+    );
+    offset += received;
+    return {
+      found: data
+        .filter((row) => cfProjectMatchesSide(row, side) && cfProjectFits(row, fit))
+        .map(foundOnCurseForge),
+      remaining: received < CF_BATCH ? 0 : Math.min(pagination.totalCount, MOST_CF_ROWS) - offset,
+    };
+  });
+}
+
+export const SEARCHES: Readonly<Record<ContentSource, (search: ContentSearch) => ResultStream>> = {
+  modrinth: searchModrinth,
+  curseforge: searchCurseForge,
+};

@@ -1,0 +1,58 @@
+import type { FoundContent } from './found-content';
+
+/** A part of what a catalogue has found. */
+export interface Batch {
+  readonly found: readonly FoundContent[];
+  /** At most so many are still to come; 0 ends the stream. */
+  readonly remaining: number;
+}
+
+/** What one catalogue has found, the most downloaded first. It is read only as far as somebody looks. */
+export class ResultStream {
+  #ready: readonly FoundContent[] = [];
+  #remaining = Number.POSITIVE_INFINITY;
+  #reading: Promise<void> | undefined;
+  /** Why it ended early. */
+  problem: unknown;
+
+  constructor(private readonly readBatch: () => Promise<Batch>) {}
+
+  get next(): FoundContent | undefined {
+    return this.#ready[0];
+  }
+
+  get isAtEnd(): boolean {
+    return this.#remaining === 0 && this.#ready.length === 0;
+  }
+
+  /** How many there are still to take, as far as it is known. */
+  get length(): number {
+    return this.#ready.length + this.#remaining;
+  }
+
+  take(): FoundContent | undefined {
+    const [first, ...rest] = this.#ready;
+    this.#ready = rest;
+    return first;
+  }
+
+  /** Reads on. Whoever asks meanwhile waits for the same answer. */
+  read(): Promise<void> {
+    if (this.#remaining === 0) return Promise.resolve();
+    this.#reading ??= this.readBatch()
+      .then(
+        ({ found, remaining }) => {
+          this.#ready = [...this.#ready, ...found];
+          this.#remaining = Math.max(0, remaining);
+        },
+        (problem: unknown) => {
+          this.problem = problem;
+          this.#remaining = 0;
+        },
+      )
+      .finally(() => {
+        this.#reading = undefined;
+      });
+    return this.#reading;
+  }
+}

@@ -1,0 +1,53 @@
+import type { FoundContent } from './found-content';
+import type { ResultStream } from './result-stream';
+
+export const PAGE_SIZE = 10;
+export const MOST_PAGES = 10;
+
+/** So long the results of one catalogue wait for those of the other. */
+const PATIENCE_MS = 1500;
+
+const mostDownloaded = (one: ResultStream, other: ResultStream) =>
+  (other.next?.downloads ?? 0) - (one.next?.downloads ?? 0);
+
+/**
+ * The results of all catalogues in one row, the most downloaded first. What once stands in the row stays there: a
+ * catalogue that is late continues it.
+ */
+export class SearchResults {
+  readonly #row: FoundContent[] = [];
+  #reading: Promise<void> = Promise.resolve();
+
+  constructor(private readonly streams: readonly ResultStream[]) {}
+
+  /** Counted from 1. */
+  async page(page: number): Promise<readonly FoundContent[]> {
+    // One after the other, so that nothing is taken twice.
+    this.#reading = this.#reading.then(() => this.#readUntil(page * PAGE_SIZE));
+    await this.#reading;
+    return this.#row.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE);
+  }
+
+  get pageCount(): number {
+    const rest = this.streams.reduce((sum, { length }) => sum + length, 0);
+    return Math.min(MOST_PAGES, Math.max(1, Math.ceil((this.#row.length + rest) / PAGE_SIZE)));
+  }
+
+  get problems(): readonly unknown[] {
+    return this.streams.flatMap(({ problem }) => (problem === undefined ? [] : [problem]));
+  }
+
+  async #readUntil(length: number): Promise<void> {
+    const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
+    while (this.#row.length < length) {
+      const waiting = this.streams.filter((stream) => !stream.next && !stream.isAtEnd);
+      const reading = waiting.map((stream) => stream.read());
+      if (reading.length > 0) await Promise.race([Promise.all(reading), patience]);
+      const [best] = this.streams.filter(({ next }) => next).sort(mostDownloaded);
+      const taken = best?.take();
+      if (taken) this.#row.push(taken);
+      else if (this.streams.every(({ isAtEnd }) => isAtEnd)) return;
+      else if (reading.length > 0) await Promise.race(reading);
+    }
+  }
+}

@@ -1,0 +1,74 @@
+import { Play } from 'lucide-react';
+import Markdown, { type Components } from 'react-markdown';
+import rehypeRaw from 'rehype-raw';
+import remarkGfm from 'remark-gfm';
+import { useTranslation } from '../../../locales/useTranslation';
+import { type HtmlNode, harmless, videoIn } from './harmless-html';
+
+const keepHarmless = () => (tree: { children: HtmlNode[] }) => {
+  tree.children = [...harmless(tree.children)];
+};
+
+/** A frame would run a foreign page inside this window. A video is played in the browser instead. */
+function Video({ src, title }: { readonly src?: string; readonly title?: string }) {
+  const { t } = useTranslation('setup');
+  const video = videoIn(src);
+  if (!video) return <span className="block text-muted">{t('setup.modpackDetails.blockedIframe')}</span>;
+  return (
+    <a
+      href={`https://www.youtube.com/watch?v=${video}`}
+      target="_blank"
+      rel="noopener noreferrer"
+      aria-label={title || 'YouTube'}
+      className="relative my-3 grid aspect-video w-full place-items-center overflow-hidden rounded-lg bg-art-deep"
+    >
+      <img
+        src={`https://i.ytimg.com/vi/${video}/hqdefault.jpg`}
+        alt=""
+        loading="lazy"
+        className="absolute inset-0 size-full object-cover"
+      />
+      <span className="relative grid size-12 place-items-center rounded-full bg-accent text-on-accent">
+        <Play aria-hidden className="size-5" />
+      </span>
+    </a>
+  );
+}
+
+const COMPONENTS: Components = {
+  a: ({ href, title, children }) => (
+    <a href={href} title={title} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  ),
+  img: ({ src, alt, title, width, height }) => (
+    <img src={src} alt={alt ?? ''} title={title} width={width} height={height} loading="lazy" />
+  ),
+  iframe: ({ src, title }) => <Video src={src} title={title} />,
+  table: ({ children }) => (
+    <div className="overflow-x-auto">
+      <table>{children}</table>
+    </div>
+  ),
+};
+
+const LOOK = [
+  'selectable flex min-w-0 flex-col gap-3 wrap-anywhere [&_p]:whitespace-pre-line',
+  '[&_:is(h1,h2,h3,h4,h5,h6)]:mt-2 [&_:is(h1,h2,h3,h4,h5,h6)]:font-semibold [&_:is(h1,h2)]:text-base',
+  '[&_a:not(.relative)]:text-accent [&_a:not(.relative)]:underline',
+  '[&_:is(ul,ol)]:pl-5 [&_ul]:list-disc [&_ol]:list-decimal',
+  '[&_p>img]:inline-block [&_p>img]:h-auto [&_p>img]:max-w-full [&_p>img]:rounded-md',
+  '[&_:is(code,kbd)]:rounded [&_:is(code,kbd)]:bg-raised [&_:is(code,kbd)]:px-1 [&_:is(code,kbd)]:font-mono [&_:is(code,kbd)]:text-xs',
+  '[&_pre]:overflow-x-auto [&_pre]:rounded-lg [&_pre]:bg-raised [&_pre]:p-3',
+  '[&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-muted',
+  '[&_:is(th,td)]:border [&_:is(th,td)]:px-2 [&_:is(th,td)]:py-1 [&_summary]:cursor-pointer',
+].join(' ');
+
+/** A description that its author wrote in Markdown, with whatever HTML is harmless. */
+export const MarkdownText = ({ children }: { readonly children: string }) => (
+  <div className={LOOK}>
+    <Markdown remarkPlugins={[remarkGfm]} rehypePlugins={[rehypeRaw, keepHarmless]} components={COMPONENTS} urlTransform={(url) => url}>
+      {children}
+    </Markdown>
+  </div>
+);

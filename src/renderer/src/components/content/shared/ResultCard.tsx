@@ -1,0 +1,85 @@
+import { Download, Users } from 'lucide-react';
+import { serverKindOf } from '#shared/rules/server-kinds';
+import type { ContentProject } from '#shared/types/content';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Head } from '../../ui/Head';
+import { ProjectCard } from '../../ui/ProjectCard';
+import { SourceMark } from './SourceMark';
+
+interface Props {
+  readonly project: ContentProject;
+  readonly size?: 'normal' | 'large';
+  readonly mark?: 'chosen' | 'trouble';
+  /** Work on it, in a word. */
+  readonly busy?: string;
+  /** What its button is called, where the name alone does not say what a click does. */
+  readonly label?: string;
+  /** Why nobody can open it. */
+  readonly locked?: string;
+  readonly onOpen: () => void;
+}
+
+const SHOWN_VERSIONS = 3;
+
+/** "1.21.8 1.21.7 1.21.6 +4" */
+const versionsText = (versions: readonly string[]): string => {
+  const more = versions.length - SHOWN_VERSIONS;
+  return [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' ');
+};
+
+/** A project that a search found in one of the catalogues. */
+export function ResultCard({ project, size = 'normal', mark, busy, label, locked, onOpen }: Props) {
+  const { language } = useTranslation();
+  const { name, source, summary, iconUrl, author, downloads, followers, gameVersions, loaders } = project;
+  const isLarge = size === 'large';
+  const downloadCount = (
+    <span key="downloads">
+      <Download aria-hidden /> {downloads.toLocaleString(language)}
+    </span>
+  );
+  const followerCount = followers !== undefined && (
+    <span key="followers">
+      <Users aria-hidden /> {followers.toLocaleString(language)}
+    </span>
+  );
+  return (
+    <ProjectCard
+      size={size}
+      name={name}
+      icon={iconUrl}
+      description={summary}
+      source={<SourceMark source={source} />}
+      // Downloads end on the same edge, or begin on it.
+      stats={
+        isLarge ? (
+          <>
+            {downloadCount}
+            {followerCount}
+            {author && source === 'modrinth' && (
+              <span className="ml-auto min-w-0">
+                <Head size="small" name={author} className="size-4!" />
+                <span className="max-w-28 truncate">{author}</span>
+              </span>
+            )}
+          </>
+        ) : (
+          <>
+            {followerCount}
+            {downloadCount}
+          </>
+        )
+      }
+      details={[
+        versionsText(gameVersions),
+        ...loaders.map((loader) => serverKindOf(loader)?.label ?? loader),
+      ].filter((detail) => detail !== '')}
+      mark={locked ? 'trouble' : mark}
+      dim={Boolean(locked)}
+      note={locked}
+      busy={busy}
+      openLabel={label}
+      locked={Boolean(locked)}
+      onOpen={onOpen}
+    />
+  );
+}

@@ -1,0 +1,72 @@
+import type { ContentFit } from '../types/content';
+import type { CfFileRecord, CfProjectRow } from '../types/contract/content/curseforge';
+import { CF_LOADER_NUMBERS, cfLoadersOf, fits, mapCfApiFileRowToLatestFile } from './catalogue-records';
+
+/*
+ * Which projects of CurseForge are worth showing. Its search does not heed the side at all, and version and loader not
+ * reliably, so that what it found is looked through once more.
+ */
+
+/** Where something runs: on the server, or at its players'. */
+export type ContentSide = 'server' | 'client';
+
+const FOR_BOTH = /client\s*(?:[/&+]|and)\s*server|server\s*(?:[/&+]|and)\s*client|\bc\/s\b|\buniversal\b|\bmerged\b/;
+
+const wordOf = (side: ContentSide): RegExp =>
+  new RegExp(
+    [
+      `\\b${side}[\\s-]?(?:only|side)\\b`,
+      `\\b(?:fabric|forge|neoforge|quilt)[\\s-]${side}\\b`,
+      `[([]-?${side}[)\\]]`,
+      `-${side}(?:-|\\.jar$)`,
+    ].join('|'),
+  );
+const SIDE_WORDS = { server: wordOf('server'), client: wordOf('client') } as const;
+
+/** The sides that a file says it is for; none where it says nothing, as most do. */
+function sidesOf({ fileName = '', displayName = '', gameVersions = [] }: Partial<CfFileRecord>) {
+  const tags = gameVersions.map((tag) => String(tag).trim().toLowerCase());
+  if (tags.includes('universal') || tags.includes('common')) return [];
+  const tagged = (['server', 'client'] as const).filter((side) => tags.includes(side));
+  if (tagged.length > 0) return tagged;
+  const names = `${displayName} ${fileName}`.toLowerCase();
+  return FOR_BOTH.test(names)
+    ? []
+    : (['server', 'client'] as const).filter((side) => SIDE_WORDS[side].test(names));
+}
+
+function serves(file: Partial<CfFileRecord>, wanted: ContentSide): boolean {
+  const sides = sidesOf(file);
+  return sides.length === 0 || sides.includes(wanted);
+}
+
+/** Whether a project has a file for a side. One of whose files nothing is known is not held back. */
+export function cfProjectMatchesSide(
+  { latestFiles = [], latestFilesIndexes = [] }: CfProjectRow,
+  wanted: ContentSide,
+): boolean {
+  const known = new Set(latestFiles.map(({ id }) => id));
+  const named = latestFilesIndexes
+    .filter(({ fileId }) => !known.has(fileId))
+    .map(({ filename }) => ({ fileName: filename }));
+  const files = [...latestFiles, ...named];
+  return files.length === 0 || files.some((file) => serves(file, wanted));
+}
+
+/** Whether a project has a file that goes with a server, as far as its newest ones tell. */
+export function cfProjectFits(
+  { latestFiles = [], latestFilesIndexes = [] }: CfProjectRow,
+  fit: ContentFit,
+): boolean {
+  const files = [
+    ...latestFiles.map(mapCfApiFileRowToLatestFile).map((file) => ({
+      gameVersions: file.gameVersions,
+      loaders: cfLoadersOf(file),
+    })),
+    ...latestFilesIndexes.map(({ gameVersion, modLoader }) => {
+      const loader = CF_LOADER_NUMBERS[modLoader ?? 0];
+      return { gameVersions: [gameVersion], loaders: loader ? [loader] : [] };
+    }),
+  ];
+  return files.length === 0 || files.some((file) => fits(file, fit));
+}
