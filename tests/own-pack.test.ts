@@ -44,7 +44,7 @@ it('makes a server of a pack that is dropped into the wizard', { timeout: 180_00
   await page.getByRole('button', { name: 'Custom Server Setup' }).click(SOON);
   await page.getByRole('radio', { name: /^Modpack/ }).click();
   await next.click();
-  await page.getByRole('heading', { name: 'Choose a modpack' }).waitFor();
+  await page.getByRole('tab', { name: 'Upload Modpack' }).click();
 
   await drop(await put('Notes.zip', { 'notes.txt': '' }));
   await page.getByRole('alert').getByText('does not look like a server pack').waitFor();

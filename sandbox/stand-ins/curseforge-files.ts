@@ -9,6 +9,8 @@ export interface CurseForgeFile {
   readonly fileDate?: string;
   /** Projects that it cannot do without. */
   readonly needs?: readonly number[];
+  /** The number of the file that servers are made of, where this one is for the players. */
+  readonly serverPack?: number;
   /** The author allows downloads by browsers alone. */
   readonly isClosed?: boolean;
   /** What the catalogue says of its content is wrong. */
@@ -60,6 +62,14 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
   forgeFile(5_400_001, 540_001, 'tall-ships-1.0.jar', { needs: [540_002, 540_003] }),
   forgeFile(5_400_002, 540_002, 'sails-1.0.jar', { needs: [510_000, 540_001] }),
   forgeFile(5_400_003, 540_003, 'wind-1.0.jar', { gameVersions: ['1.12.2', 'Forge'] }),
+  {
+    id: 5_200_000,
+    modId: 520_000,
+    fileName: 'Underground 2.0.zip',
+    gameVersions: ['1.20.1', 'Forge'],
+    serverPack: 5_200_001,
+    content: async () => zipOf({ 'manifest.json': '{}' }),
+  },
   {
     id: 5_200_001,
     modId: 520_000,

@@ -17,6 +17,8 @@ interface Project {
   readonly id: string;
   readonly slug: string;
   readonly title: string;
+  /** What its page says, in Markdown. */
+  readonly body?: string;
   /** "mod" when nothing is said. */
   readonly type?: 'mod' | 'modpack' | 'plugin';
   readonly downloads?: number;
@@ -90,7 +92,48 @@ const ALMANAC: Project = {
   })),
 };
 
+/** As authors write: with pictures, frames, and things that no other page should take over. */
+const VALLEY_PAGE = `# Quiet Valley
+
+A **small** pack for long evenings. See the [handbook](https://example.org/handbook).
+
+- Lamps for every path
+- No monsters near the houses
+
+<center><iframe src="https://www.youtube.com/embed/dQw4w9WgXcQ" title="A walk"></iframe></center>
+<iframe src="https://example.org/offer"></iframe>
+<script>document.title = 'taken over'</script>
+<style>body { display: none }</style>
+<img src="x" onerror="document.title = 'taken over'">
+<a href="javascript:document.title = 'taken over'" style="position: fixed; inset: 0">Win a prize</a>
+
+| Mod | What for |
+|---|---|
+| Lantern Lights | \`lamps\` |
+`;
+
+/** Packs enough for several pages. */
+const VALLEYS: readonly Project[] = Array.from({ length: 14 }, (_, index) => ({
+  id: `Valley${String(index + 1).padStart(2, '0')}`,
+  slug: `valley-${index + 1}`,
+  title: `Valley of ${index + 1} Winds`,
+  type: 'modpack',
+  downloads: 90_000 - index * 1_000,
+  mods: [],
+  versions: [
+    {
+      id: `ValleyV${String(index + 1).padStart(2, '0')}`,
+      number: '1.0',
+      games: [index % 2 === 0 ? '1.21.1' : '1.20.1'],
+      loaders: [index % 3 === 0 ? 'quilt' : 'fabric'],
+      published: '2025-04-01T12:00:00Z',
+      fileName: `valley-${index + 1}.mrpack`,
+    },
+  ],
+}));
+
 const PROJECTS: readonly Project[] = [
+  ...VALLEYS,
   ...MILL,
   ...PEBBLES,
   ALMANAC,
@@ -161,7 +204,9 @@ const PROJECTS: readonly Project[] = [
     id: 'QuietVal',
     slug: 'quiet-valley',
     title: 'Quiet Valley',
+    body: VALLEY_PAGE,
     type: 'modpack',
+    downloads: 400_000,
     mods: ['FApi1211', 'LanternB'],
     versions: [
       {
@@ -236,10 +281,11 @@ const isAmong = (own: readonly string[], query: string | null) =>
 
 const AUTHOR = { id: 'LampMkr1', username: 'lampmaker' };
 
-const describeProject = ({ id, slug, title, type = 'mod', downloads = 100, versions }: Project) => ({
+const describeProject = ({ id, slug, title, body, type = 'mod', downloads = 100, versions }: Project) => ({
   slug,
   title,
   description: `${title}, as the sandbox has it`,
+  body,
   icon_url: null,
   downloads,
   project_type: type,
@@ -255,7 +301,8 @@ function hasFacet(project: Project, facet: string): boolean {
   const { id, type = 'mod', isForPlayers, versions } = project;
   const own: Readonly<Record<string, readonly string[]>> = {
     project_id: [id],
-    project_type: [type],
+    // A project is found as a plugin, too, when it has files for that.
+    project_type: [type, ...(versions.some(({ loaders }) => loaders.includes('paper')) ? ['plugin'] : [])],
     server_side: [isForPlayers ? 'unsupported' : 'required'],
     versions: versions.flatMap(({ games }) => games),
     categories: versions.flatMap(({ loaders }) => loaders),
@@ -273,7 +320,7 @@ function search(query: URLSearchParams) {
       facets.every((group) => group.some((facet) => hasFacet(project, facet))),
   ).toSorted((one, other) => (other.downloads ?? 0) - (one.downloads ?? 0));
   const hits = found.slice(offset, offset + limit).map((project) => {
-    const { id, game_versions, loaders, ...rest } = describeProject(project);
+    const { id, game_versions, loaders, body, ...rest } = describeProject(project);
     const categories = [...rest.categories, ...loaders];
     return { ...rest, project_id: id, author: AUTHOR.username, categories, versions: game_versions };
   });

@@ -62,6 +62,7 @@ export function webApi() {
         { algo: 1, value: hash('sha1') },
         { algo: 2, value: hash('md5') },
       ],
+      serverPackFileId: file.serverPack ?? null,
       dependencies: (file.needs ?? []).map((needed) => ({ modId: needed, relationType: 3 })),
       downloadUrl: isClosed ? null : standIn.url + placeOf(file),
     };

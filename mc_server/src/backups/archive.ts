@@ -2,6 +2,7 @@ import type { Stats } from 'node:fs';
 import { type FileHandle, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { join, posix } from 'node:path';
+import { isUnfinishedBackup } from '#node/backup-files';
 import { throwIfAborted } from '#node/cancellation';
 import { flushFolder } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
@@ -60,7 +61,7 @@ export async function createBackupArchive(
 
 /** Removes what earlier backups have left unfinished. */
 async function removeLeftovers(backupsDir: string): Promise<void> {
-  const names = (await readdir(backupsDir)).filter((name) => /^temp-.*\.zip$/.test(name));
+  const names = (await readdir(backupsDir)).filter(isUnfinishedBackup);
   for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
   if (names.length === 0) return;
   trace('removing stale temp zips before new archive', { backupsDir, names: names.slice(0, 20) });

@@ -1,8 +1,9 @@
+import { describeBackup } from '#node/backup-files';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { isServerRunning, watchGame } from '../game';
 import { type ArchiveOptions, createBackupArchive } from './archive';
-import { describeBackup, pruneAutomaticBackups } from './list';
+import { pruneAutomaticBackups } from './list';
 import { resolveBackupsDir } from './places';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';

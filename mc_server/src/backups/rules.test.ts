@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { formatBackupSize } from '#node/backup-files';
 import { isKept, isLeftOut } from './exclusions';
-import { formatBackupSize } from './list';
 import { parseSavedLengths } from './save-barrier';
 
 test.each([

@@ -92,12 +92,6 @@ export async function putJar(
   return installed;
 }
 
-/** Puts one jar into its folder, in the place of the build that was installed before it. */
-export async function installJar(kind: JarKind, row: JarRow, options?: InstallOptions): Promise<void> {
-  const installed = await putJar(kind, row, options);
-  if (installed) await removeOlderBuilds(installed);
-}
-
 /** Takes a jar out again. It stays on record, by which its mod is known from then on. */
 export const takeOut = ({ path }: InstalledJar): Promise<void> => unlink(join(config().serverDir, path));
 
@@ -169,18 +163,7 @@ export async function installEach(
   if (missing.length > 0) throw new MissingJars(kind, missing, reasons);
 }
 
-const installJars = (kind: JarKind, rows: readonly JarRow[], options: InstallOptions): Promise<void> =>
-  installEach(kind, rows, (row) => installJar(kind, row, options), options.signal);
-
-/** Puts jars into `mods`, over those of the same name. */
-export const installModJars = (rows: readonly JarRow[], onProgress?: OnStage, signal?: AbortSignal) =>
-  installJars(MODS, rows, { onProgress, signal });
-
 export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: plugin?.pluginSource });
-
-/** Puts jars into `plugins`, over those of the same name. */
-export const installPluginJars = (rows: readonly PluginRow[], onProgress?: OnStage, signal?: AbortSignal) =>
-  installJars(PLUGINS, rows.map(pluginJar), { onProgress, signal });
 
 /** Deletes a jar, also where it lies while it is switched off. */
 export async function deleteJar(kind: JarKind, fileName: string): Promise<void> {

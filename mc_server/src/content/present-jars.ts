@@ -3,7 +3,24 @@ import { join } from 'node:path';
 import type { InstalledJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import { isUntouched, readInstalledJars, readModIds } from '../jars';
-import { folderOf, isSameProject, type JarKind } from './jars';
+import {
+  folderOf,
+  type InstallOptions,
+  isSameProject,
+  type JarKind,
+  putJar,
+  removeOlderBuilds,
+  takeOut,
+} from './jars';
+
+/** Whether the user has switched off a jar that carries one of some ids. */
+export async function isSwitchedOff(kind: JarKind, ids: readonly string[]): Promise<boolean> {
+  const folder = `${folderOf(kind)}-disabled`;
+  for (const name of await readdir(folder).catch(() => [])) {
+    if ((await readModIds(join(folder, name))).some((id) => ids.includes(id))) return true;
+  }
+  return false;
+}
 
 /** What lies in `mods` or `plugins`, and who has put it there. */
 export class PresentJars {
@@ -56,8 +73,18 @@ export class PresentJars {
   }
 
   /** Whether a build of a mod that was just installed was there already, chosen by the user or a pack. */
-  hasOtherBuild(jar: InstalledJar): Promise<boolean> {
+  private hasOtherBuild(jar: InstalledJar): Promise<boolean> {
     return this.hasMod(jar.modIds?.slice(0, 1) ?? [], (other) => isSameProject(other, jar));
+  }
+
+  /**
+   * Installs a jar in the place of an older build that was installed before. One that the user or a pack has chosen
+   * stays, and the new one goes again: what is in a jar shows only when it is here.
+   */
+  async install(row: JarRow, options?: InstallOptions): Promise<void> {
+    const jar = await putJar(this.kind, row, options);
+    if (jar && !(await this.hasOtherBuild(jar))) await removeOlderBuilds(jar);
+    else if (jar) await takeOut(jar);
   }
 
   async #idsOf(name: string): Promise<readonly string[]> {

@@ -2,16 +2,8 @@ import type { FastifyInstance } from 'fastify';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
 import { deleteModFile, deletePackMods } from './deletion';
-import {
-  deleteJar,
-  installJar,
-  installModJars,
-  installPluginJars,
-  listJars,
-  MODS,
-  PLUGINS,
-  pluginJar,
-} from './jars';
+import { installModJars, installPluginJar, installPluginJars } from './install';
+import { deleteJar, listJars, MODS, PLUGINS } from './jars';
 import { isFileName } from './rows';
 
 function requireRows<Row>(rows: readonly Row[] | undefined, name: string): asserts rows is readonly Row[] {
@@ -44,7 +36,7 @@ export function registerPluginRoutes(app: FastifyInstance): void {
 
   route(app, 'POST /plugins', async ({ body }) => {
     if (!body.fileName) throw new Refusal(400, 'plugin body required');
-    await installJar(PLUGINS, pluginJar(body));
+    await installPluginJar(body);
     return done;
   });
 

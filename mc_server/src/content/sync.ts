@@ -9,20 +9,10 @@ import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { type OnStage, readInstalledJars, removeInstalledJar } from '../jars';
 import { isWebAddress } from './curseforge';
-import {
-  installEach,
-  isSameProject,
-  type JarKind,
-  MODS,
-  PLUGINS,
-  pluginJar,
-  putJar,
-  removeOlderBuilds,
-  takeOut,
-} from './jars';
+import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
 import { findLoaderApi, isOfProject, type LoaderContext, loaderApisOf } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
-import { PresentJars } from './present-jars';
+import { isSwitchedOff, PresentJars } from './present-jars';
 import { curseForgeFileId } from './rows';
 
 export interface SyncResult {
@@ -95,7 +85,7 @@ async function findMissingLoaderApi(
   const ids = apis.map(({ modId }) => modId);
   const isOfOtherGame = ({ source, gameVersion }: InstalledJar) =>
     source !== 'pack' && gameVersion !== version;
-  if (await present.hasMod(ids, isOfOtherGame)) return undefined;
+  if ((await present.hasMod(ids, isOfOtherGame)) || (await isSwitchedOff(MODS, ids))) return undefined;
   return findLoaderApi(apis, version, options.signal);
 }
 
@@ -153,9 +143,7 @@ async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSyn
     onProgress?.(stageOf(kind.installing, { count: jars.length }));
     const install = async ({ failure, ...row }: WantedJar) => {
       if (failure) throw failure;
-      const jar = await putJar(kind, row, { onProgress, signal, isListed: rowsFrom === 'record' });
-      if (jar && !(await present.hasOtherBuild(jar))) await removeOlderBuilds(jar);
-      else if (jar) await takeOut(jar);
+      await present.install(row, { onProgress, signal, isListed: rowsFrom === 'record' });
     };
     await installEach(kind, jars, install, signal);
     return jars.length;

@@ -1,8 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { codeOf, messageOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
+import { editJsonList } from '#shared/rules/json-list';
 import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
 
@@ -14,17 +16,38 @@ export type ListFile =
   | 'banned-players.json'
   | 'usercache.json';
 
-/** Empty while there is no file. One that says something else, or cannot be read, is never written over. */
-async function readRows(name: ListFile): Promise<readonly PlayerRow[]> {
-  try {
-    const text = await readFile(join(config().serverDir, name), 'utf8');
-    const rows: unknown = text.trim() === '' ? [] : JSON.parse(text);
-    if (Array.isArray(rows)) return rows.filter((row) => typeof row === 'object' && row !== null);
-    throw new Error('it holds no list');
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return [];
-    throw new Error(`${name} cannot be read: ${messageOf(error)}`, { cause: error });
+const UNFINISHED_MS = 1000;
+const STEP_MS = 100;
+
+/**
+ * The text of a list, empty while there is no file. The game may be writing it at this moment, so that one that makes no
+ * sense is read again for a while; if it stays like that, it is never written over.
+ */
+async function readText(name: ListFile): Promise<string> {
+  const read = async () => {
+    const text = await readFile(join(config().serverDir, name), 'utf8').catch((error) => {
+      if (codeOf(error) === 'ENOENT') return '[]';
+      throw error;
+    });
+    if (!Array.isArray(JSON.parse(text))) throw new Error('it holds no list');
+    return text;
+  };
+  for (let waited = 0; ; waited += STEP_MS) {
+    try {
+      return await read();
+    } catch (error) {
+      if (waited >= UNFINISHED_MS) {
+        throw new Error(`${name} cannot be read: ${messageOf(error)}`, { cause: error });
+      }
+      await sleep(STEP_MS);
+    }
   }
+}
+
+const isRow = (value: unknown): value is PlayerRow => typeof value === 'object' && value !== null;
+
+async function readRows(name: ListFile): Promise<readonly PlayerRow[]> {
+  return (JSON.parse(await readText(name)) as readonly unknown[]).filter(isRow);
 }
 
 /** For those who only look: what cannot be read has nobody on it. */
@@ -32,15 +55,24 @@ export const readJsonList = (name: ListFile): Promise<readonly PlayerRow[]> => r
 
 const changes = new SerialQueue();
 
-/** Writes what `change` makes of a list, unless it gives back the same one. */
-export const changeJsonList = (
-  name: ListFile,
-  change: (rows: readonly PlayerRow[]) => readonly PlayerRow[],
-): Promise<void> =>
+const changeList = (name: ListFile, change: (text: string) => string): Promise<void> =>
   changes.run(async () => {
-    const rows = await readRows(name);
-    const changed = change(rows);
-    if (changed.length === rows.length) return;
-    const space = name === 'usercache.json' ? undefined : 2; // as the game writes them
-    await replaceFile(join(config().serverDir, name), JSON.stringify(changed, null, space));
+    const text = await readText(name);
+    const changed = change(text);
+    if (changed !== text) await replaceFile(join(config().serverDir, name), changed);
   });
+
+/** Adds a row, unless somebody on the list is `known` already. */
+export const addToList = (
+  name: ListFile,
+  row: PlayerRow,
+  known: (row: PlayerRow) => boolean,
+): Promise<void> =>
+  changeList(name, (text) =>
+    (JSON.parse(text) as readonly unknown[]).filter(isRow).some(known)
+      ? text
+      : editJsonList(text, { adds: [row] }),
+  );
+
+export const removeFromList = (name: ListFile, removes: (row: PlayerRow) => boolean): Promise<void> =>
+  changeList(name, (text) => editJsonList(text, { removes: (row) => isRow(row) && removes(row) }));

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { parsePlayerCommand } from '#shared/rules/player-commands';
 import { installGame } from '../../../sandbox/game';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { type ConsoleWatch, TestService } from '../testing/service';
-import { parsePlayerCommand } from './commands';
 
 const stage = setStage();
 let service: TestService;
@@ -76,13 +76,22 @@ describe('a service', () => {
     put(stage.serverDir, { 'usercache.json': '[{"name":"bob smith","xuid":"25"},{"name":"Ann"}]' });
     const watch = await play('bedrock');
     expect(await modify('whitelist add "Bob Smith"', true)).toEqual(done);
-    expect(await modify('op Ann', true)).toEqual({
+    expect(await modify('op Ann', true)).toMatchObject({
       status: 500,
       body: { error: 'Player "Ann" must have joined the server at least once before they can be added.' },
     });
     expect(file('allowlist.json')).toEqual([{ name: 'Bob Smith', xuid: '25' }]);
     await watch.until(/whitelist/);
     expect(file('permissions.json')).toBeNull();
+  });
+
+  test('a list that is being written is read once it is whole', async () => {
+    put(stage.serverDir, { 'ops.json': '[{"name":"Bo"', 'usercache.json': '[{"name":"Mara","uuid":"1"}]' });
+    const modified = modify('op Mara');
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    put(stage.serverDir, { 'ops.json': '[{"name":"Bo"}]' });
+    expect(await modified).toEqual(done);
+    expect(file('ops.json')).toMatchObject([{ name: 'Bo' }, { name: 'Mara', uuid: '1' }]);
   });
 
   test('what cannot be done is refused, and changes nothing', async () => {
@@ -97,7 +106,7 @@ describe('a service', () => {
       ['op Nobody', 500, 'Player "Nobody" was not found. Please check the username and try again.'],
       ['op Bo', 500, expect.stringMatching(/^ops\.json cannot be read: /)],
     ] as const) {
-      expect(await modify(command)).toEqual({ status, body: { error } });
+      expect(await modify(command)).toMatchObject({ status, body: { error } });
     }
     const remove = (name: string, playerId?: string) =>
       service.request('DELETE', `/players/${name}`, { playerId });
@@ -122,6 +131,7 @@ describe('a service', () => {
     put(stage.serverDir, { [data]: 'saved on leaving' });
     await service.post('/command', { command: 'leave Mara' });
     expect(await removed).toEqual(done);
+    expect(watch.lines.join('\n')).toMatch(/whitelist[\s\S]*deop Mara[\s\S]*pardon Mara/);
     expect(Object.keys(tree(stage.serverDir))).not.toContain(data);
     expect([file('ops.json'), file('usercache.json')]).toEqual(Array(2).fill([{ uuid: '2', name: 'Bo' }]));
   });

@@ -1,14 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { FailureError } from '#node/failure';
 import { requestJson } from '#node/http';
 import { services } from '#node/services';
+import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
 import type { PlayerRow } from '#shared/types/control/players';
 import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
-import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from './commands';
-import { changeJsonList, type ListFile, readJsonList } from './lists';
+import { addToList, type ListFile, readJsonList, removeFromList } from './lists';
 
 /** A name that can stand in a list and in a command, without blanks around it. */
 export function checkedName(name: string): string {
@@ -47,14 +48,12 @@ const CACHED_MS = 30 * 24 * 60 * 60 * 1000;
 async function identify(name: string, isBedrock: boolean): Promise<PlayerRow> {
   const cached = await findCached(name, isBedrock ? 'xuid' : 'uuid');
   if (cached) return cached;
-  if (isBedrock) {
-    throw new Error(`Player "${name}" must have joined the server at least once before they can be added.`);
-  }
+  if (isBedrock) throw new FailureError('playerNeverJoined', { player: name });
   const uuid = await lookupProfileUuid(name);
-  if (!uuid) throw new Error(`Player "${name}" was not found. Please check the username and try again.`);
+  if (!uuid) throw new FailureError('playerNotFound', { player: name });
   const expires = new Date(Date.now() + CACHED_MS).toISOString();
   const row = { uuid, name, expiresOn: `${expires.slice(0, 10)} ${expires.slice(11, 19)} +0000` };
-  await changeJsonList('usercache.json', (rows) => [...rows, row]);
+  await addToList('usercache.json', row, (other) => other.uuid === uuid);
   return row;
 }
 
@@ -116,13 +115,13 @@ export async function modifyPlayerList(text: string, isBedrock: boolean): Promis
   const { list, adds } = change;
   const known = adds ? await identify(name, isBedrock) : await findCached(name, isBedrock ? 'xuid' : 'uuid');
   tellGame(buildPlayerConsoleCommand({ cmd, subcmd, playerName: name }));
-  const isThem = (row: PlayerRow) =>
-    row.name === name ||
-    (cmd === 'deop' && [known?.uuid, known?.xuid].some((id) => id && [row.uuid, row.xuid].includes(id)));
-  await changeJsonList(isBedrock ? list.bedrock : list.java, (rows) => {
-    if (!adds) return rows.filter((row) => !isThem(row));
-    return rows.some(isThem) ? rows : [...rows, list.rowOf({ ...known, name }, isBedrock)];
-  });
+  const file = isBedrock ? list.bedrock : list.java;
+  if (adds) {
+    return addToList(file, list.rowOf({ ...known, name }, isBedrock), (row) => row.name === name);
+  }
+  const hasId = ({ uuid, xuid }: PlayerRow) =>
+    (uuid !== undefined && uuid === known?.uuid) || (xuid !== undefined && xuid === known?.xuid);
+  return removeFromList(file, (row) => sameName(row.name, name) || hasId(row));
 }
 
 const LONGEST_LEAVE_MS = 5000;
@@ -137,16 +136,26 @@ async function kick(name: string): Promise<void> {
   await sleep(3 * STEP_MS); // it tells that somebody has left just before it saves them
 }
 
-/** Removes everything that the folder keeps about a player. */
-export async function deletePlayerData(name: string, playerId: string, isBedrock: boolean): Promise<void> {
+/** Removes everything that the folder keeps about a player. The name may be unknown. */
+export async function deletePlayerData(
+  name: string | undefined,
+  playerId: string,
+  isBedrock: boolean,
+): Promise<void> {
   if (/[/\\]/.test(playerId)) throw new Refusal(400, 'invalid playerId');
-  await kick(name);
+  if (name !== undefined) {
+    await kick(name);
+    // It keeps its lists in mind, and would write them anew.
+    for (const command of ['whitelist remove', 'deop', ...(isBedrock ? [] : ['pardon'])]) {
+      tellGame(`${command} ${nameInCommand(name)}`);
+    }
+  }
   const files: readonly ListFile[] = isBedrock
     ? ['allowlist.json', 'permissions.json', 'usercache.json']
     : ['whitelist.json', 'ops.json', 'banned-players.json', 'usercache.json'];
   const isThem = (row: PlayerRow) =>
-    isBedrock ? row.xuid === playerId || row.name === name : row.uuid === playerId;
-  for (const file of files) await changeJsonList(file, (rows) => rows.filter((row) => !isThem(row)));
+    isBedrock ? row.xuid === playerId || (name !== undefined && row.name === name) : row.uuid === playerId;
+  for (const file of files) await removeFromList(file, isThem);
   if (isBedrock) return;
   const world = (await readServerProperty('level-name')) || 'world';
   await deletePlayerFiles(playerId, world).catch(() => {}); // a world elsewhere is not ours to change

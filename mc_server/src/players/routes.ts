@@ -22,7 +22,9 @@ export function registerPlayerRoutes(app: FastifyInstance): void {
 
   route(app, 'DELETE /players/:playerName', async ({ params, body: { playerId, isBedrock } }) => {
     if (typeof playerId !== 'string' || playerId === '') throw new Refusal(400, 'playerId required');
-    await deletePlayerData(checkedName(params.playerName), playerId, isBedrock === true);
+    // Somebody whose name is not known is called by the id.
+    const name = params.playerName === playerId ? undefined : checkedName(params.playerName);
+    await deletePlayerData(name, playerId, isBedrock === true);
     return done;
   });
 }

@@ -3,6 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { whenWindowSettled } from '../lifecycle/main-window';
 import { sendToRenderer } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
+import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
 import {
   getServerListSnapshot,
@@ -37,7 +38,9 @@ export const serverSteps: readonly Step[] = [
   // Knows of them at once; a server that starts meanwhile waits for the end of its own.
   { name: 'games of an earlier run', run: cleanServerProcesses, after: ['statuses'] },
   { name: 'window before the user', run: whenWindowSettled },
+  // The tasks of a server are taken in with its files.
   { name: 'files of the servers', run: followFiles, waited: 'no' },
+  { name: 'backup schedules', run: followBackupSchedules },
   {
     name: 'servers that start with the application',
     run: startServersOnLaunch,

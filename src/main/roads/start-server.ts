@@ -1,6 +1,7 @@
 import type { Step } from '#node/steps';
 import { stageOf } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
+import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { updateServerInList } from '../services/servers/list';
 import { broadcastPerformanceUpdate, clearLogCacheForServer } from '../services/servers/live';
@@ -19,6 +20,7 @@ import {
   type StartReason,
   tellStage,
 } from '../services/servers/running';
+import { runTasksOn } from '../services/servers/tasks';
 import { placeLog4jSettings } from '../services/servers/versions';
 
 const notFor = (...reasons: readonly StartReason[]) => reasons;
@@ -105,5 +107,13 @@ export const serverIsOnline: readonly Step<Run>[] = [
       );
     },
   },
-  { name: 'greeting', run: greet, waited: 'no' },
+  { name: 'missed backup', run: keepBackingUp, waited: 'no' },
+  { name: 'greeting', run: greet },
+  {
+    name: '"on start" tasks',
+    run: ({ serverId }, signal) => runTasksOn(serverId, 'on_start', signal),
+    after: ['greeting'],
+    waited: 'no',
+    notFor: notFor('creation'),
+  },
 ];

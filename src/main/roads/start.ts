@@ -26,8 +26,10 @@ import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
 import { registerSystemInfoHandler } from '../services/app/system-info';
 import { registerCatalogueHandlers } from '../services/content/catalogues';
 import { registerCurseForgeHandlers } from '../services/content/curseforge';
+import { registerInstalledContentHandlers } from '../services/content/installed';
 import { registerJarHandlers } from '../services/content/jars';
 import { registerModpackHandlers } from '../services/content/packs';
+import { registerBackupHandlers } from '../services/servers/backups';
 import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
 import { cleanupTempFiles, registerJavaHandlers } from '../services/servers/java';
@@ -40,6 +42,7 @@ import {
   stopWatchersAsync,
 } from '../services/servers/live';
 import { registerServerLogsHandlers } from '../services/servers/logs';
+import { registerPlayerHandlers } from '../services/servers/players';
 import { followPropertiesFiles } from '../services/servers/properties';
 import {
   endServiceOfFolder,
@@ -49,6 +52,7 @@ import {
   stopExistingServer,
   syncSettings,
 } from '../services/servers/running';
+import { registerTaskHandlers } from '../services/servers/tasks';
 import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
 import { createServer, serverRoads } from '.';
@@ -87,6 +91,9 @@ const handlerFamilies: readonly Step<Host>[] = [
     name: 'start and stop of servers',
     run: ({ desktop }) => registerServerRunHandlers({ mainWindow, desktop, roads: serverRoads }),
   },
+  { name: 'backups', run: registerBackupHandlers },
+  { name: 'scheduled tasks', run: registerTaskHandlers },
+  { name: 'players', run: registerPlayerHandlers },
   { name: 'server logs', run: () => registerServerLogsHandlers() },
   { name: 'Java', run: ({ desktop }) => registerJavaHandlers(desktop) },
   { name: 'game versions', run: () => registerMinecraftVersionHandlers() },
@@ -94,6 +101,7 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'catalogues of mods', run: registerCatalogueHandlers },
   { name: 'files of CurseForge', run: registerCurseForgeHandlers },
   { name: 'jars of servers', run: registerJarHandlers },
+  { name: 'mods and plugins of servers', run: registerInstalledContentHandlers },
   { name: 'modpacks of the player', run: ({ desktop }) => registerModpackHandlers(desktop) },
   { name: 'new servers', run: () => registerMinecraftHandlers({ road: createServer }) },
   { name: 'this computer', run: () => registerSystemInfoHandler() },

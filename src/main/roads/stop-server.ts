@@ -1,8 +1,18 @@
 import type { Step } from '#node/steps';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
-import { updateServerInList } from '../services/servers/list';
+import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
 import { activeProcesses, clearOnlinePlayersForServer, noteServerEnd } from '../services/servers/live';
 import { endOf, type Run } from '../services/servers/running';
+import { runTasksOn } from '../services/servers/tasks';
+
+/** What happens while players are still there. */
+export const beforeServerStops: readonly Step<Run>[] = [
+  {
+    name: '"on stop" tasks',
+    run: ({ serverId }, signal) => runTasksOn(serverId, 'on_stop', signal),
+    limitMs: 5 * 60_000,
+  },
+];
 
 /**
  * From the end of the game until nothing is left of its run on this computer. The next run waits for that. What others
@@ -13,9 +23,12 @@ export const stopServer: readonly Step<Run>[] = [
   { name: 'mark of a running server', run: ({ serverId }) => activeProcesses.delete(serverId) },
   {
     name: 'control service',
-    // After a crash it stays a while: it still knows what happened.
+    // After a crash it stays a while: it still knows what happened. One that makes a backup ends by itself afterwards.
     run: ({ server, isStopWanted }) =>
-      isStopWanted && server?.serverPath && stopMcServerForDir(server.serverPath),
+      isStopWanted &&
+      server?.serverPath &&
+      !isBackupUnderWay(server.id) &&
+      stopMcServerForDir(server.serverPath),
     after: ['streams'],
     limitMs: 10_000,
   },

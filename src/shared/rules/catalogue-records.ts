@@ -68,7 +68,8 @@ export const projectOfHit = (hit: ModrinthHit & Partial<ModrinthModHit>): Conten
   downloads: hit.downloads ?? 0,
   followers: hit.follows,
   gameVersions: hit.searchCardMcVersions ?? filterSemverMcTags(hit.versions).toSorted(compareNewestFirst),
-  loaders: hit.searchCardLoaders ?? modLoadersAmong([...(hit.display_categories ?? []), ...(hit.categories ?? [])]),
+  loaders:
+    hit.searchCardLoaders ?? modLoadersAmong([...(hit.display_categories ?? []), ...(hit.categories ?? [])]),
   isFlagged: hit.vezorivarive_is_flagged === true,
 });
 

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest';
 import type { CfFileRecord, CfProjectRow } from '../types/contract/content/curseforge';
 import { cfProjectFits, cfProjectMatchesSide } from './content-fit';
 
-const project = (files: readonly Partial<CfFileRecord>[], more: Partial<CfProjectRow> = {}): CfProjectRow => ({
+const project = (
+  files: readonly Partial<CfFileRecord>[],
+  more: Partial<CfProjectRow> = {},
+): CfProjectRow => ({
   id: 1,
   latestFiles: files.map((file, index) => ({ id: index + 1, ...file })),
   ...more,

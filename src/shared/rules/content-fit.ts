@@ -10,7 +10,8 @@ import { CF_LOADER_NUMBERS, cfLoadersOf, fits, mapCfApiFileRowToLatestFile } fro
 /** Where something runs: on the server, or at its players'. */
 export type ContentSide = 'server' | 'client';
 
-const FOR_BOTH = /client\s*(?:[/&+]|and)\s*server|server\s*(?:[/&+]|and)\s*client|\bc\/s\b|\buniversal\b|\bmerged\b/;
+const FOR_BOTH =
+  /client\s*(?:[/&+]|and)\s*server|server\s*(?:[/&+]|and)\s*client|\bc\/s\b|\buniversal\b|\bmerged\b/;
 
 const wordOf = (side: ContentSide): RegExp =>
   new RegExp(

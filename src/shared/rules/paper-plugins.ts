@@ -50,6 +50,7 @@ const selectedRow = (plugin: PluginRow): ChosenPlugin => ({
   versionId: text(plugin.versionId),
   fileName: text(plugin.fileName),
   fileUrl: plugin.fileUrl,
+  sha512: plugin.sha512,
   iconUrl: plugin.iconUrl,
   gameVersion: plugin.gameVersion,
   enabled: plugin.enabled,
@@ -63,6 +64,7 @@ const modrinthRow = (mod: ModrinthMod, gameVersion: string): ChosenPlugin => ({
   versionId: text(mod.versionId),
   fileName: text(mod.fileName),
   fileUrl: text(mod.fileUrl).trim() || undefined,
+  sha512: mod.sha512,
   iconUrl: mod.icon_url,
   gameVersion: mod.mcVersion || gameVersion,
 });

@@ -4,6 +4,7 @@ import type { RequiredModRow } from '../types/server-record';
 /** A row of the server's record, and where its file can be had. */
 export interface WantedMod extends RequiredModRow {
   readonly fileUrl?: string;
+  readonly sha512?: string;
 }
 
 const text = (value: string | number | null | undefined): string => String(value ?? '');
@@ -33,6 +34,7 @@ const modrinthRow = (mod: ModrinthMod, gameVersion: string): WantedMod => ({
   versionId: mod.versionId,
   modVersion: mod.versionId,
   fileUrl: filled(mod.fileUrl),
+  sha512: mod.sha512,
 });
 
 function curseForgeRow(mod: CurseForgeMod, gameVersion: string): WantedMod {

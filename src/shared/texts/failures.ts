@@ -97,7 +97,28 @@ export const FAILURES = {
     '{{archive}} is damaged or holds no world of the Bedrock Edition. Export the world from the game once more.',
   archiveLeadsOut:
     '{{archive}} would write files outside of its world, which no export of the game does. Get the world from somebody you trust.',
+  backupRunning: 'Backup already running for server {{serverId}}',
+  serverBeingBackedUp: '{{server}} is being backed up. Wait until that is finished.',
+  autoBackupFailed:
+    'The automatic backup of {{server}} failed: {{detail}}. Check the folder of its backups and the room on that drive.',
+  backupFailed: 'Backup failed: {{detail}} (ID: {{id}})',
+  restoreFailed: 'Backup restoration failed: {{detail}} (ID: {{id}})',
+  backupNotDeleted: 'Failed to delete backup: {{detail}}',
+  backupsNotListed: 'Failed to list backups: {{detail}}',
+  backupNotThere: 'Backup file not found: {{path}}',
+  backupOfOthers: '{{path}} does not lie among the backups of {{server}}. Move it there first.',
+  playerNameInvalid: '"{{player}}" cannot be the name of a player. Check how it is written.',
+  playerNotFound: 'Player "{{player}}" was not found. Please check the username and try again.',
+  playerNeverJoined:
+    'Player "{{player}}" must have joined the server at least once before they can be added.',
+  reasonWithLineBreak: 'Write the reason in one line.',
+  serverMustRun: '{{server}} is not running. Start it first.',
+  taskNotFound: 'Task {{taskId}} not found',
   curseForgeNotSetUp: 'This application has no access to CurseForge. Choose from Modrinth instead.',
+  notAJar: 'Only .jar files are supported (found: {{file}})',
+  fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
+  jarNotDeleted:
+    '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',
 } as const;
 
 export type Failure = Phrase<typeof FAILURES>;

@@ -66,3 +66,23 @@ export interface MissingContent {
   readonly projectId: string;
   readonly name: string;
 }
+
+/** A file on its way to a server, in one form for both catalogues. */
+export interface ContentToAdd {
+  readonly source: ContentSource;
+  readonly projectId: string;
+  /** On CurseForge, the number of the file. */
+  readonly versionId: string;
+  readonly name: string;
+  readonly slug: string;
+  readonly fileName: string;
+  /** Missing where the author lets only browsers fetch it. */
+  readonly url?: string;
+  readonly sha512?: string;
+  /** The one that it was chosen for, out of those that it supports. */
+  readonly gameVersion: string;
+  readonly gameVersions: readonly string[];
+  readonly loader: string;
+  readonly iconUrl?: string;
+  readonly description?: string;
+}

@@ -11,6 +11,8 @@ export interface ModrinthMod {
   readonly versionId?: string;
   readonly fileName?: string;
   readonly fileUrl?: string;
+  /** What the file must have, where its catalogue says so. */
+  readonly sha512?: string;
   readonly mcVersion?: string;
   readonly supportedMcVersions?: readonly string[];
   readonly loader?: string;
@@ -40,10 +42,13 @@ export interface PluginRow {
   readonly versionId?: string;
   readonly fileName?: string;
   readonly fileUrl?: string;
+  readonly sha512?: string;
   readonly iconUrl?: string;
   readonly gameVersion?: string;
   /** False when the user has switched it off. */
   readonly enabled?: boolean;
+  /** Another build of it that is there already does as well, and stays. */
+  readonly givesWay?: boolean;
   /** On CurseForge. */
   readonly fileID?: number;
 }

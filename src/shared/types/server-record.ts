@@ -47,6 +47,8 @@ export interface SelectedPlugin {
   readonly versionId: string;
   readonly fileName: string;
   readonly fileUrl?: string;
+  /** What the file at that address must have, where its catalogue says so. */
+  readonly sha512?: string;
   readonly iconUrl?: string;
   /** Only false means that its file lies in the folder of disabled plugins. */
   readonly enabled?: boolean;

@@ -11,6 +11,8 @@ export interface SelectedModRow {
   readonly versionId?: string;
   readonly fileName: string;
   readonly fileUrl?: string;
+  /** What the file must have, where its catalogue says so. */
+  readonly sha512?: string;
   readonly mcVersion?: string;
   readonly supportedMcVersions?: readonly string[];
   readonly loader?: string;

@@ -9,6 +9,8 @@ interface ServerConfigState {
   /** Each change makes a new record: whoever was handed one keeps it as it was. */
   readonly config: WizardConfig;
   readonly currentStep: WizardStepId;
+  /** Another number for each new choice of what is made: what was begun for an earlier one comes too late. */
+  readonly attempt: number;
   readonly updateConfig: (change: WizardConfigChange) => void;
   readonly setStep: (step: WizardStepId) => void;
   /** Begins a new server, with the Java of the one before. */
@@ -27,15 +29,22 @@ function resetBesideConfig(): void {
 export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
   config: initialConfig(),
   currentStep: 'flavor',
+  attempt: 0,
   updateConfig: (change) => {
-    const { config } = get();
-    if (changesServerType(config, change)) resetBesideConfig();
-    set({ config: changeWizardConfig(config, change) });
+    const { config, attempt } = get();
+    const isOther = changesServerType(config, change);
+    if (isOther) resetBesideConfig();
+    set({ config: changeWizardConfig(config, change), attempt: isOther ? attempt + 1 : attempt });
   },
   setStep: (currentStep) => set({ currentStep }),
   reset: () => {
-    const { javaPath, javaMajorVersion } = get().config;
-    set({ config: { ...initialConfig(), javaPath, javaMajorVersion }, currentStep: 'flavor' });
+    const { config, attempt } = get();
+    const { javaPath, javaMajorVersion } = config;
+    set({
+      config: { ...initialConfig(), javaPath, javaMajorVersion },
+      currentStep: 'flavor',
+      attempt: attempt + 1,
+    });
     resetBesideConfig();
   },
 }));

@@ -19,6 +19,8 @@ export interface JarRow {
   readonly projectId?: string | number | null;
   /** The game's version that it was chosen for. */
   readonly gameVersion?: string;
+  /** Another build of it that is there already does as well, and stays. */
+  readonly givesWay?: boolean;
 }
 
 /** What cannot be deleted is told and is no failure. */

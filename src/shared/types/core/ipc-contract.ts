@@ -8,16 +8,20 @@ import type {
 } from '../contract/app/core';
 import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/app/system-info';
 import type { CurseForgeEvents, CurseForgeRequests } from '../contract/content/curseforge';
+import type { InstalledContentRequests } from '../contract/content/installed';
 import type { JarRequests } from '../contract/content/jars';
 import type { ModrinthEvents, ModrinthRequests } from '../contract/content/modrinth';
 import type { PackPlainRequests, PackRequests } from '../contract/content/packs';
+import type { BackupEvents, BackupRequests } from '../contract/servers/backups';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
 import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
 import type { JavaEvents, JavaRequests } from '../contract/servers/java';
 import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/servers/list';
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/servers/live';
 import type { ServerLogsRequests } from '../contract/servers/logs';
+import type { PlayerRequests } from '../contract/servers/players';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/servers/running';
+import type { TaskPlainEvents, TaskPlainMessages, TaskRequests } from '../contract/servers/tasks';
 import type { CatalogueRequests } from '../contract/servers/versions';
 import type { WorldRequests } from '../contract/servers/worlds';
 import type { IPC_CHANNELS } from './ipc-channels';
@@ -29,23 +33,28 @@ import type { IPC_CHANNELS } from './ipc-channels';
  * against it.
  */
 interface RequestsByKey
-  extends CatalogueRequests,
+  extends BackupRequests,
+    CatalogueRequests,
     CreationRequests,
     CurseForgeRequests,
     HostCoreRequests,
+    InstalledContentRequests,
     JarRequests,
     JavaRequests,
     ModrinthRequests,
     PackRequests,
+    PlayerRequests,
     ServerFilesRequests,
     ServerLiveRequests,
     ServerLogsRequests,
     ServerRunRequests,
     ServerRuntimeRequests,
     SystemInfoRequests,
+    TaskRequests,
     WorldRequests {}
 interface EventsByKey
-  extends CreationEvents,
+  extends BackupEvents,
+    CreationEvents,
     CurseForgeEvents,
     HostCoreEvents,
     JavaEvents,
@@ -64,8 +73,12 @@ export interface RequestContract
     HostCorePlainRequests,
     PackPlainRequests,
     SystemInfoPlainRequests {}
-export interface EventContract extends Named<EventsByKey>, HostCorePlainEvents, ServerFilesPlainEvents {}
-export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages {}
+export interface EventContract
+  extends Named<EventsByKey>,
+    HostCorePlainEvents,
+    ServerFilesPlainEvents,
+    TaskPlainEvents {}
+export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages, TaskPlainMessages {}
 
 export type RequestChannel = keyof RequestContract;
 export type EventChannel = keyof EventContract;

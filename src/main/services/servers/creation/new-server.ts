@@ -157,7 +157,7 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
 /** The record names what was asked for, so that later starts complete it and players know what they need. */
 export function withContent<Server extends ServerRecord>(server: Server, request: PrepareRequest): Server {
   const { selectedPlugins } = request;
-  const mods = requiredModsOf(server.version ?? '', request).map(({ fileUrl: _, ...row }) => row);
+  const mods = requiredModsOf(server.version ?? '', request).map(({ fileUrl: _url, sha512: _digest, ...row }) => row);
   return {
     ...server,
     ...(selectedPlugins?.length && { selectedPlugins: selectedPlugins as readonly SelectedPlugin[] }),

@@ -10,6 +10,7 @@ import { getServerListSnapshot, readServerList } from '../list';
 import { defaultIconOf, isDefaultIcon } from './default-icons';
 import { getServerIconAsDataUri, readIcon, toDataUri, writeIcon } from './icon-file';
 import { toIconFile } from './icon-picture';
+import { saveTemporaryPicture } from './temporary-picture';
 
 const LARGEST_PICTURE = 16 * 1024 * 1024;
 
@@ -96,5 +97,6 @@ export function registerServerIconHandlers(): void {
       iconDataUri: toDataUri(await saveServerIcon(inputImagePath, serverDirectory)),
     })),
   );
+  handle(IPC_CHANNELS.SAVE_TEMP_FILE, (_event, picture) => saveTemporaryPicture(picture));
   onSeasonalIconChange(syncSeasonalDefaultServerIcons);
 }

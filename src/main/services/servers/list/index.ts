@@ -14,7 +14,13 @@ import { folderOf, ServerList, type Servers } from './server-list';
 import type { TunnelLookup } from './server-url';
 
 export { registerServerDirectoryHandler } from './folder-handlers';
-export { isServerFolderHeld, type ServerRuntime } from './runtime';
+export {
+  backingUpFolder,
+  holdingFolder,
+  isBackupUnderWay,
+  isServerFolderHeld,
+  type ServerRuntime,
+} from './runtime';
 export type { TunnelAddress, TunnelLookup } from './server-url';
 
 const list = new ServerList(application.userDataDir);

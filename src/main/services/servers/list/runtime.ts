@@ -24,9 +24,29 @@ export interface ServerRuntime {
 }
 
 const held = new Set<string>();
+const backedUp = new Set<string>();
 
 /** Whether the folder of a server is being moved, copied or removed. Nobody may start the server meanwhile. */
 export const isServerFolderHeld = (serverId: string): boolean => held.has(serverId);
+
+/** Whether a backup of a server is being made; without an id, of any server. */
+export const isBackupUnderWay = (serverId?: string): boolean =>
+  serverId === undefined ? backedUp.size > 0 : backedUp.has(serverId);
+
+/** Reads the whole folder of a server, which may run or be started meanwhile, but stays where and what it is. */
+export async function backingUpFolder<Value>(
+  { id, name }: StoredServer,
+  work: () => Promise<Value>,
+): Promise<Value> {
+  if (held.has(id)) throw new FailureError('serverFolderHeld', { server: name });
+  if (backedUp.has(id)) throw new FailureError('backupRunning', { serverId: id });
+  backedUp.add(id);
+  try {
+    return await work();
+  } finally {
+    backedUp.delete(id);
+  }
+}
 
 /** Does something to the folder of a server that nothing else may come between. */
 export async function holdingFolder<Value>(
@@ -34,6 +54,7 @@ export async function holdingFolder<Value>(
   work: () => Promise<Value>,
 ): Promise<Value> {
   if (held.has(id)) throw new FailureError('serverFolderHeld', { server: name });
+  if (backedUp.has(id)) throw new FailureError('serverBeingBackedUp', { server: name });
   held.add(id);
   try {
     return await work();

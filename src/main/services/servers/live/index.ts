@@ -49,6 +49,7 @@ export {
   stopWatchers,
   stopWatchersAsync,
 } from './watched-files';
+export { WindowSubscriptions } from './window-subscriptions';
 
 export function registerServerLiveHandlers(): void {
   registerConsoleChannels();

@@ -13,6 +13,7 @@ export {
   serversForTray,
   startExistingServer,
   startNewServer,
+  startScheduled,
   startServersOnLaunch,
   stopAllServers,
   stopExistingServer,

@@ -8,12 +8,14 @@ export type StartReason =
   | 'restart'
   /** It comes back by itself. */
   | 'crash'
+  /** By a task of its own. */
+  | 'schedule'
   /** With the application. */
   | 'application'
   /** For the first time, by whoever creates it. */
   | 'creation';
 
-const UNATTENDED: readonly StartReason[] = ['crash', 'application'];
+const UNATTENDED: readonly StartReason[] = ['crash', 'schedule', 'application'];
 
 /** For everything outside this computer together. */
 const OUTSIDE_MS = 4000;
@@ -44,6 +46,8 @@ export class Run {
   wasOnline = false;
   /** Somebody wanted it to end: that is no crash. */
   isStopWanted = false;
+  /** Its game is asked to end at once: nothing is said or done before. */
+  endsWithoutTasks = false;
   /** Why it ended, if nobody wanted that. */
   failure: unknown;
   /** The steps towards a launched game have come to rest. */
@@ -55,6 +59,7 @@ export class Run {
 
   readonly #start = new AbortController();
   readonly #force = new AbortController();
+  readonly #lastTasks = new AbortController();
   readonly #closers: (() => void)[] = [];
   #outsideMs = OUTSIDE_MS;
 
@@ -96,12 +101,22 @@ export class Run {
     return this.#force.signal;
   }
 
+  /** Aborted when the game is no longer to wait for what is done before its end. */
+  get lastTasksSignal(): AbortSignal {
+    return this.#lastTasks.signal;
+  }
+
+  leaveLastTasks(): void {
+    this.#lastTasks.abort();
+  }
+
   cancelStart(): void {
     this.#start.abort();
   }
 
   forceEnd(): void {
     this.#force.abort();
+    this.leaveLastTasks();
   }
 
   /** Does something that may ask outside services for `msLeft`, which the start has for all of them together. */

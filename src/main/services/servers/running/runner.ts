@@ -28,6 +28,8 @@ import {
 } from './states';
 
 const RECOVERY_PAUSE_MS = 3000;
+/** How long the end of the application waits for what a server does before its own. */
+const LAST_TASKS_AT_QUIT_MS = 10_000;
 
 /** What a server goes through, in its order. These steps know all families, so they are handed in. */
 export interface ServerRoads {
@@ -35,6 +37,8 @@ export interface ServerRoads {
   readonly start: readonly Step<Run>[];
   /** Once players are let in. */
   readonly online: readonly Step<Run>[];
+  /** While players are still there, of a server that somebody wants to end. */
+  readonly beforeStop: readonly Step<Run>[];
   /** From the end of the game until the next run may begin. */
   readonly stop: readonly Step<Run>[];
 }
@@ -51,6 +55,8 @@ export interface StopOptions {
   readonly waitForFullState?: boolean;
   /** Ends the game at once, without a chance to save. */
   readonly force?: boolean;
+  /** Leaves out what the server does before it ends. */
+  readonly withoutTasks?: boolean;
 }
 
 /** Starts and ends one server. Everybody who wants something of it comes through here, one run after another. */
@@ -89,12 +95,18 @@ export class ServerRunner {
     return started;
   }
 
-  async stop({ waitForFullState = false, force = false }: StopOptions = {}): Promise<PlainResult> {
+  async stop({
+    waitForFullState = false,
+    force = false,
+    withoutTasks = false,
+  }: StopOptions = {}): Promise<PlainResult> {
     const { serverId } = this;
     if (this.#state === 'offline') return refusal(new FailureError('serverNotActive', { serverId }));
     const run = this.#run;
     run.isStopWanted = true;
+    run.endsWithoutTasks ||= withoutTasks;
     if (force) run.forceEnd();
+    if (application.isQuiting) setTimeout(() => run.leaveLastTasks(), LAST_TASKS_AT_QUIT_MS).unref();
     this.#next?.answer(refusal(new FailureError('startCancelled')));
     this.#next = undefined;
     this.#enter('stop', run);
@@ -182,6 +194,7 @@ export class ServerRunner {
     listenToGame(run, {
       ready: () => this.#goOnline(run, warnings),
       ended: (cause) => {
+        run.leaveLastTasks();
         if (this.#enter('ended', run)) run.failure = cause;
       },
     });
@@ -201,7 +214,7 @@ export class ServerRunner {
 
   #finish(run: Run): void {
     run.cancelStart();
-    run.gameEnd = run.launch.then(() => endGame(run));
+    run.gameEnd = run.launch.then(() => this.#beforeStop(run)).then(() => endGame(run));
     run.end = run.gameEnd
       .catch((error) => console.error(`[End, ${run.name}] The game does not end:`, error))
       .then(() => walk(`End, ${run.name}`, this.roads.stop, { on: run }))
@@ -210,6 +223,12 @@ export class ServerRunner {
         this.#enter(comesBack ? 'crashed' : 'tidied', run);
         run.answer(answerOfEnded(run));
       });
+  }
+
+  async #beforeStop(run: Run): Promise<void> {
+    if (!run.wasOnline || !run.isStopWanted || run.endsWithoutTasks || run.hasGameEnded) return;
+    const signal = run.lastTasksSignal;
+    await walk(`Before the end, ${run.name}`, this.roads.beforeStop, { on: run, signal }).catch(() => {});
   }
 
   /** Whether a server that has crashed is to be started again. */

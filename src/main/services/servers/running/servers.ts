@@ -34,6 +34,10 @@ export const startExistingServer = (
   options?: Pick<StartOptions, 'withoutMissingMods'>,
 ): Promise<StartResult> => runnerOf(serverId).start('by hand', options);
 
+/** The same for a task of the server: nobody may be there to answer a question. */
+export const startScheduled = (serverId: string): Promise<StartResult> =>
+  runnerOf(serverId).start('schedule');
+
 /** Starts a server for the first time. Who creates it puts it on the list once this has succeeded. */
 export const startNewServer = (server: StoredServer): Promise<StartResult> =>
   runnerOf(server.id).start('creation', { server });

@@ -36,13 +36,15 @@ interface Props {
   readonly footer?: ReactNode;
   /** Stands at the other end of the footer. */
   readonly footerNote?: ReactNode;
+  /** The content takes all the height between title and footer, and scrolls its own parts. */
+  readonly fills?: boolean;
   readonly children?: ReactNode;
 }
 
 /** A question or a task in front of everything else. Escape, the cross and a click beside it close it. */
 export function Dialog(props: Props) {
   const { open, onOpenChange, title, description, width = 'normal', height, children } = props;
-  const { picture, side, header, footer, footerNote } = props;
+  const { picture, side, header, footer, footerNote, fills } = props;
   const { t } = useTranslation('common');
   const focusedBefore = useRef<Element>(null);
   const [element, setElement] = useState<HTMLElement | null>(null);
@@ -108,7 +110,12 @@ export function Dialog(props: Props) {
                     <div className="p-3">{side}</div>
                   </ScrollArea>
                 )}
-                {children && (
+                {children && fills && (
+                  <div className={cx('flex min-w-0 flex-1 flex-col px-5', isDivided && 'pt-5')}>
+                    {children}
+                  </div>
+                )}
+                {children && !fills && (
                   <ScrollArea fade className="min-h-0 flex-1">
                     <div className={cx('pb-5', picture ? 'px-6' : 'px-5', isDivided ? 'pt-5' : 'pt-1')}>
                       {children}

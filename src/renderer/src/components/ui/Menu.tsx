@@ -1,5 +1,7 @@
 import { DropdownMenu as Radix } from 'radix-ui';
 import type { ReactElement } from 'react';
+import { cx } from '../../lib/cx';
+import { useLayer } from './layer-context';
 import { MENU_SURFACE, type MenuEntry, renderEntries } from './menu-entries';
 
 interface Props {
@@ -10,11 +12,20 @@ interface Props {
 }
 
 export function Menu({ entries, align = 'end', children }: Props) {
+  const around = useLayer();
   return (
     <Radix.Root modal={false}>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
-      <Radix.Portal>
-        <Radix.Content align={align} sideOffset={4} collisionPadding={8} className={MENU_SURFACE}>
+      <Radix.Portal container={around?.element}>
+        <Radix.Content
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          className={cx(
+            MENU_SURFACE,
+            'max-h-[min(20rem,var(--radix-dropdown-menu-content-available-height))] overflow-y-auto',
+          )}
+        >
           {renderEntries(Radix, entries)}
         </Radix.Content>
       </Radix.Portal>

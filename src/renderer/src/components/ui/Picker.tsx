@@ -11,7 +11,7 @@ import {
   useState,
 } from 'react';
 import { cx } from '../../lib/cx';
-import { useField } from './field-context';
+import { FieldContext, useField } from './field-context';
 import { Input } from './Input';
 import { LayerContext, useLayer } from './layer-context';
 import { findOptions, moveInList } from './picker-rules';
@@ -116,8 +116,11 @@ export function Picker<Value extends string>(props: Props<Value>) {
           className="z-50 flex max-h-(--radix-popover-content-available-height) w-(--radix-popover-trigger-width) min-w-60 animate-appear flex-col overflow-hidden rounded-lg border border-line-strong bg-card shadow-card outline-none"
         >
           <LayerContext value={{ close: () => setIsOpen(false), element: panel }}>
-            <SearchableList {...list} onValueChange={choose} rows={children ? 5 : 8} />
-            {children && <div className="shrink-0 *:border-t *:px-3 *:py-2">{children}</div>}
+            {/* The label outside is that of the value, not of what is in here. */}
+            <FieldContext value={{}}>
+              <SearchableList {...list} onValueChange={choose} rows={children ? 5 : 8} />
+              {children && <div className="shrink-0 *:border-t *:px-3 *:py-2">{children}</div>}
+            </FieldContext>
           </LayerContext>
         </Popover.Content>
       </Popover.Portal>
@@ -184,9 +187,6 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
           aria-autocomplete="list"
           aria-controls={listId}
           aria-activedescendant={found[position] && `${listId}-${position}`}
-          id={undefined}
-          aria-labelledby={undefined}
-          aria-describedby={undefined}
           icon={<Search aria-hidden />}
           placeholder={searchLabel}
           value={search}

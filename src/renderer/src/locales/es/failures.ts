@@ -94,5 +94,26 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{archive}} está dañado o no contiene un mundo de Bedrock Edition. Vuelve a exportar el mundo desde el juego.',
   archiveLeadsOut:
     '{{archive}} escribiría archivos fuera de su mundo, algo que ninguna exportación del juego hace. Consigue el mundo de alguien de confianza.',
+  backupRunning: 'Ya hay una copia de seguridad en curso del servidor {{serverId}}',
+  serverBeingBackedUp: 'Se está haciendo una copia de seguridad de {{server}}. Espera a que termine.',
+  autoBackupFailed:
+    'La copia de seguridad automática de {{server}} ha fallado: {{detail}}. Revisa la carpeta de sus copias y el espacio de esa unidad.',
+  backupFailed: 'La copia de seguridad ha fallado: {{detail}} (ID: {{id}})',
+  restoreFailed: 'No se pudo restaurar la copia de seguridad: {{detail}} (ID: {{id}})',
+  backupNotDeleted: 'No se pudo eliminar la copia de seguridad: {{detail}}',
+  backupsNotListed: 'No se pudieron leer las copias de seguridad: {{detail}}',
+  backupNotThere: 'No se encontró la copia de seguridad: {{path}}',
+  backupOfOthers: '{{path}} no está entre las copias de seguridad de {{server}}. Muévela allí primero.',
+  playerNameInvalid: '"{{player}}" no puede ser el nombre de un jugador. Revisa cómo está escrito.',
+  playerNotFound: 'No se encontró al jugador "{{player}}". Revisa el nombre e inténtalo de nuevo.',
+  playerNeverJoined:
+    'El jugador "{{player}}" debe haber entrado al servidor al menos una vez antes de poder añadirlo.',
+  reasonWithLineBreak: 'Escribe el motivo en una sola línea.',
+  serverMustRun: '{{server}} no está en marcha. Inícialo primero.',
+  taskNotFound: 'No se encontró la tarea {{taskId}}',
   curseForgeNotSetUp: 'Esta aplicación no tiene acceso a CurseForge. Elige en Modrinth.',
+  notAJar: 'Solo se admiten archivos .jar (encontrado: {{file}})',
+  fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
+  jarNotDeleted:
+    'No se pudo eliminar {{file}}, quizá porque {{server}} lo está usando. Detén el servidor y elimínalo de nuevo.',
 };

@@ -18,6 +18,8 @@ export interface ServerFilesRequests {
   GET_SERVER_ICON_AS_DATA_URI: Request<[folder: string], string | null>;
   /** Without a picture, the server gets the icon of the season. */
   SAVE_DEFAULT_SERVER_ICON: Request<[folder: string, base64?: string], PlainResult>;
+  /** Puts a picture where `SAVE_SERVER_ICON` can read it, and answers its path. */
+  SAVE_TEMP_FILE: Request<[picture: Uint8Array], string>;
   /** Makes an icon of any PNG picture. */
   SAVE_SERVER_ICON: Request<
     [{ readonly inputImagePath: string; readonly serverDirectory: string }],

@@ -3,9 +3,9 @@ import type { ContentSource } from '#shared/types/content';
 import type { PlainResult } from '#shared/types/result';
 import { host } from '../../../lib/host';
 import type { ContentOwner } from './content-owner';
-import { foundOnCurseForge, foundOnModrinth } from './found-content';
-import { MOST_PAGES, PAGE_SIZE } from './search-results';
+import { foundOnCurseForge, foundOnModrinth } from './found-project';
 import { type Batch, ResultStream } from './result-stream';
+import { MOST_PAGES, PAGE_SIZE } from './search-results';
 
 /** What is searched for, and on what it has to run. */
 export interface ContentSearch extends Pick<ContentOwner, 'content' | 'side' | 'loader'> {
@@ -73,7 +73,7 @@ function searchCurseForge({ query, gameVersion, loader, content, side }: Content
         .map(foundOnCurseForge),
       remaining: received < CF_BATCH ? 0 : Math.min(pagination.totalCount, MOST_CF_ROWS) - offset,
     };
-  });
+  }, true);
 }
 
 export const SEARCHES: Readonly<Record<ContentSource, (search: ContentSearch) => ResultStream>> = {

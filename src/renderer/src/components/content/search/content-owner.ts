@@ -1,7 +1,6 @@
 import type { ContentSide } from '#shared/rules/content-fit';
-import type { ContentFile, ContentSource, MissingContent } from '#shared/types/content';
+import type { ContentFile, ContentProject, ContentSource, MissingContent } from '#shared/types/content';
 import type { ServerType } from '#shared/types/server-record';
-import type { FoundContent } from './found-content';
 
 /** Something that is there already, or was chosen for a server to come. */
 export interface AddedContent {
@@ -14,7 +13,7 @@ export interface AddedContent {
 
 /** A project, the file of it that was chosen, and the server that it is for. */
 export interface ContentPick {
-  readonly project: FoundContent;
+  readonly project: ContentProject;
   readonly file: ContentFile;
   /** Empty while the server's version is open. */
   readonly gameVersion: string;
@@ -65,7 +64,7 @@ const slugOf = ({ slug = '' }: { readonly slug?: string }) => slug.trim().toLowe
 /** The entry for a project: of its own catalogue or, where the same mod was taken from there, of the other one. */
 export function addedEntryOf(
   added: readonly AddedContent[],
-  { source, id, slug }: Pick<FoundContent, 'source' | 'id' | 'slug'>,
+  { source, id, slug }: Pick<ContentProject, 'source' | 'id' | 'slug'>,
 ): AddedContent | undefined {
   const wanted = slugOf({ slug });
   return (

@@ -1,23 +1,27 @@
-import type { FoundContent } from './found-content';
+import type { FoundProject } from './found-project';
 
 /** A part of what a catalogue has found. */
 export interface Batch {
-  readonly found: readonly FoundContent[];
+  readonly found: readonly FoundProject[];
   /** At most so many are still to come; 0 ends the stream. */
   readonly remaining: number;
 }
 
 /** What one catalogue has found, the most downloaded first. It is read only as far as somebody looks. */
 export class ResultStream {
-  #ready: readonly FoundContent[] = [];
+  #ready: readonly FoundProject[] = [];
   #remaining = Number.POSITIVE_INFINITY;
   #reading: Promise<void> | undefined;
   /** Why it ended early. */
   problem: unknown;
 
-  constructor(private readonly readBatch: () => Promise<Batch>) {}
+  constructor(
+    private readonly readBatch: () => Promise<Batch>,
+    /** Few requests read it to its end, and only there it is known how much of it fits. */
+    readonly isShort = false,
+  ) {}
 
-  get next(): FoundContent | undefined {
+  get next(): FoundProject | undefined {
     return this.#ready[0];
   }
 
@@ -30,10 +34,14 @@ export class ResultStream {
     return this.#ready.length + this.#remaining;
   }
 
-  take(): FoundContent | undefined {
+  take(): FoundProject | undefined {
     const [first, ...rest] = this.#ready;
     this.#ready = rest;
     return first;
+  }
+
+  async readAll(): Promise<void> {
+    while (this.#remaining > 0) await this.read();
   }
 
   /** Reads on. Whoever asks meanwhile waits for the same answer. */

@@ -1,4 +1,4 @@
-import type { FoundContent } from './found-content';
+import type { FoundProject } from './found-project';
 import type { ResultStream } from './result-stream';
 
 export const PAGE_SIZE = 10;
@@ -8,29 +8,37 @@ export const MOST_PAGES = 10;
 const PATIENCE_MS = 1500;
 
 const mostDownloaded = (one: ResultStream, other: ResultStream) =>
-  (other.next?.downloads ?? 0) - (one.next?.downloads ?? 0);
+  (other.next?.project.downloads ?? 0) - (one.next?.project.downloads ?? 0);
 
 /**
  * The results of all catalogues in one row, the most downloaded first. What once stands in the row stays there: a
  * catalogue that is late continues it.
  */
 export class SearchResults {
-  readonly #row: FoundContent[] = [];
+  readonly #row: FoundProject[] = [];
   #reading: Promise<void> = Promise.resolve();
 
-  constructor(private readonly streams: readonly ResultStream[]) {}
+  constructor(
+    private readonly streams: readonly ResultStream[],
+    private readonly pageSize = PAGE_SIZE,
+  ) {}
 
   /** Counted from 1. */
-  async page(page: number): Promise<readonly FoundContent[]> {
+  async page(page: number): Promise<readonly FoundProject[]> {
     // One after the other, so that nothing is taken twice.
-    this.#reading = this.#reading.then(() => this.#readUntil(page * PAGE_SIZE));
+    this.#reading = this.#reading.then(() => this.#readUntil(page * this.pageSize));
     await this.#reading;
-    return this.#row.slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE);
+    return this.#row.slice((page - 1) * this.pageSize, page * this.pageSize);
+  }
+
+  /** Until then, there may be fewer pages than it seems. */
+  async settle(): Promise<void> {
+    await Promise.all(this.streams.filter(({ isShort }) => isShort).map((stream) => stream.readAll()));
   }
 
   get pageCount(): number {
     const rest = this.streams.reduce((sum, { length }) => sum + length, 0);
-    return Math.min(MOST_PAGES, Math.max(1, Math.ceil((this.#row.length + rest) / PAGE_SIZE)));
+    return Math.min(MOST_PAGES, Math.max(1, Math.ceil((this.#row.length + rest) / this.pageSize)));
   }
 
   get problems(): readonly unknown[] {

@@ -20,15 +20,11 @@ function Video({ src, title }: { readonly src?: string; readonly title?: string 
       target="_blank"
       rel="noopener noreferrer"
       aria-label={title || 'YouTube'}
-      className="relative my-3 grid aspect-video w-full place-items-center overflow-hidden rounded-lg bg-art-deep"
+      // Unlike a picture of its own, it leaves nothing broken behind when it does not arrive.
+      style={{ backgroundImage: `url("https://i.ytimg.com/vi/${video}/hqdefault.jpg")` }}
+      className="relative grid aspect-video w-full place-items-center rounded-lg bg-art-deep bg-cover bg-center"
     >
-      <img
-        src={`https://i.ytimg.com/vi/${video}/hqdefault.jpg`}
-        alt=""
-        loading="lazy"
-        className="absolute inset-0 size-full object-cover"
-      />
-      <span className="relative grid size-12 place-items-center rounded-full bg-accent text-on-accent">
+      <span className="grid size-12 place-items-center rounded-full bg-accent text-on-accent">
         <Play aria-hidden className="size-5" />
       </span>
     </a>
@@ -55,7 +51,7 @@ const COMPONENTS: Components = {
 const LOOK = [
   'selectable flex min-w-0 flex-col gap-3 wrap-anywhere [&_p]:whitespace-pre-line',
   '[&_:is(h1,h2,h3,h4,h5,h6)]:mt-2 [&_:is(h1,h2,h3,h4,h5,h6)]:font-semibold [&_:is(h1,h2)]:text-base',
-  '[&_a:not(.relative)]:text-accent [&_a:not(.relative)]:underline',
+  '[&_a[href]:not(.relative)]:text-accent [&_a[href]:not(.relative)]:underline',
   '[&_:is(ul,ol)]:pl-5 [&_ul]:list-disc [&_ol]:list-decimal',
   '[&_p>img]:inline-block [&_p>img]:h-auto [&_p>img]:max-w-full [&_p>img]:rounded-md',
   '[&_:is(code,kbd)]:rounded [&_:is(code,kbd)]:bg-raised [&_:is(code,kbd)]:px-1 [&_:is(code,kbd)]:font-mono [&_:is(code,kbd)]:text-xs',
@@ -67,7 +63,12 @@ const LOOK = [
 /** A description that its author wrote in Markdown, with whatever HTML is harmless. */
 export const MarkdownText = ({ children }: { readonly children: string }) => (
   <div className={LOOK}>
-    <Markdown remarkPlugins={[remarkGfm]} rehypePlugins={[rehypeRaw, keepHarmless]} components={COMPONENTS} urlTransform={(url) => url}>
+    <Markdown
+      remarkPlugins={[remarkGfm]}
+      rehypePlugins={[rehypeRaw, keepHarmless]}
+      components={COMPONENTS}
+      urlTransform={(url) => url}
+    >
       {children}
     </Markdown>
   </div>

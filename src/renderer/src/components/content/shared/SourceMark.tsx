@@ -2,8 +2,16 @@ import type { ContentSource } from '#shared/types/content';
 
 /** Names are the same in every language; the colours are those of the catalogues, in every theme. */
 export const SOURCES = {
-  modrinth: { name: 'Modrinth', colour: '#1AD468', path: 'M3 0h3v1H3zM1 1h2v2H1zM6 1h2v2H6zM0 3h1v3H0zM8 3h1v3H8zM4 3h1v1H4zM3 4h3v1H3zM4 5h1v1H4zM1 6h2v2H1zM6 6h2v2H6zM3 8h3v1H3z' },
-  curseforge: { name: 'CurseForge', colour: '#F16436', path: 'M0 1h9v1H0zM1 2h8v1H1zM3 3h5v1H3zM4 4h2v2H4zM3 6h4v1H3zM2 7h6v1H2z' },
+  modrinth: {
+    name: 'Modrinth',
+    colour: '#1AD468',
+    path: 'M3 0h3v1H3zM1 1h2v2H1zM6 1h2v2H6zM0 3h1v3H0zM8 3h1v3H8zM4 3h1v1H4zM3 4h3v1H3zM4 5h1v1H4zM1 6h2v2H1zM6 6h2v2H6zM3 8h3v1H3z',
+  },
+  curseforge: {
+    name: 'CurseForge',
+    colour: '#F16436',
+    path: 'M0 1h9v1H0zM1 2h8v1H1zM3 3h5v1H3zM4 4h2v2H4zM3 6h4v1H3zM2 7h6v1H2z',
+  },
 } as const satisfies Readonly<Record<ContentSource, object>>;
 
 /** The sign of the catalogue that something comes from. */

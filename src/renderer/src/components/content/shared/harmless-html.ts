@@ -18,7 +18,17 @@ const ELEMENTS = new Set(
   ),
 );
 /** Their content is no text for people. Of all others that are not listed, the text stays. */
-const SILENT = new Set(['noscript', 'object', 'script', 'style', 'svg', 'math', 'template', 'title', 'textarea']);
+const SILENT = new Set([
+  'noscript',
+  'object',
+  'script',
+  'style',
+  'svg',
+  'math',
+  'template',
+  'title',
+  'textarea',
+]);
 
 const ATTRIBUTES = ['align', 'alt', 'colSpan', 'height', 'open', 'rowSpan', 'start', 'title', 'width'];
 const ADDRESSES: Readonly<Record<string, RegExp>> = {

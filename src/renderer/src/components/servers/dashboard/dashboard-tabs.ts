@@ -1,6 +1,6 @@
-import { ChartLine, type LucideIcon, SquareTerminal } from 'lucide-react';
+import { ChartLine, type LucideIcon, Package, SquareTerminal } from 'lucide-react';
 import type { ComponentType } from 'react';
-import { type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
+import { SERVER_KINDS, type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { loadLater } from '../../../lib/load-later';
@@ -8,7 +8,7 @@ import type { TabProps } from './tab-props';
 
 interface DashboardTab {
   readonly id: ServerDashboardTab;
-  readonly label: 'sidebar.performance' | 'sidebar.console';
+  readonly label: 'sidebar.performance' | 'sidebar.console' | 'sidebar.mods' | 'sidebar.pluginsAndMods';
   readonly icon: LucideIcon;
   /** Together with Alt or Ctrl it opens the tab. */
   readonly digit: number;
@@ -17,6 +17,14 @@ interface DashboardTab {
   /** Loaded when the tab is first opened. It fills the tab and scrolls what does not fit. */
   readonly Screen: ComponentType<TabProps>;
 }
+
+/** Under one of two names, by what the server runs. */
+const MODS_TAB = {
+  id: 'mods',
+  icon: Package,
+  digit: 7,
+  Screen: loadLater(async () => (await import('./mods/ModsManagement')).ModsManagement),
+} as const;
 
 /** Every tab of the dashboard, in their order. A further one is one more entry. */
 const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
@@ -33,6 +41,12 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
     icon: SquareTerminal,
     digit: 2,
     Screen: loadLater(async () => (await import('./console/LogsManagement')).LogsManagement),
+  },
+  { ...MODS_TAB, label: 'sidebar.pluginsAndMods', isFor: (kind) => kind?.content === 'plugins' },
+  {
+    ...MODS_TAB,
+    label: 'sidebar.mods',
+    isFor: (kind) => kind !== SERVER_KINDS.bedrock && kind?.content !== 'plugins',
   },
 ];
 

@@ -8,15 +8,22 @@ import type { ServerStatus } from '#shared/types/server-record';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
+import { failureIn } from '../../../locales/useHostTexts';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
 
-export type ServerControl = 'start' | 'cancel' | 'stop' | 'restart' | 'kill';
+/** `startWithoutMods`: the player knows that mods are missing, whose blocks the world then loses. */
+export type ServerControl = 'start' | 'startWithoutMods' | 'cancel' | 'stop' | 'restart' | 'kill';
 
 const CONTROLS = {
   start: {
     ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId }),
+    failed: 'serverControl.startFailed',
+  },
+  startWithoutMods: {
+    ask: (serverId) =>
+      host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId, withoutMissingMods: true }),
     failed: 'serverControl.startFailed',
   },
   cancel: {
@@ -126,13 +133,17 @@ export async function controlServer(
   // A start that the user has cancelled has not failed.
   if (!problem || latest.get(serverId)?.request !== request) return;
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
+  const isQuestion = failureIn(problem).code === 'requiredModsMissing';
+  const startAnyway = {
+    label: t('javaSecurity.startAnyway'),
+    onClick: () => void controlServer(serverId, 'startWithoutMods', openConsole),
+  };
+  const lookAtConsole = openConsole &&
+    !isConsoleShown && { label: t('dashboard:sidebar.console'), onClick: openConsole };
   // Several servers may be starting at the same time.
   toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
     id: failureId,
-    action:
-      openConsole && !isConsoleShown
-        ? { label: t('dashboard:sidebar.console'), onClick: openConsole }
-        : undefined,
-    duration: READING_MS,
+    action: isQuestion ? startAnyway : lookAtConsole || undefined,
+    duration: isQuestion ? Number.POSITIVE_INFINITY : READING_MS,
   });
 }

@@ -76,7 +76,7 @@ export function SetupWizard() {
   const objection = step.objection?.(state);
   // It is about the choices as they were.
   const refusal = refused?.config === config ? refused.why : undefined;
-  const { Screen } = step;
+  const { Screen, Note } = step;
   return (
     <main className="flex h-full items-center justify-center p-4 max-[1070px]:pt-16">
       <div
@@ -110,10 +110,12 @@ export function SetupWizard() {
             </Button>
           )}
           <div className="min-w-0 flex-1">
-            {refusal && (
+            {refusal ? (
               <Notice form="line" tone="error" title={refusal.title}>
                 {refusal.description}
               </Notice>
+            ) : (
+              Note && <Note />
             )}
           </div>
           {!isLast &&

@@ -1,7 +1,11 @@
 import type { ComponentType } from 'react';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { hasAllVersions, type StepRule } from '#shared/rules/wizard-config';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import type { TextKey } from '../../../locales/keys';
+import { additionsDone } from './content/useWizardContent';
+import { WizardModlikeSelectionStep } from './content/WizardModlikeSelectionStep';
+import { ChosenPackNote } from './pack/ChosenPackNote';
 import { hasWholePack } from './pack/choosing-pack';
 import { PackStep } from './pack/PackStep';
 import { PerformanceStep } from './performance/PerformanceStep';
@@ -33,6 +37,8 @@ export interface WizardStep extends StepRule {
    * once; one that brings much along is given as `loadLater`.
    */
   readonly Screen: ComponentType;
+  /** Stands beside Next: what was chosen, where the screen itself may have turned to something else. */
+  readonly Note?: ComponentType;
 }
 
 /** The way to a new server. The wizard walks this table; a new step is an entry here. */
@@ -48,7 +54,20 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
     isFor: ({ isModpack }) => isModpack === true,
     isComplete: ({ config }) => hasWholePack(config),
     Screen: PackStep,
+    Note: ChosenPackNote,
   },
+  ...(['mods', 'plugins'] as const).map(
+    (content): WizardStep => ({
+      id: 'plugins',
+      label: `setup.wizard.step.${content}`,
+      isFor: ({ serverType, isModpack }) => !isModpack && SERVER_KINDS[serverType].content === content,
+      settle: async () => {
+        await additionsDone();
+        return {};
+      },
+      Screen: WizardModlikeSelectionStep,
+    }),
+  ),
   {
     id: 'world',
     label: 'setup.wizard.step.world',

@@ -13,6 +13,7 @@ export const mods = {
       installingBadge: 'Installing',
       disabledBadge: 'Disabled',
       modpackBadge: 'Modpack',
+      customSource: 'Custom',
     },
     modBackupWarningDialog: {
       creatingBackupToast: 'Creating backup before {{action}}ing {{modName}}...',
@@ -135,6 +136,7 @@ export const mods = {
       quickAddFailed: 'Quick add failed',
       modAddedTitle: 'Mod added',
       failedToRemovePlugin: 'Failed to remove plugin',
+      failedToRemoveMod: 'Failed to remove mod',
       pluginRemoved: 'Plugin removed from server',
       couldNotRemoveModFile: 'Could not remove mod file from server — removed from list only',
       modRemoved: 'Mod removed from server',

@@ -130,6 +130,9 @@ export const content = {
     addMod: 'Add mod',
     addPlugin: 'Add plugin',
     failedLoadCfFiles: 'Failed to load full file list from CurseForge',
+    missingNeeds:
+      'It also needs {{needs}}, of which there is no version that fits. The server may not start without it.',
+    unknownNeeds: 'What else it needs could not be found out. {{why}}',
   },
   modpackDetails: {
     loading: 'Loading modpack details...',

@@ -17,6 +17,7 @@ export const mods: Translated<typeof english> = {
       installingBadge: 'Instalando',
       disabledBadge: 'Desactivado',
       modpackBadge: 'Modpack',
+      customSource: 'Propio',
     },
     modBackupWarningDialog: {
       creatingBackupToast: 'Creando copia de seguridad antes de {{action}} {{modName}}...',
@@ -142,6 +143,7 @@ export const mods: Translated<typeof english> = {
       quickAddFailed: 'Error al añadir rápidamente',
       modAddedTitle: 'Mod añadido',
       failedToRemovePlugin: 'No se pudo eliminar el plugin',
+      failedToRemoveMod: 'No se pudo eliminar el mod',
       pluginRemoved: 'Plugin eliminado del servidor',
       couldNotRemoveModFile:
         'No se pudo eliminar el archivo del mod del servidor; solo se eliminó de la lista',

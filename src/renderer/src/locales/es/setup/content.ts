@@ -135,6 +135,9 @@ export const content: Translated<typeof english> = {
     addMod: 'Agregar mod',
     addPlugin: 'Agregar complemento',
     failedLoadCfFiles: 'Error al cargar la lista completa de archivos de CurseForge',
+    missingNeeds:
+      'También necesita {{needs}}, y no hay ninguna versión compatible. Puede que el servidor no arranque sin ello.',
+    unknownNeeds: 'No se ha podido averiguar qué más necesita. {{why}}',
   },
   modpackDetails: {
     loading: 'Cargando los detalles del modpack...',

@@ -1,70 +1,49 @@
-import { FileArchive } from 'lucide-react';
-import { type DragEvent, useState } from 'react';
-import { cx } from '../../../../lib/cx';
-import { failureText } from '../../../../lib/failure-text';
-import { host } from '../../../../lib/host';
+import { useId, useState } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
-import { Button } from '../../../ui/Button';
-import { Card } from '../../../ui/Card';
-import { Notice } from '../../../ui/Notice';
+import { ModpackBrowser } from '../../../content/modpacks/ModpackBrowser';
+import { TabPanel, Tabs } from '../../../ui/Tabs';
 import { StepHeading } from '../StepHeading';
-import { ChosenPackCard } from './ChosenPackCard';
-import { useOwnPack } from './useOwnPack';
+import { useVersionLists } from '../version/useVersionLists';
+import { choosingFoundPack } from './choosing-found-pack';
+import { OwnPack } from './OwnPack';
 
-/** The pack that the new server is made of. */
+/** The pack that the new server is made of: from a catalogue, or from this computer. */
 export function PackStep() {
   const { t } = useTranslation('setup');
-  const isChosen = useServerConfigStore(({ config }) => Boolean(config.modpackPath));
-  const { isReading, problem, choose } = useOwnPack();
-  const [isOver, setIsOver] = useState(false);
-
-  const drag = (event: DragEvent) => {
-    if (!event.dataTransfer.types.includes('Files')) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = 'copy';
-    setIsOver(true);
-  };
-  const drop = (event: DragEvent) => {
-    event.preventDefault();
-    setIsOver(false);
-    const [file] = event.dataTransfer.files;
-    const path = file && host().files.getLocalPath(file);
-    if (path) void choose(path);
-  };
-
+  const { config, updateConfig } = useServerConfigStore();
+  const [tab, setTab] = useState<'browse' | 'upload'>(config.modpackPath ? 'upload' : 'browse');
+  const panelId = useId();
+  const { entries = [] } = useVersionLists('vanilla', undefined).games;
   return (
     <>
       <StepHeading
         title={t('setup.modpack.title')}
-        subtitle={t('setup.modpack.upload.serverpackTooltipDesc')}
+        subtitle={t('setup.modpack.subtitle')}
+        end={
+          <Tabs
+            label={t('setup.modpack.title')}
+            tabs={[
+              { id: 'browse', label: t('setup.modpack.tab.browse') },
+              { id: 'upload', label: t('setup.modpack.tab.upload') },
+            ]}
+            value={tab}
+            onValueChange={setTab}
+            panelId={panelId}
+          />
+        }
       />
-      {isChosen && <ChosenPackCard />}
-      <Card
-        onDragOver={drag}
-        onDragLeave={() => setIsOver(false)}
-        onDrop={drop}
-        className={cx(
-          'flex flex-col items-center justify-center gap-4 border-dashed p-6 text-center shadow-none transition-colors',
-          isOver ? 'border-accent bg-accent-soft' : 'border-line-strong',
-          !isChosen && 'flex-1',
+      <TabPanel id={panelId} value={tab} className="-mt-2 flex flex-1 flex-col gap-5">
+        {tab === 'browse' ? (
+          <ModpackBrowser
+            chosenId={config.modpackProjectId}
+            gameOptions={entries.flatMap(({ stable, version }) => (stable ? version : []))}
+            onChoose={(pack, version) => updateConfig(choosingFoundPack(pack, version))}
+          />
+        ) : (
+          <OwnPack />
         )}
-      >
-        {!isChosen && (
-          <span className="grid size-12 place-items-center rounded-xl bg-raised text-muted">
-            <FileArchive aria-hidden className="size-6" />
-          </span>
-        )}
-        <p className="font-medium">{t('setup.modpack.upload.dropPack')}</p>
-        <Button variant={isChosen ? 'soft' : 'main'} loading={isReading} onClick={() => void choose()}>
-          {t('setup.modpack.upload.selectFile')}
-        </Button>
-      </Card>
-      {problem !== undefined && (
-        <Notice tone="error" title={t('setup.modpack.uploadError')}>
-          {failureText(problem)}
-        </Notice>
-      )}
+      </TabPanel>
     </>
   );
 }

@@ -54,7 +54,11 @@ export function VersionChoice() {
     <div className="flex flex-col gap-1.5">
       <Field
         label={t('setup.world.minecraftVersion')}
-        aside={VERSION_SOURCES[serverType].geyser && t('setup.world.minecraftVersionGeyser')}
+        aside={
+          selectedTab === 'create' && VERSION_SOURCES[serverType].geyser
+            ? t('setup.world.minecraftVersionGeyser')
+            : undefined
+        }
       >
         <VersionField
           serverType={serverType}

@@ -1,0 +1,46 @@
+import type { BackupAdvice, BackupReason } from '#shared/types/contract/content/installed';
+import type { StoredServer } from '#shared/types/server-record';
+import { backupsOf } from '../../servers/backups';
+import { isServerActive } from '../../servers/running';
+import { checkServerModDependencies } from '../jars';
+import { jarName } from './folders';
+import { findServer } from './server';
+
+const RECENT_MS = 30 * 60_000;
+/** The record notes a server's last activity a little after the fact. */
+const ACTIVITY_MS = 60_000;
+
+/** Why the newest backup, made at `backupAt`, would not bring back what the server holds now. */
+export function staleness(
+  { lastStartedAt, lastStoppedAt, lastActive = 0 }: StoredServer,
+  backupAt: number | undefined,
+  now: number,
+): BackupReason | undefined {
+  if (!backupAt || now - backupAt > RECENT_MS || backupAt > now) return 'no-recent-backup';
+  if ((lastStartedAt ?? 0) > backupAt) return 'server-started-after-backup';
+  // A server that was backed up while it ran has been played on since.
+  const isPlayedOn =
+    (lastStoppedAt ?? 0) > backupAt || (!lastStartedAt && lastActive - backupAt > ACTIVITY_MS);
+  return isPlayedOn ? 'server-active-after-backup' : undefined;
+}
+
+/** Whether a mod or plugin may be switched without offering a backup first. */
+export async function checkCanSkipModBackup(
+  serverId: string,
+  fileName: string,
+  action: 'enable' | 'disable',
+): Promise<BackupAdvice> {
+  const { record, serverPath, kind } = await findServer(serverId);
+  if (action === 'disable') {
+    const { dependents } = await checkServerModDependencies(
+      serverPath,
+      jarName(fileName),
+      kind === 'plugins',
+    );
+    if (dependents.length > 0) return { canSkip: false, reason: 'has-dependents' };
+  }
+  if (isServerActive(serverId)) return { canSkip: false, reason: 'server-running' };
+  const [newest] = await backupsOf(serverId);
+  const reason = staleness(record, newest?.ts, Date.now());
+  return reason ? { canSkip: false, reason } : { canSkip: true };
+}

@@ -1,0 +1,78 @@
+import { createReadStream } from 'node:fs';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { codeOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { inAnsweringFolder } from '#node/folders/answering';
+import { exists } from '#node/places';
+import { renameWhenFree, replaceFileWith } from '#node/safe-file';
+
+export type ContentKind = 'mods' | 'plugins';
+
+/** The jars of a server, by their names. Those that are switched off lie in a folder beside. */
+export interface PresentJars {
+  readonly active: readonly string[];
+  readonly disabled: readonly string[];
+}
+
+const folderOf = (serverPath: string, kind: ContentKind, isActive: boolean): string =>
+  join(serverPath, isActive ? kind : `${kind}-disabled`);
+
+export const isJar = (name: string): boolean => /.\.jar$/i.test(name);
+
+/** The name of a jar out of whatever names it, so that nothing outside of its folders is touched. */
+export function jarName(path: string): string {
+  const name = basename(path.replaceAll('\\', '/'));
+  if (!isJar(name)) throw new FailureError('notAJar', { file: name });
+  return name;
+}
+
+async function jarsIn(folder: string): Promise<readonly string[]> {
+  try {
+    return (await readdir(folder)).filter(isJar);
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+/** Fails when the server's folder is away: what cannot be seen has not been deleted. */
+export const readJars = (serverPath: string, kind: ContentKind): Promise<PresentJars> =>
+  inAnsweringFolder(serverPath, async () => {
+    await readdir(serverPath);
+    return {
+      active: await jarsIn(folderOf(serverPath, kind, true)),
+      disabled: await jarsIn(folderOf(serverPath, kind, false)),
+    };
+  });
+
+export async function hasJar(serverPath: string, kind: ContentKind, name: string): Promise<boolean> {
+  const places = [true, false].map((isActive) => exists(join(folderOf(serverPath, kind, isActive), name)));
+  return (await Promise.all(places)).includes(true);
+}
+
+/** Switches a jar on or off, over one of the same name. Nothing happens when it is there already. */
+export async function moveJar(
+  serverPath: string,
+  kind: ContentKind,
+  name: string,
+  toActive: boolean,
+): Promise<void> {
+  const from = join(folderOf(serverPath, kind, !toActive), name);
+  const to = join(folderOf(serverPath, kind, toActive), name);
+  if (!(await exists(from))) return;
+  await mkdir(folderOf(serverPath, kind, toActive), { recursive: true });
+  try {
+    await renameWhenFree(from, to);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error;
+    await copyJar(from, to);
+    await rm(from);
+  }
+}
+
+const copyJar = (from: string, to: string): Promise<void> =>
+  replaceFileWith(to, (file) => writeFile(file, createReadStream(from)), { isOftenBusy: true });
+
+export const addJar = (path: string, serverPath: string, kind: ContentKind): Promise<void> =>
+  copyJar(path, join(folderOf(serverPath, kind, true), jarName(path)));

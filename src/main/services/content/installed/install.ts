@@ -1,0 +1,133 @@
+import { failureOf } from '#node/failure';
+import type { ContentSide } from '#shared/rules/content-fit';
+import { isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
+import { isGeyserPlugin } from '#shared/rules/paper-plugins';
+import type { Failure } from '#shared/texts/failures';
+import type { ContentToAdd } from '#shared/types/content';
+import type { ContentKey } from '#shared/types/contract/content/installed';
+import type { ServerRecord } from '#shared/types/server-record';
+import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
+import { updateServerInList } from '../../servers/list';
+import {
+  enrichCurseForgeModEntriesForMcServer,
+  enrichSelectedPluginsCfForMcServer,
+  holdCurseForgeFiles,
+} from '../curseforge';
+import { type ContentKind, moveJar, readJars } from './folders';
+import { deleteJar } from './jars';
+import {
+  fileOf,
+  isRemoved,
+  isReplaced,
+  rowsOf,
+  withClientMod,
+  withGeyser,
+  withInstalled,
+  withoutClientMod,
+  withoutRow,
+} from './lists';
+import { changingJars, checkFolderIsFree, findServer } from './server';
+
+/** Has the control service fetch a file. An older one of that name stays until the new one is whole. */
+async function fetchJar(serverId: string, kind: ContentKind, added: ContentToAdd, givesWay: boolean) {
+  const { source, projectId, versionId, name, fileName, url, sha512, gameVersion } = added;
+  const jar = { projectId, versionId, name, fileName, fileUrl: url, sha512, gameVersion, givesWay };
+  if (kind === 'mods') {
+    const mods = await enrichCurseForgeModEntriesForMcServer([{ ...jar, source }]);
+    await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /mods', { body: { mods } });
+    return;
+  }
+  // What the catalogue said when it was chosen may no longer work.
+  const fileUrl = source === 'curseforge' ? undefined : url;
+  const [body = {}] = await enrichSelectedPluginsCfForMcServer([{ ...jar, pluginSource: source, fileUrl }]);
+  await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /plugins', { body });
+}
+
+/** Puts one file into the server and onto its list, in place of another version. Returns what is left to do by hand. */
+async function installOne(
+  serverId: string,
+  kind: ContentKind,
+  added: ContentToAdd,
+  isNeed: boolean,
+): Promise<readonly Failure[]> {
+  await fetchJar(serverId, kind, added, isNeed);
+  return changingJars(serverId, async (server) => {
+    const { record, serverPath } = server;
+    // A build that the user or a pack has chosen already does as well.
+    if (!(await readJars(serverPath, kind)).active.includes(added.fileName)) return [];
+    const replaced = rowsOf(record, kind).filter((row) => isReplaced(row, added));
+    if (replaced[0]?.enabled === false) await moveJar(serverPath, kind, added.fileName, false);
+    await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
+    const left: Failure[] = [];
+    for (const file of new Set(replaced.map(fileOf))) {
+      if (file === '' || file === added.fileName) continue;
+      await deleteJar(server, file).catch((error) => left.push(failureOf(error)));
+    }
+    return left;
+  });
+}
+
+/** On Paper, Geyser and Floodgate come together and with their settings, whichever of them was chosen. */
+async function installGeyser({ id, port, version }: ServerRecord): Promise<void> {
+  const service = await getOrSpawnMcConnectionForServerId(id);
+  await askService(service, 'POST /paper/geyser-first-setup', { body: { port, version } });
+  await updateServerInList(id, withGeyser);
+}
+
+/** Adds files in their order: the last one was chosen, and the others are what it needs. */
+export async function installMods(
+  serverId: string,
+  mods: readonly ContentToAdd[],
+  side: ContentSide,
+): Promise<readonly Failure[]> {
+  const needs = mods.slice(0, -1);
+  if (side === 'client') {
+    await updateServerInList(serverId, ({ required_mods = [] }) => {
+      const isThere = (mod: ContentToAdd) =>
+        required_mods.some((row) => isForPlayers(row) && isReplaced(row, mod));
+      const added = mods.filter((mod) => !(needs.includes(mod) && isThere(mod)));
+      return { required_mods: added.reduce(withClientMod, required_mods) };
+    });
+    return [];
+  }
+  const release = holdCurseForgeFiles();
+  try {
+    const left: Failure[] = [];
+    for (const mod of mods) left.push(...(await installUnlessThere(serverId, mod, needs.includes(mod))));
+    return left;
+  } finally {
+    release();
+  }
+}
+
+async function installUnlessThere(
+  serverId: string,
+  mod: ContentToAdd,
+  isNeed: boolean,
+): Promise<readonly Failure[]> {
+  // Asked anew for each: the one before may have taken minutes.
+  const { record, kind } = await findServer(serverId);
+  if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
+  checkFolderIsFree(record);
+  const isThere = rowsOf(record, kind).some((row) => serverModListEntry(row) && isReplaced(row, mod));
+  const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
+  if (isNeed && (isThere || isGeyser)) return [];
+  if (!isGeyser) return installOne(serverId, kind, mod, isNeed);
+  await installGeyser(record);
+  return [];
+}
+
+export async function removeMod(serverId: string, key: ContentKey, side: ContentSide): Promise<void> {
+  if (side === 'client') {
+    const { kind } = await findServer(serverId);
+    await updateServerInList(serverId, (server) => withoutClientMod(server, key, kind === 'mods'));
+    return;
+  }
+  await changingJars(serverId, async (server) => {
+    checkFolderIsFree(server.record);
+    for (const row of rowsOf(server.record, server.kind)) {
+      if (isRemoved(row, key) && fileOf(row) !== '') await deleteJar(server, fileOf(row));
+    }
+    await updateServerInList(serverId, (current) => withoutRow(current, server.kind, key));
+  });
+}

@@ -1,0 +1,174 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ContentToAdd } from '#shared/types/content';
+import type { RequiredModRow, StoredServer } from '#shared/types/server-record';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { stageServers } from '../../servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
+
+const [catalogue, curseForge, probes] = [modrinth(), webApi(), connectivity()];
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  await Promise.all([catalogue.start(), curseForge.start(), probes.start()]);
+  stage = await stageServers();
+  const file = join(stage.folder, 'services.json');
+  writeServicesFile([catalogue, curseForge, probes], file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  (await import('.')).registerInstalledContentHandlers();
+});
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all([catalogue.stop(), curseForge.stop(), probes.stop()]);
+});
+
+const ask = (channel: string, request: object) => stage.page.ask(channel, request);
+const install = (serverId: string, mods: readonly ContentToAdd[], side = 'server') =>
+  ask('install-server-mod', { serverId, mods, side });
+const toggle = (serverId: string, fileName: string, enable: boolean) =>
+  ask('toggle-server-mod-enabled', { serverId, fileName, enable });
+const sync = (serverId: string) => ask('sync-server-mod-files', { serverId });
+const recordOf = async (id: string) => (await stage.list.getServerRecord(id)) as StoredServer;
+const done = { success: true };
+const installed = { success: true, warnings: [] };
+
+function jars(folder: string, kind = 'mods') {
+  const list = (name: string) =>
+    existsSync(join(folder, name)) ? readdirSync(join(folder, name)).sort() : [];
+  return { on: list(kind), off: list(`${kind}-disabled`) };
+}
+
+/** A file of the stand-in catalogue. */
+const mod = (
+  more: Partial<ContentToAdd> & Pick<ContentToAdd, 'projectId' | 'versionId' | 'fileName'>,
+): ContentToAdd => ({
+  source: 'modrinth',
+  name: more.projectId,
+  slug: more.projectId.toLowerCase(),
+  url: `${catalogue.url}/data/${more.projectId}/versions/${more.versionId}/${more.fileName}`,
+  gameVersion: '1.20.1',
+  gameVersions: ['1.20.1'],
+  loader: 'fabric',
+  ...more,
+});
+const lantern = (version: 'A' | 'B') =>
+  mod({
+    projectId: 'Lantern1',
+    versionId: `Lantern${version}`,
+    fileName: version === 'A' ? 'lantern-lights-2.0.4.jar' : 'lantern-lights-2.1.0.jar',
+  });
+const axles = () => mod({ projectId: 'AxlesMod', versionId: 'AxlesModV1', fileName: 'axles-1.0.0.jar' });
+
+test('a mod comes with what it needs, is updated in its place, and stays off once it was switched off', async () => {
+  const folder = await stage.addServer('fabric', { serverType: 'fabric', version: '1.20.1' });
+  expect(await install('fabric', [axles(), lantern('A')])).toEqual(installed);
+  expect(jars(folder).on).toEqual(['axles-1.0.0.jar', 'lantern-lights-2.0.4.jar']);
+  expect(await toggle('fabric', 'lantern-lights-2.0.4.jar', false)).toEqual(done);
+
+  catalogue.behave({ refuse: 404, route: 'GET /data/:project/versions/:id/:file' });
+  expect(await install('fabric', [lantern('B')])).toMatchObject({ success: false });
+  expect(jars(folder).off).toEqual(['lantern-lights-2.0.4.jar']);
+  catalogue.behave();
+  expect(await install('fabric', [axles(), lantern('B')])).toEqual(installed);
+  await sync('fabric');
+  const { required_mods = [] } = await recordOf('fabric');
+  expect(required_mods.map(({ id, versionId, enabled }) => [id, versionId, enabled ?? true])).toEqual([
+    ['AxlesMod', 'AxlesModV1', true],
+    ['Lantern1', 'LanternB', false],
+  ]);
+
+  expect(await stage.runtime.startExistingServer('fabric')).toEqual(done);
+  const { on, off } = jars(folder);
+  expect([on, off]).toEqual([
+    ['axles-1.0.0.jar', 'fabric-api-0.92.6+1.20.1.jar'],
+    ['lantern-lights-2.1.0.jar'],
+  ]);
+  await sync('fabric');
+  expect(await toggle('fabric', 'fabric-api-0.92.6+1.20.1.jar', false)).toMatchObject({
+    failure: { code: 'fabricApiNeeded' },
+  });
+
+  // Also while the server runs, and from the folder of what is switched off.
+  const mod = { source: 'modrinth', id: 'Lantern1' };
+  expect(await ask('remove-server-mod-file', { serverId: 'fabric', mod, side: 'server' })).toEqual(done);
+  await sync('fabric');
+  expect(jars(folder).off).toEqual([]);
+  expect((await recordOf('fabric')).required_mods?.map(({ id }) => id)).toEqual([
+    'AxlesMod',
+    'fabric-api-0.92.6+1.20.1',
+  ]);
+});
+
+test('a plugin is there once, from whichever catalogue and in whichever version', async () => {
+  const folder = await stage.addServer('paper', { serverType: 'paper', version: '1.20.1' });
+  expect(await install('paper', [lantern('A')])).toEqual(installed);
+  expect(await install('paper', [lantern('B')])).toEqual(installed);
+  expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
+  const ofCurseForge = {
+    source: 'curseforge',
+    projectId: '510000',
+    versionId: '5100001',
+    url: undefined,
+  } as const;
+  const other = { ...lantern('B'), ...ofCurseForge, fileName: 'lantern.jar' };
+  expect(await install('paper', [other])).toEqual(installed);
+  expect(jars(folder, 'plugins').on).toEqual(['lantern.jar']);
+  expect((await recordOf('paper')).selectedPlugins).toMatchObject([
+    { pluginSource: 'curseforge', fileName: 'lantern.jar' },
+  ]);
+});
+
+test('two servers that change at the same time keep what each of them got', async () => {
+  const servers = ['one', 'two', 'three'];
+  for (const id of servers) await stage.addServer(id, { serverType: 'fabric', version: '1.20.1' });
+  catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });
+  const added = servers.map((id) => install(id, [lantern('A')]));
+  await stage.list.removeServerByIdMain('three');
+  await stage.list.upsertServerInList({ id: 'new', name: 'new' });
+  await install('one', [axles()], 'client');
+  await Promise.all(added);
+  catalogue.behave();
+  const found = (await stage.list.readServerList()).filter(({ id }) =>
+    ['one', 'two', 'three', 'new'].includes(id),
+  );
+  expect(found.map(({ id, required_mods = [] }) => [id, required_mods.map((mod) => mod.id)])).toEqual([
+    ['one', ['AxlesMod', 'Lantern1']],
+    ['two', ['Lantern1']],
+    ['new', []],
+  ]);
+});
+
+test("the user's own jars are taken in, unless one is something else, and nothing outside is moved", async () => {
+  const folder = await stage.addServer('own', { serverType: 'fabric', version: '1.20.1' });
+  const place = join(stage.folder, 'downloads');
+  mkdirSync(place);
+  const [jar, zip] = ['My Mod.JAR', 'pack.zip'].map((name) => join(place, name)) as [string, string];
+  for (const path of [jar, zip]) writeFileSync(path, 'x');
+  const add = (filePaths: readonly string[]) =>
+    ask('import-server-mod-files', { serverId: 'own', filePaths });
+  expect(await add([jar, zip])).toMatchObject({ failure: { code: 'notAJar', values: { file: 'pack.zip' } } });
+  expect(jars(folder).on).toEqual([]);
+  expect(await add([jar])).toEqual(done);
+  expect((await recordOf('own')).required_mods).toEqual([
+    {
+      type: 'mod',
+      source: 'custom',
+      id: 'My Mod',
+      name: 'My Mod',
+      fileName: 'My Mod.JAR',
+      modScope: 'server',
+      enabled: true,
+      loader: 'fabric',
+      mcVersion: '1.20.1',
+    } satisfies RequiredModRow,
+  ]);
+  for (const name of ['', '..', 'mods/']) {
+    expect(await toggle('own', name, false)).toMatchObject({ failure: { code: 'notAJar' } });
+  }
+  expect(await toggle('own', '../../elsewhere/My Mod.JAR', false)).toEqual(done);
+  expect(jars(folder)).toEqual({ on: [], off: ['My Mod.JAR'] });
+});

@@ -1,0 +1,62 @@
+import { FailureError } from '#node/failure';
+import { cannotBeDisabled } from '#shared/rules/installed-content';
+import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
+import { updateServerInList } from '../../servers/list';
+import { addJar, hasJar, isJar, jarName, moveJar, readJars } from './folders';
+import { fileOf, reconciled, rowsOf, withSwitched } from './lists';
+import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
+
+/** Brings the record in line with the jars that are there. */
+async function syncJars(serverId: string, { record, serverPath, kind }: ChangingServer): Promise<void> {
+  const jars = await readJars(serverPath, kind);
+  if (!reconciled(record, kind, jars)) return;
+  await updateServerInList(serverId, (server) => reconciled(server, kind, jars) ?? {});
+}
+
+/** The same for whoever looks at the list. Nobody waits for a folder that is being moved. */
+export async function syncServerModFilesInternal(serverId: string): Promise<void> {
+  const { kind } = await findServer(serverId);
+  if (kind) await changingJars(serverId, (server) => syncJars(serverId, server));
+}
+
+export const toggleServerMod = (serverId: string, fileName: string, enable: boolean): Promise<void> =>
+  changingJars(serverId, async ({ record, serverPath, kind }) => {
+    const name = jarName(fileName);
+    const row = rowsOf(record, kind).find((candidate) => fileOf(candidate) === name);
+    if (!enable && cannotBeDisabled(record, { ...row, fileName: name })) {
+      throw new FailureError('fabricApiNeeded');
+    }
+    checkFolderIsFree(record);
+    await moveJar(serverPath, kind, name, enable);
+    await updateServerInList(serverId, (server) => withSwitched(server, kind, name, enable));
+  });
+
+export const importServerModFiles = (serverId: string, paths: readonly string[]): Promise<void> =>
+  changingJars(serverId, async (server) => {
+    const other = paths.find((path) => !isJar(path));
+    if (other !== undefined) jarName(other);
+    checkFolderIsFree(server.record);
+    try {
+      for (const path of paths) await addJar(path, server.serverPath, server.kind);
+    } finally {
+      await syncJars(serverId, server); // also those that were copied before one failed
+    }
+  });
+
+/** Deletes a jar, switched on or off. Fails when it stays, which a running server may cause. */
+export async function deleteJar({ record, serverPath, kind }: ChangingServer, name: string): Promise<void> {
+  if (!(await hasJar(serverPath, kind, name))) return;
+  const service = await getOrSpawnMcConnectionForServerId(record.id);
+  const body = { fileName: name };
+  const asked =
+    kind === 'mods'
+      ? askService(service, 'DELETE /mods', { body })
+      : askService(service, 'DELETE /plugins', { body });
+  const cause = await asked.then(
+    () => undefined,
+    (error: unknown) => error,
+  );
+  if (await hasJar(serverPath, kind, name)) {
+    throw new FailureError('jarNotDeleted', { file: name, server: record.name }, { cause });
+  }
+}

@@ -1,0 +1,226 @@
+import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
+import {
+  type ContentRow,
+  isForPlayers,
+  isModpackRow,
+  isSameContent,
+  keyOf,
+  serverModListEntry,
+} from '#shared/rules/installed-content';
+import { FIXED_GEYSER_PLUGIN_ROWS, isGeyserPlugin } from '#shared/rules/paper-plugins';
+import type { ContentToAdd } from '#shared/types/content';
+import type { ContentKey } from '#shared/types/contract/content/installed';
+import type { RequiredModRow, SelectedPlugin, ServerChange, StoredServer } from '#shared/types/server-record';
+import type { ContentKind, PresentJars } from './folders';
+
+/*
+ * What becomes of a server's lists when something is added, switched, found or removed. Each of these is laid over the
+ * record as it stands at that moment.
+ */
+
+const FIELDS = { mods: 'required_mods', plugins: 'selectedPlugins' } as const;
+
+export const rowsOf = (server: StoredServer, kind: ContentKind): readonly ContentRow[] =>
+  server[FIELDS[kind]] ?? [];
+
+const withRows = (kind: ContentKind, rows: readonly ContentRow[]): ServerChange => ({ [FIELDS[kind]]: rows });
+
+const CONTENT_MOD = 'vezorivarive-content-mod.jar';
+
+/** The name of a row's file, without the folders before it. */
+export const fileOf = ({ fileName }: ContentRow): string =>
+  String(fileName ?? '')
+    .split(/[/\\]/)
+    .at(-1) ?? '';
+
+const isCustom = (row: ContentRow): boolean => keyOf(row).source === 'custom';
+
+/** A jar that the user has put there. */
+function customRow(fileName: string, enabled: boolean, kind: ContentKind, server: StoredServer): ContentRow {
+  const name = fileName.replace(/\.jar$/i, '');
+  const version = server.version || undefined;
+  if (kind === 'mods') {
+    const { serverType: loader } = server;
+    const mod = { type: 'mod', source: 'custom', id: name, name, fileName, modScope: 'server' } as const;
+    return { ...mod, enabled, loader, ...(version && { mcVersion: version }) };
+  }
+  const slug = name.toLowerCase().replace(/[^a-z0-9_-]/g, '-');
+  const plugin = {
+    pluginSource: 'custom',
+    projectId: name,
+    slug,
+    name,
+    versionId: '1.0.0',
+    fileName,
+  } as const;
+  return { ...plugin, enabled, ...(version && { gameVersion: version }) };
+}
+
+/**
+ * Brings a list in line with the jars that are there; undefined when it is. What was chosen from a catalogue stays on it
+ * without its file, too: the next start fetches that.
+ */
+export function reconciled(
+  server: StoredServer,
+  kind: ContentKind,
+  { active, disabled }: PresentJars,
+): ServerChange | undefined {
+  const rows = rowsOf(server, kind);
+  const present = new Set([...active, ...disabled]);
+  const named = new Set(rows.filter((row) => !isCustom(row)).map(fileOf));
+  const kept = rows.filter((row) => {
+    const file = fileOf(row);
+    if (!isCustom(row) || file === '') return true;
+    if (!present.has(file) || named.has(file)) return false;
+    named.add(file);
+    return true;
+  });
+  const seen = kept.map((row) => {
+    const file = fileOf(row);
+    const enabled = active.includes(file);
+    // Without the field, a row counts as enabled.
+    return !present.has(file) || enabled === (row.enabled ?? true) ? row : { ...row, enabled };
+  });
+  const found = [...present].filter((file) => !named.has(file) && file.toLowerCase() !== CONTENT_MOD);
+  const after = [...seen, ...found.map((file) => customRow(file, active.includes(file), kind, server))];
+  const isSame = after.length === rows.length && after.every((row, index) => row === rows[index]);
+  return isSame ? undefined : withRows(kind, after);
+}
+
+export const withSwitched = (
+  server: StoredServer,
+  kind: ContentKind,
+  fileName: string,
+  enabled: boolean,
+): ServerChange =>
+  withRows(
+    kind,
+    rowsOf(server, kind).map((row) => (fileOf(row) === fileName ? { ...row, enabled } : row)),
+  );
+
+const unlessEmpty = <Value>(list: readonly Value[]) => (list.length > 0 ? list : undefined);
+
+function modRow(mod: ContentToAdd, modScope?: 'client'): RequiredModRow {
+  const { source, projectId, versionId, name, slug, fileName } = mod;
+  return {
+    type: 'mod',
+    source,
+    id: projectId,
+    projectId,
+    name,
+    slug: slug || undefined,
+    versionId,
+    modVersion: versionId,
+    ...(source === 'curseforge' && { fileID: versionId }),
+    mcVersion: mod.gameVersion,
+    supportedMcVersions: unlessEmpty(mod.gameVersions),
+    loader: mod.loader || undefined,
+    fileName,
+    icon_url: mod.iconUrl,
+    description: mod.description,
+    // Players do not need what lets others in.
+    modScope: modScope ?? (isGeyserOrFloodgate(mod) ? 'server' : undefined),
+  };
+}
+
+const pluginRow = (plugin: ContentToAdd): SelectedPlugin => ({
+  pluginSource: plugin.source,
+  projectId: plugin.projectId,
+  slug: plugin.slug || plugin.name,
+  name: plugin.name,
+  versionId: plugin.versionId,
+  fileName: plugin.fileName,
+  // Addresses of CurseForge do not last.
+  fileUrl: plugin.source === 'modrinth' ? plugin.url : undefined,
+  sha512: plugin.sha512,
+  iconUrl: plugin.iconUrl,
+  gameVersion: plugin.gameVersion,
+  supportedMcVersions: unlessEmpty(plugin.gameVersions),
+});
+
+const keyOfAdded = ({ source, projectId }: ContentToAdd): ContentKey => ({ source, id: projectId });
+
+/**
+ * What a file takes the place of: another one of its project, the same mod from the other catalogue, or what was found
+ * under its name. No loader takes a mod twice.
+ */
+export function isReplaced(row: ContentRow, added: ContentToAdd): boolean {
+  if (isModpackRow(row as RequiredModRow)) return false;
+  if (isCustom(row)) return fileOf(row) === added.fileName;
+  const key = keyOf(row);
+  const isSameSlug = row.slug !== undefined && row.slug.toLowerCase() === added.slug.toLowerCase();
+  return (
+    isSameContent(key, keyOfAdded(added)) || (key.source !== added.source && added.slug !== '' && isSameSlug)
+  );
+}
+
+/** Lays a row over the first one that it replaces, so that nothing jumps. */
+function putRow(
+  rows: readonly ContentRow[],
+  row: ContentRow,
+  replaces: (other: ContentRow) => boolean,
+): readonly ContentRow[] {
+  const place = rows.findIndex(replaces);
+  if (place < 0) return [...rows, row];
+  return rows.flatMap((other, index) => (index === place ? row : replaces(other) ? [] : other));
+}
+
+/**
+ * A file was put into the server's folder. What was disabled stays disabled, and what players were not to need they still
+ * do not.
+ */
+export function withInstalled(server: StoredServer, kind: ContentKind, added: ContentToAdd): ServerChange {
+  const rows = rowsOf(server, kind);
+  const replaces = (row: ContentRow) => isReplaced(row, added);
+  const before = rows.find(replaces);
+  const row = kind === 'mods' ? modRow(added) : pluginRow(added);
+  const isOnlyHere =
+    kind === 'mods' && before && !isCustom(before) && !isForPlayers(before as RequiredModRow);
+  return withRows(
+    kind,
+    putRow(rows, { ...row, enabled: before?.enabled, ...(isOnlyHere && { modScope: 'server' }) }, replaces),
+  );
+}
+
+/** Players need a mod from now on. One that the server runs is the same for both. */
+export function withClientMod(
+  rows: readonly RequiredModRow[],
+  added: ContentToAdd,
+): readonly RequiredModRow[] {
+  const isSame = (row: ContentRow) => isReplaced(row, added);
+  const known = rows.find(isSame);
+  if (!known || !serverModListEntry(known)) {
+    return putRow(rows, modRow(added, 'client'), isSame) as readonly RequiredModRow[];
+  }
+  return rows.map((row) => (row === known ? { ...row, modScope: undefined } : row));
+}
+
+/** A pack is not removed with its row: its mods are many. */
+export const isRemoved = (row: ContentRow, key: ContentKey): boolean =>
+  isSameContent(keyOf(row), key) && !isModpackRow(row as RequiredModRow);
+
+export const withoutRow = (server: StoredServer, kind: ContentKind, key: ContentKey): ServerChange =>
+  withRows(
+    kind,
+    rowsOf(server, kind).filter((row) => !isRemoved(row, key)),
+  );
+
+/** Players no longer need a mod. It stays on the server when that runs it. */
+export const withoutClientMod = (
+  { required_mods = [] }: StoredServer,
+  key: ContentKey,
+  runsMods: boolean,
+): ServerChange => ({
+  required_mods: required_mods.flatMap((row) => {
+    if (!isSameContent(keyOf(row), key) || !isForPlayers(row)) return row;
+    return runsMods && serverModListEntry(row) ? { ...row, modScope: 'server' as const } : [];
+  }),
+});
+
+/** Geyser and Floodgate are kept up to date by themselves, and are known by rows of their own. */
+export const withGeyser = ({ selectedPlugins = [] }: StoredServer): ServerChange => ({
+  selectedPlugins: [
+    ...selectedPlugins.filter((plugin) => !isGeyserPlugin(plugin)),
+    ...FIXED_GEYSER_PLUGIN_ROWS,
+  ],
+});

@@ -1,0 +1,46 @@
+import { FailureError } from '#node/failure';
+import { SerialQueue } from '#node/serial-queue';
+import { serverKindOf } from '#shared/rules/server-kinds';
+import type { ServerRecord } from '#shared/types/server-record';
+import { getServerRecord, isBackupUnderWay, isServerFolderHeld } from '../../servers/list';
+import type { ContentKind } from './folders';
+
+export interface ContentServer {
+  readonly record: ServerRecord;
+  readonly serverPath: string;
+  /** Nothing for a server that runs neither mods nor plugins: its players can need some all the same. */
+  readonly kind?: ContentKind;
+}
+
+export type ChangingServer = ContentServer & { readonly kind: ContentKind };
+
+export async function findServer(serverId: string): Promise<ContentServer> {
+  const record = await getServerRecord(serverId);
+  if (!record?.serverPath) throw new FailureError('serverNotFound', { serverId });
+  return { record, serverPath: record.serverPath, kind: serverKindOf(record.serverType)?.content };
+}
+
+const queues = new Map<string, SerialQueue>();
+
+/**
+ * Changes the jars of a server together with its record. One change comes after another, so that nobody meets a jar of
+ * which the record does not know yet. Downloads are not to wait in here.
+ */
+export async function changingJars<Value>(
+  serverId: string,
+  change: (server: ChangingServer) => Promise<Value>,
+): Promise<Value> {
+  const queue = queues.get(serverId) ?? new SerialQueue();
+  queues.set(serverId, queue);
+  return queue.run(async () => {
+    const { kind, ...server } = await findServer(serverId);
+    if (!kind) throw new Error(`${server.record.name} runs neither mods nor plugins`);
+    return change({ ...server, kind });
+  });
+}
+
+/** An archive that is being written would miss a jar that goes, and a folder that is moved would lose one that comes. */
+export function checkFolderIsFree({ id, name: server }: ServerRecord): void {
+  if (isServerFolderHeld(id)) throw new FailureError('serverFolderHeld', { server });
+  if (isBackupUnderWay(id)) throw new FailureError('serverBeingBackedUp', { server });
+}

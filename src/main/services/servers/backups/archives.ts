@@ -1,0 +1,138 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { backupsIn, isUnfinishedBackup } from '#node/backup-files';
+import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { inAnsweringFolder } from '#node/folders/answering';
+import { exists, isWithin } from '#node/places';
+import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
+import type { BackupInfo, BackupType } from '#shared/types/control/backups';
+import type { StoredServer } from '#shared/types/server-record';
+import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
+import { backingUpFolder, getServerRecord, holdingFolder, isBackupUnderWay } from '../list';
+import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
+import { startExistingServer, stopExistingServer } from '../running';
+
+const SETTLED_MS = 30_000;
+
+export async function findServer(serverId: string): Promise<StoredServer & { readonly serverPath: string }> {
+  const server = await getServerRecord(serverId);
+  if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
+  return { ...server, serverPath: server.serverPath };
+}
+
+const backupsFolderOf = ({ backupPath, serverPath = '' }: StoredServer): string =>
+  backupPath || join(serverPath, 'backups');
+
+/** The backups of a server as they lie on the disk, the newest first. None while there is no folder for them. */
+export async function backupsOf(serverId: string): Promise<readonly BackupInfo[]> {
+  const folder = backupsFolderOf(await findServer(serverId));
+  return inAnsweringFolder(folder, async () => {
+    try {
+      await removeUnfinished(folder);
+      return await backupsIn(folder);
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return [];
+      throw error;
+    }
+  });
+}
+
+/** What a crash has left of an archive. One that is being written stays. */
+async function removeUnfinished(folder: string): Promise<void> {
+  if (isBackupUnderWay()) return; // two servers may share a folder
+  for (const name of (await readdir(folder)).filter(isUnfinishedBackup)) {
+    await rm(join(folder, name)).catch((error) =>
+      console.error(`[BackupsHub] Failed to delete temp backup file ${name}:`, messageOf(error)),
+    );
+  }
+}
+
+/** Makes a backup. A running game saves first and holds still meanwhile, which its control service sees to. */
+export async function performBackup(serverId: string, type: BackupType, keep?: number): Promise<BackupInfo> {
+  const server = await findServer(serverId);
+  return backingUpFolder(server, async () => {
+    if (!(await exists(server.serverPath))) {
+      throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
+    }
+    const service = await getOrSpawnMcConnectionForServerId(serverId);
+    const { backup } = await askService(service, 'POST /backups', {
+      body: {
+        type,
+        maxBackupsToKeep: Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP),
+        backupsRoot: backupsFolderOf(server),
+      },
+    });
+    return backup;
+  });
+}
+
+/** Waits while a server comes up or goes down, but not for ever: its backup would be begun anew. */
+export function untilSettled(serverId: string): Promise<void> {
+  const isSettled = () =>
+    ['online', 'offline'].includes(getCachedServerStatus(serverId)?.status ?? 'offline');
+  return new Promise((done) => {
+    const look = () => {
+      if (!isSettled()) return;
+      clearTimeout(timer);
+      stop();
+      done();
+    };
+    const stop = addStatusListener(look);
+    const timer = setTimeout(() => {
+      stop();
+      done();
+    }, SETTLED_MS);
+    look();
+  });
+}
+
+/**
+ * Gives a server the content of a backup. A running one is stopped first, and comes back afterwards. When the restore
+ * fails, the server has its old content and stays offline.
+ */
+export async function restoreBackup(path: string, serverId: string, fullRestore: boolean): Promise<void> {
+  const server = await findServer(serverId);
+  const backupsRoot = backupsFolderOf(server);
+  const backupPath = resolve(path);
+  if (!(await exists(backupPath))) throw new FailureError('backupNotThere', { path });
+  // Known before a server is stopped in vain.
+  if (!isWithin(backupPath, resolve(backupsRoot))) {
+    throw new FailureError('backupOfOthers', { path, server: server.name });
+  }
+  const status = getCachedServerStatus(serverId)?.status ?? 'offline';
+  await holdingFolder(server, async () => {
+    if (status !== 'offline') {
+      const stopped = await stopExistingServer(serverId, { waitForFullState: true });
+      if (!stopped.success && stopped.failure?.code !== 'serverNotActive') throw new Error(stopped.error);
+    }
+    await stopWatchersAsync(serverId);
+    try {
+      const service = await getOrSpawnMcConnectionForServerId(serverId);
+      const { serverType } = server;
+      const body = { backupPath, fullRestore, backupsRoot, serverType };
+      await askService(service, 'POST /backups/restore', { body });
+    } finally {
+      startWatchers(serverId).catch((error) =>
+        console.error('[RESTORE_BACKUP] Failed to restart watchers:', error),
+      );
+    }
+  });
+  if (status !== 'online' && status !== 'starting') return;
+  void startExistingServer(serverId).then((result) => {
+    if (!result.success) console.error(`[RESTORE_BACKUP] ${server.name} did not start again:`, result.error);
+  });
+}
+
+export async function deleteBackup(backupPath: string, serverId: string): Promise<void> {
+  const backupsRoot = backupsFolderOf(await findServer(serverId));
+  const service = await getOrSpawnMcConnectionForServerId(serverId);
+  await askService(service, 'DELETE /backups', { body: { backupPath, backupsRoot } });
+}
+
+/** What the control service lists. */
+export async function listBackups(serverId: string): Promise<readonly BackupInfo[]> {
+  const backupsRoot = backupsFolderOf(await findServer(serverId));
+  const service = await getOrSpawnMcConnectionForServerId(serverId);
+  return (await askService(service, 'POST /backups/list', { body: { backupsRoot } })).backups;
+}

@@ -1,0 +1,105 @@
+/*
+ * The backups of the servers: made by hand and by schedule, listed, restored and deleted. The archives themselves are the
+ * work of each server's control service.
+ */
+import { stat } from 'node:fs/promises';
+import { formatBackupSize } from '#node/backup-files';
+import { errorOf, FailureError, failureOf } from '#node/failure';
+import type { CreatedBackup } from '#shared/types/contract/servers/backups';
+import type { BackupType } from '#shared/types/control/backups';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { analyticsService } from '../../app/analytics';
+import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
+import { deleteBackup, listBackups, performBackup, restoreBackup, untilSettled } from './archives';
+import { updateBackupSchedule } from './schedule';
+import { registerBackupsSubscriptionHandlers, tellBackups } from './subscriptions';
+
+export { backupsOf } from './archives';
+export { followBackupSchedules, keepBackingUp } from './schedule';
+
+/** In the words that a player reads. */
+const reasonOf = (error: unknown): string => errorOf(failureOf(error)).message;
+
+/** Files a failure that somebody waits for, and returns under which id. */
+function file(code: string, event: string, error: unknown, context: object, properties: object): string {
+  const id = generateCorrelationId('backup');
+  errorRingBufferService.recordFailure({
+    category: 'backup',
+    code,
+    correlationId: id,
+    error,
+    context: { ...context },
+  });
+  void analyticsService.track(event, { ...properties, error: reasonOf(error), correlation_id: id });
+  return id;
+}
+
+async function createBackup(serverId: string, type: BackupType, keep?: number): Promise<CreatedBackup> {
+  try {
+    await untilSettled(serverId);
+    const { path, size } = await performBackup(serverId, type, keep);
+    void analyticsService.track('backup_created', { serverId, type, path, size });
+    return { path, size };
+  } catch (error) {
+    const reason = reasonOf(error);
+    if (reason.includes('Backup already running')) return { skipped: true, reason };
+    const id = file('BACKUP_CREATE_FAILED', 'backup_failed', error, { serverId, type }, { serverId, type });
+    throw new FailureError('backupFailed', { detail: reason, id }, { cause: error });
+  } finally {
+    void tellBackups(serverId);
+  }
+}
+
+async function restore(path: string, serverId: string, fullRestore: boolean): Promise<void> {
+  try {
+    await restoreBackup(path, serverId, fullRestore);
+    void analyticsService.track('backup_restored', { serverId, path, restoredItems: 0 });
+  } catch (error) {
+    const about = { serverId, path };
+    const id = file('BACKUP_RESTORE_FAILED', 'backup_restore_failed', error, about, about);
+    throw new FailureError('restoreFailed', { detail: reasonOf(error), id }, { cause: error });
+  }
+}
+
+/** Returns how large it was. */
+async function remove(path: string, serverId: string): Promise<string> {
+  const size = await stat(path).then(
+    (found) => formatBackupSize(found.size),
+    () => formatBackupSize(0),
+  );
+  try {
+    await deleteBackup(path, serverId);
+  } catch (error) {
+    const detail = reasonOf(error);
+    void analyticsService.track('backup_delete_failed', { path, error: detail });
+    throw new FailureError('backupNotDeleted', { detail }, { cause: error });
+  }
+  void analyticsService.track('backup_deleted', { serverId, path, size });
+  void tellBackups(serverId);
+  return size;
+}
+
+export function registerBackupHandlers(): void {
+  handle(IPC_CHANNELS.CREATE_BACKUP, async (_event, serverId, type = 'manual', keep) =>
+    JSON.stringify(await createBackup(serverId, type, keep)),
+  );
+  handle(IPC_CHANNELS.RESTORE_BACKUP, async (_event, path, serverId, fullRestore = false) => {
+    await restore(path, serverId, fullRestore);
+    return { success: true, message: 'Backup restored successfully.' };
+  });
+  handle(
+    IPC_CHANNELS.DELETE_BACKUP,
+    async (_event, path, serverId) => `Successfully deleted backup (${await remove(path, serverId)})`,
+  );
+  handle(IPC_CHANNELS.LIST_BACKUPS, (_event, serverId) =>
+    listBackups(serverId).catch((error) => {
+      throw new FailureError('backupsNotListed', { detail: reasonOf(error) }, { cause: error });
+    }),
+  );
+  handle(IPC_CHANNELS.AUTO_BACKUPS_UPDATE, async (_event, { serverId, updates }) => ({
+    success: true,
+    next: await updateBackupSchedule(serverId, updates),
+  }));
+  registerBackupsSubscriptionHandlers();
+}

@@ -1,0 +1,157 @@
+/* What the window does to the players of a server. The lists themselves are kept by its control service. */
+import { errorOf, FailureError, failureOf, refusalOf } from '#node/failure';
+import { nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
+import { isValidPlayerName } from '#shared/rules/player-lines';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import type { StoredServer } from '#shared/types/server-record';
+import { handle } from '../../../channels';
+import {
+  askService,
+  getMcConnectionForServerId,
+  getOrSpawnMcConnectionForServerId,
+  McServerHttpError,
+} from '../control-service';
+import { getServerRecord, getServersPath } from '../list';
+import { removePlayerFromCache, sendCommand } from '../live';
+import { refreshServerProperties } from '../properties';
+
+/** Answers a request; what it throws becomes the reason of its refusal. */
+async function answer<Data extends object>(work: () => Promise<Data>): Promise<PlainResult<Data>> {
+  try {
+    return { success: true, ...(await work()) };
+  } catch (error) {
+    return refusalOf(errorOf(failureOf(error), { cause: error }));
+  }
+}
+
+/** A name as part of a command; nothing else must get into the console with it. */
+function checkedName(player: string): string {
+  if (!isValidPlayerName(player)) throw new FailureError('playerNameInvalid', { player });
+  return player.trim();
+}
+
+async function findServer(serverId: string): Promise<StoredServer> {
+  const server = await getServerRecord(serverId);
+  if (!server?.serverPath) throw new Error('Server path not found');
+  return server;
+}
+
+const isBedrock = ({ serverType }: StoredServer): boolean => serverType === 'bedrock';
+
+async function modifyPlayer(serverId: string, command: string): Promise<object> {
+  if (!serverId || !command) throw new Error('Missing serverId or command');
+  const parsed = parsePlayerCommand(command);
+  if (!parsed?.playerName) throw new Error('Missing player name');
+  checkedName(parsed.playerName);
+  const server = await findServer(serverId);
+  // They put nobody on a list.
+  if (parsed.cmd === 'kick' || parsed.cmd === 'ban-ip')
+    throw new Error('Unsupported command for modification');
+  const service = await getOrSpawnMcConnectionForServerId(serverId);
+  await askService(service, 'POST /players/modify', { body: { command, isBedrock: isBedrock(server) } });
+  return {};
+}
+
+async function deletePlayerData(serverId: string, playerId: string, playerName?: string) {
+  const server = await findServer(serverId);
+  if (!playerId) {
+    throw new Error(`Could not resolve player ID (UUID/XUID)${playerName ? ` for '${playerName}'` : ''}`);
+  }
+  const name = playerName ? checkedName(playerName) : playerId;
+  const service = await getOrSpawnMcConnectionForServerId(serverId);
+  await askService(service, 'DELETE /players/:playerName', {
+    params: { playerName: name },
+    body: { playerId, isBedrock: isBedrock(server) },
+  });
+  removePlayerFromCache(serverId, playerId);
+  return { message: `Successfully deleted data files for player ${name}` };
+}
+
+/** What the console of a running game is needed for, as the refusal says it. */
+type Purpose = 'manage the whitelist' | 'kick players' | 'ban players' | 'unban players' | 'manage operators';
+
+/** Speaks to the console of a running game. */
+async function speak(
+  serverId: string,
+  purpose: Purpose,
+  commands: () => string | Promise<readonly string[]>,
+): Promise<PlainResult> {
+  let isRunning = true;
+  const result = await answer(async () => {
+    try {
+      isRunning = (await getMcConnectionForServerId(serverId)) !== null;
+      const said = await commands();
+      for (const command of typeof said === 'string' ? [said] : said) {
+        isRunning &&= await sendCommand(serverId, command);
+      }
+    } catch (error) {
+      if (!(error instanceof McServerHttpError) || !/not running/i.test(error.responseBody)) throw error;
+      isRunning = false;
+    }
+    return {};
+  });
+  if (!result.success || isRunning) return result;
+  const server = (await getServerRecord(serverId).catch(() => undefined))?.name ?? serverId;
+  return {
+    success: false,
+    error: `Server is not running. Please start the server first to ${purpose}.`,
+    failure: { code: 'serverMustRun', values: { server } },
+  };
+}
+
+/** Operators may always come in. */
+async function kicksOfUninvited(serverId: string): Promise<readonly string[]> {
+  const service = await getMcConnectionForServerId(serverId);
+  if (!service) return [];
+  const [online, invited, operators] = await Promise.all([
+    askService(service, 'GET /players/online'),
+    askService(service, 'GET /players/whitelist'),
+    askService(service, 'GET /players/ops'),
+  ]);
+  const welcome = new Set([...invited.players, ...operators.players].map(({ name }) => name?.toLowerCase()));
+  return online.players
+    .filter((name) => isValidPlayerName(name) && !welcome.has(name.toLowerCase()))
+    .map((name) => `kick ${nameInCommand(name)} You are not on the whitelist`);
+}
+
+function banCommand(playerName: string, reason = ''): string {
+  if (/[\r\n]/.test(reason)) throw new FailureError('reasonWithLineBreak');
+  return `ban ${nameInCommand(checkedName(playerName))} ${reason}`.trim();
+}
+
+/** Channels that say one command with a name at its end. */
+const COMMANDS = [
+  [IPC_CHANNELS.ADD_WHITELIST_PLAYER, 'whitelist add', 'manage the whitelist'],
+  [IPC_CHANNELS.REMOVE_WHITELIST_PLAYER, 'whitelist remove', 'manage the whitelist'],
+  [IPC_CHANNELS.UNBAN_PLAYER, 'pardon', 'unban players'],
+  [IPC_CHANNELS.MAKE_OPERATOR, 'op', 'manage operators'],
+  [IPC_CHANNELS.REMOVE_OPERATOR, 'deop', 'manage operators'],
+] as const;
+
+export function registerPlayerHandlers(): void {
+  handle(IPC_CHANNELS.MODIFY_PLAYER, (_event, { serverId, command }) =>
+    answer(() => modifyPlayer(serverId, command)),
+  );
+  handle(IPC_CHANNELS.DELETE_PLAYER_DATA, (_event, { serverId, playerId, playerName }) =>
+    answer(() => deletePlayerData(serverId, playerId, playerName)),
+  );
+  handle(IPC_CHANNELS.REFRESH_SERVER_PROPERTIES, (_event, { serverId }) =>
+    answer(async () => {
+      await refreshServerProperties({ id: serverId, serverPath: await getServersPath(serverId) });
+      return {};
+    }),
+  );
+
+  for (const [channel, command, purpose] of COMMANDS) {
+    handle(channel, (_event, { serverId, playerName }) =>
+      speak(serverId, purpose, () => `${command} ${nameInCommand(checkedName(playerName))}`),
+    );
+  }
+  handle(IPC_CHANNELS.BAN_PLAYER, (_event, { serverId, playerName, reason }) =>
+    speak(serverId, 'ban players', () => banCommand(playerName, reason)),
+  );
+  handle(IPC_CHANNELS.KICK_NON_WHITELISTED, (_event, { serverId }) =>
+    speak(serverId, 'kick players', () => kicksOfUninvited(serverId)),
+  );
+}

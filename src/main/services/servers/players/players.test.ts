@@ -1,0 +1,74 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { stageServers } from '../running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  stage = await stageServers();
+  (await import('.')).registerPlayerHandlers();
+});
+afterAll(() => stage.leave());
+
+const ask = (channel: string, request: object) => stage.page.ask(channel, { serverId: 'a', ...request });
+const log = () => stage.runtime.getLogCacheForServer('a').join('\n');
+
+it('changes the lists of a server, offline and while it runs, and lets nothing else into its console', async () => {
+  const folder = await stage.addServer('a', {}, { properties: { 'level-name': 'w' } });
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8');
+  const cached = [
+    { uuid: '1', name: 'Mara' },
+    { uuid: '2', name: 'Bo' },
+  ];
+  writeFileSync(join(folder, 'usercache.json'), JSON.stringify(cached));
+  writeFileSync(join(folder, 'ops.json'), '[\n  {"name": "Steve",  "level": 2.0}\n]\n');
+
+  const notRunning = (purpose: string) => ({
+    success: false,
+    error: `Server is not running. Please start the server first to ${purpose}.`,
+    failure: { code: 'serverMustRun', values: { server: 'a' } },
+  });
+  expect(await ask('make-operator', { playerName: 'Mara' })).toEqual(notRunning('manage operators'));
+  expect(await ask('modify-player', { command: 'op Mara' })).toEqual({ success: true });
+  expect(read('ops.json')).toContain('[\n  {"name": "Steve",  "level": 2.0},\n');
+  // The control service is there now, and still no game.
+  expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
+  expect(await ask('ban-player', { playerName: 'Mara' })).toEqual(notRunning('ban players'));
+  expect(await ask('modify-player', { command: 'deop steve' })).toEqual({ success: true });
+  expect(JSON.parse(read('ops.json'))).toMatchObject([{ uuid: '1', name: 'Mara' }]);
+
+  await stage.runtime.startExistingServer('a');
+  expect(await ask('modify-player', { command: 'whitelist add Bo' })).toEqual({ success: true });
+  for (const name of ['Mara', 'Bo', 'Zoe']) await stage.runtime.sendCommand('a', `join ${name}`);
+  await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('a')).toHaveLength(3), 10_000);
+  expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
+  expect(await ask('ban-player', { playerName: 'Bo', reason: 'too loud' })).toEqual({ success: true });
+  await vi.waitFor(() => expect(log()).toContain('ban Bo too loud<--'), 10_000);
+  expect(log().match(/kick \w+ You are not on the whitelist/g)).toEqual([
+    'kick Zoe You are not on the whitelist',
+  ]);
+
+  for (const [channel, request, error] of [
+    ['modify-player', { command: 'op Mara\nstop' }, /cannot be the name/],
+    ['modify-player', { command: 'kick Mara' }, /^Unsupported command for modification$/],
+    ['modify-player', { command: 'op' }, /^Missing player name$/],
+    ['make-operator', { playerName: 'Mara\rstop' }, /cannot be the name/],
+    ['ban-player', { playerName: 'Mara', reason: 'bad\nop Zoe' }, /in one line/],
+    ['delete-player-data', { playerName: 'Mara' }, /^Could not resolve player ID \(UUID\/XUID\) for 'Mara'$/],
+    ['delete-player-data', { playerName: '@a', playerId: '1' }, /cannot be the name/],
+  ] as const) {
+    expect(await ask(channel, request)).toMatchObject({
+      success: false,
+      error: expect.stringMatching(error),
+    });
+  }
+  expect(stage.page.statuses('a').at(-1)).toBe('online');
+
+  expect(await ask('delete-player-data', { playerId: '1' })).toEqual({
+    success: true,
+    message: 'Successfully deleted data files for player 1',
+  });
+  expect(JSON.parse(read('ops.json'))).toEqual([]);
+});

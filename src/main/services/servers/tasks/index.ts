@@ -1,0 +1,110 @@
+/* What servers do by themselves: at a time, or when they start, end or are left by their last player. */
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { normalizeCommands, planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle, listen, sendToWindow } from '../../../channels';
+import { isServerListComplete, onServerListChange } from '../list';
+import {
+  onServerFileChange,
+  onServerFilesWatched,
+  SCHEDULED_TASKS_FILE,
+  setOnServerEmptiedHandler,
+  WindowSubscriptions,
+} from '../live';
+import { forgetServersExcept, onTasksChange, runTasksOn, taskListOf } from './scheduler';
+
+export { runTasksOn } from './scheduler';
+
+const subscribers = new WindowSubscriptions();
+
+function tellTasks(serverId: string): void {
+  const { tasks } = taskListOf(serverId);
+  for (const window of subscribers.windows(serverId)) {
+    sendToWindow(window, 'SCHEDULER_TASKS_UPDATED', { serverId, tasks });
+  }
+}
+
+const reload = (serverId: string): Promise<void> =>
+  taskListOf(serverId)
+    .reload()
+    .catch((error) => console.error(`[Scheduler] Tasks of ${serverId}:`, messageOf(error)));
+
+const createTaskId = (): string =>
+  `task-${Date.now()}-${Math.random().toString(36).slice(2, 11).padEnd(1, '0')}`;
+
+/** Stores what `change` makes of one task, and plans its next run. */
+const changeTask = (
+  serverId: string,
+  taskId: string,
+  change: (task: ScheduledTask) => ScheduledTask,
+): Promise<void> =>
+  taskListOf(serverId).change((tasks) => {
+    if (!tasks.some(({ id }) => id === taskId)) throw new FailureError('taskNotFound', { taskId });
+    return tasks.map((task) => (task.id === taskId ? planTask(change(task), Date.now()) : task));
+  });
+
+const tidied = <Part extends Partial<ScheduledTask>>(given: Part): Part =>
+  given.commands === undefined ? given : { ...given, commands: normalizeCommands(given.commands) };
+
+/** Says in the log what has failed; the window hears it too. */
+async function told<Value>(what: string, work: Promise<Value>): Promise<Value> {
+  try {
+    return await work;
+  } catch (error) {
+    console.error(`Failed to ${what}:`, messageOf(error));
+    throw error;
+  }
+}
+
+export function registerTaskHandlers(): void {
+  handle(IPC_CHANNELS.GET_SCHEDULED_TASKS, async ({ window }, serverId) => {
+    const tasks = await told('get scheduled tasks', taskListOf(serverId).read()).catch(() => []);
+    sendToWindow(window, 'SCHEDULER_TASKS_UPDATED', { serverId, tasks });
+    return tasks;
+  });
+  handle(IPC_CHANNELS.ADD_SCHEDULED_TASK, async (_event, { serverId, task }) => {
+    const added = planTask({ ...tidied(task), id: createTaskId() }, Date.now());
+    await told(
+      'add scheduled task',
+      taskListOf(serverId).change((tasks) => [...tasks, added]),
+    );
+    return added.id;
+  });
+  handle(IPC_CHANNELS.UPDATE_SCHEDULED_TASK, (_event, { serverId, taskId, updates }) => {
+    const change = (task: ScheduledTask) => ({ ...task, ...tidied(updates), id: taskId });
+    return told('update scheduled task', changeTask(serverId, taskId, change));
+  });
+  handle(IPC_CHANNELS.DELETE_SCHEDULED_TASK, (_event, { serverId, taskId }) =>
+    told(
+      'delete scheduled task',
+      taskListOf(serverId).change((tasks) => tasks.filter(({ id }) => id !== taskId)),
+    ),
+  );
+  handle(IPC_CHANNELS.TOGGLE_TASK_ENABLED, (_event, { serverId, taskId }) => {
+    const change = (task: ScheduledTask) => ({ ...task, enabled: !task.enabled });
+    return told('toggle task enabled', changeTask(serverId, taskId, change));
+  });
+
+  listen('SUBSCRIBE_SCHEDULER', async ({ window }, { serverId }) => {
+    if (!serverId) return;
+    subscribers.add(serverId, window);
+    await taskListOf(serverId)
+      .read()
+      .catch(() => {}); // told in the log when the files are followed
+    tellTasks(serverId);
+  });
+  listen('UNSUBSCRIBE_SCHEDULER', ({ window }, { serverId }) => {
+    if (serverId) subscribers.remove(serverId, window);
+  });
+
+  onTasksChange(tellTasks);
+  onServerFilesWatched(reload);
+  onServerFileChange(({ serverId, file }) => {
+    if (file === SCHEDULED_TASKS_FILE) void reload(serverId);
+  });
+  onServerListChange((servers) => {
+    if (isServerListComplete()) forgetServersExcept(new Set(servers.map(({ id }) => id)));
+  });
+  setOnServerEmptiedHandler((serverId) => runTasksOn(serverId, 'on_empty'));
+}

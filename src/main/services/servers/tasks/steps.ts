@@ -1,0 +1,74 @@
+import { abortable, abortableSleep, isAbort, throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import {
+  isStepAllowed,
+  type ScheduledTask,
+  type TaskEvent,
+  type TaskStep,
+  taskSteps,
+} from '#shared/rules/scheduled-tasks';
+import { getCachedServerStatus, sendCommand } from '../live';
+import { startScheduled, stopExistingServer } from '../running';
+
+const DAY_MS = 86_400_000;
+/** A start may ask for something that takes long; the tasks behind it must not wait for ever. */
+const START_MS = 30 * 60_000;
+
+/** A timer reaches no further than 24 days. */
+async function pause(seconds: number, signal?: AbortSignal): Promise<void> {
+  for (let left = seconds * 1000; left > 0; left -= DAY_MS) {
+    await abortableSleep(Math.min(left, DAY_MS), signal);
+  }
+}
+
+const isOnline = (serverId: string): boolean => getCachedServerStatus(serverId)?.status === 'online';
+
+async function start(serverId: string): Promise<void> {
+  const result = await abortable(startScheduled(serverId), AbortSignal.timeout(START_MS));
+  if (!result.success) throw new Error(result.error);
+}
+
+async function take(serverId: string, step: TaskStep, signal?: AbortSignal): Promise<void> {
+  if (step.kind === 'wait') return pause(step.seconds, signal);
+  if (step.kind === 'command') {
+    if (!(await sendCommand(serverId, step.command))) throw new Error('the server is not running');
+    return;
+  }
+  if (step.kind === 'start') return isOnline(serverId) ? undefined : start(serverId);
+  if (!isOnline(serverId)) return;
+  // Its players were told by the task itself, if they were to be told.
+  const withoutTasks = step.kind === 'stop';
+  const stopped = await stopExistingServer(serverId, { waitForFullState: true, withoutTasks });
+  if (!stopped.success) throw new Error(stopped.error);
+  if (step.kind === 'restart') await start(serverId);
+}
+
+export interface StepsOptions {
+  /** What makes the task run, if it has no time of its own. */
+  readonly event?: TaskEvent;
+  readonly signal?: AbortSignal;
+  /** Asked before each step: a task that was deleted meanwhile goes no further. */
+  readonly goesOn: () => boolean;
+}
+
+/** Takes the steps of a task, one after another. One that fails does not keep the others from being taken. */
+export async function takeSteps(
+  serverId: string,
+  { name, commands }: ScheduledTask,
+  { event, signal, goesOn }: StepsOptions,
+): Promise<void> {
+  for (const step of taskSteps(commands)) {
+    throwIfAborted(signal);
+    if (!goesOn()) return;
+    if (!isStepAllowed(step, event)) {
+      console.warn(`[Scheduler] "${name}" (${event}) must not ${step.kind} the server: left out`);
+      continue;
+    }
+    try {
+      await take(serverId, step, signal);
+    } catch (error) {
+      if (signal?.aborted && isAbort(error)) throw error;
+      console.error(`Failed to execute a step (${step.kind}) of task ${name}:`, messageOf(error));
+    }
+  }
+}

@@ -1,0 +1,109 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { JsonFile } from '#node/json-file';
+import { exists } from '#node/places';
+import { SerialQueue } from '#node/serial-queue';
+import { planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
+import { getServerRecord, isServerFolderHeld } from '../list';
+import { migrateScheduledTasksPathIfNeeded, SCHEDULED_TASKS_FILE } from '../live';
+
+type Tasks = readonly ScheduledTask[];
+
+const parse = (read: unknown): Tasks | undefined =>
+  Array.isArray(read) ? read.filter((task) => typeof task === 'object' && task !== null) : undefined;
+
+/** The tasks of one server: in memory for those who ask, and in its folder. Changes come one after another. */
+export class TaskList {
+  tasks: Tasks = [];
+  readonly #queue = new SerialQueue();
+  #isRead = false;
+
+  constructor(
+    readonly serverId: string,
+    private readonly changed: (list: TaskList) => void,
+  ) {}
+
+  /** The tasks, read from the folder if nobody has done so yet. */
+  async read(): Promise<Tasks> {
+    if (!this.#isRead) await this.reload();
+    return this.tasks;
+  }
+
+  /** Takes in what the file says now, unless it says what is known. */
+  reload(): Promise<void> {
+    return this.#queue.run(async () => {
+      const found = await this.#readFile();
+      this.#isRead = true;
+      if (JSON.stringify(found) === JSON.stringify(this.tasks)) return;
+      this.#take(found.map((task) => planTask(task, Date.now())));
+    });
+  }
+
+  /** Plans all runs anew, because the clock was put back. */
+  replan(): void {
+    this.#take(this.tasks.map((task) => planTask(task, Date.now())));
+  }
+
+  /** Stores what `change` makes of the tasks. When that fails, everything is as it was. */
+  change(change: (tasks: Tasks) => Tasks): Promise<void> {
+    return this.#queue.run(async () => this.#take(await this.#store(change)));
+  }
+
+  /** The same for what has happened, which counts whether it can be stored or not. */
+  note(taskId: string, change: (task: ScheduledTask) => ScheduledTask): Promise<void> {
+    const changeAll = (tasks: Tasks) => tasks.map((task) => (task.id === taskId ? change(task) : task));
+    return this.#queue.run(async () => {
+      const changed = await this.#store(changeAll).catch((error) => {
+        console.error(`Failed to save scheduled tasks for ${this.serverId}:`, messageOf(error));
+        return changeAll(this.tasks);
+      });
+      this.#take(changed);
+    });
+  }
+
+  #take(tasks: Tasks): void {
+    this.tasks = tasks;
+    this.changed(this);
+  }
+
+  async #folder(): Promise<string> {
+    const server = await getServerRecord(this.serverId);
+    if (!server?.serverPath) throw new Error(`Server path not found for serverId: ${this.serverId}`);
+    const { name, serverPath } = server;
+    if (isServerFolderHeld(this.serverId)) throw new FailureError('serverFolderHeld', { server: name });
+    // It must not come back with nothing but this file in it.
+    if (!(await exists(serverPath))) {
+      throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
+    }
+    return serverPath;
+  }
+
+  /** A file that makes no sense stays where it is until somebody changes the tasks. */
+  async #readFile(): Promise<Tasks> {
+    const folder = await this.#folder();
+    await migrateScheduledTasksPathIfNeeded(folder);
+    const text = await readFile(join(folder, SCHEDULED_TASKS_FILE), 'utf8').catch((error) => {
+      if (codeOf(error) === 'ENOENT') return '[]';
+      throw error;
+    });
+    try {
+      const tasks = parse(JSON.parse(text));
+      if (tasks) return tasks;
+    } catch {}
+    console.error(`[Scheduler] The tasks of ${this.serverId} cannot be read: ${SCHEDULED_TASKS_FILE}`);
+    return [];
+  }
+
+  async #store(change: (tasks: Tasks) => Tasks): Promise<Tasks> {
+    const folder = await this.#folder();
+    await migrateScheduledTasksPathIfNeeded(folder);
+    const file = new JsonFile<Tasks>(join(folder, SCHEDULED_TASKS_FILE), {
+      parse,
+      initial: () => [],
+      space: 2,
+    });
+    return file.update(change);
+  }
+}

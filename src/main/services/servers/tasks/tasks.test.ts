@@ -1,0 +1,139 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
+import { stageServers } from '../running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  stage = await stageServers();
+  (await import('.')).registerTaskHandlers();
+});
+afterAll(() => stage.leave());
+
+const ask = (channel: string, ...args: readonly unknown[]) => stage.page.ask(channel, ...args);
+const tasksOf = (serverId: string) => ask('get-scheduled-tasks', serverId) as Promise<ScheduledTask[]>;
+const add = (serverId: string, task: Partial<ScheduledTask>) =>
+  ask('add-scheduled-task', {
+    serverId,
+    task: { name: 'Task', enabled: true, repeatType: 'on_start', time: '00:00:00', ...task },
+  }) as Promise<string>;
+const file = (folder: string) => join(folder, 'vezorivarive', 'scheduled-tasks.json');
+const stored = (folder: string) => JSON.parse(readFileSync(file(folder), 'utf8')) as ScheduledTask[];
+const said = (id: string) =>
+  stage.runtime.getLogCacheForServer(id).flatMap((line) => /\[Server\] (.*)/.exec(line)?.[1] ?? []);
+
+/** A time of day so many seconds from now, with its date. */
+function soon(seconds: number): Pick<ScheduledTask, 'time' | 'date'> {
+  const at = new Date(Date.now() + seconds * 1000);
+  const pad = (value: number) => String(value).padStart(2, '0');
+  return {
+    date: `${at.getFullYear()}-${pad(at.getMonth() + 1)}-${pad(at.getDate())}`,
+    time: [at.getHours(), at.getMinutes(), at.getSeconds()].map(pad).join(':'),
+  };
+}
+
+it('a task speaks and restarts its server, once, with what belongs to an end and a start', async () => {
+  const folder = await stage.addServer('busy');
+  await add('busy', { repeatType: 'on_start', commands: 'say started; !restart' });
+  await add('busy', { repeatType: 'on_stop', commands: 'say ending; !restart; /stop' });
+  await stage.runtime.startExistingServer('busy');
+  const heard: string[] = [];
+  stage.runtime.addLogLineListener('busy', (line) => {
+    const text = /\[Server\] (.*)/.exec(line)?.[1];
+    if (text) heard.push(text);
+  });
+  const id = await add('busy', { repeatType: 'once', commands: '!say hi; !wait 1; /RESTART', ...soon(2) });
+  await vi.waitFor(async () => {
+    const task = (await tasksOf('busy')).find((each) => each.id === id);
+    expect(task).toMatchObject({ enabled: false, lastRun: expect.any(String) });
+  }, 60_000);
+  await vi.waitFor(() => expect(heard.filter((text) => text === 'started')).toHaveLength(2), 20_000);
+  expect(heard).toEqual([
+    'VezorIvarive Setup Complete',
+    'started',
+    'hi',
+    'ending',
+    'VezorIvarive Setup Complete',
+    'started',
+  ]);
+  expect(stage.page.statuses('busy')).toEqual([
+    'starting',
+    'online',
+    'stopping',
+    'offline',
+    'starting',
+    'online',
+  ]);
+  expect(stored(folder).find((task) => task.id === id)).toMatchObject({
+    commands: '/say hi; !wait 1; !RESTART',
+    enabled: false,
+  });
+});
+
+it('"/stop" of a task is no crash, and a stop by force waits for nothing', async () => {
+  await stage.addServer('empty', { autoRestartOnCrash: true });
+  await add('empty', { repeatType: 'on_empty', commands: '/stop' });
+  await add('empty', { repeatType: 'on_stop', commands: 'say bye; !wait 600' });
+  await stage.runtime.startExistingServer('empty');
+  await stage.runtime.sendCommand('empty', 'join Mara');
+  await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('empty')).toEqual(['Mara']), 10_000);
+  await stage.runtime.sendCommand('empty', 'leave Mara');
+  await stage.page.until(() => stage.page.statuses('empty').at(-1) === 'offline');
+  expect(stage.runtime.getCachedServerStatus('empty')?.lastEnd).toMatchObject({ how: 'stopped' });
+  expect(said('empty')).not.toContain('bye');
+
+  await stage.runtime.startExistingServer('empty');
+  const stopped = stage.runtime.stopExistingServer('empty');
+  await vi.waitFor(() => expect(said('empty')).toContain('bye'), 10_000);
+  void stage.runtime.stopExistingServer('empty', { force: true });
+  expect(await stopped).toEqual({ success: true });
+});
+
+it('a change during a run counts, and a deleted task goes no further', async () => {
+  const folder = await stage.addServer('changed');
+  await stage.runtime.startExistingServer('changed');
+  const every = { repeatType: 'interval', intervalValue: 1, intervalUnit: 'days' } as const;
+  const commands = (text: string) => `say ${text}; !wait 3; say more ${text}`;
+  const edited = await add('changed', { ...every, ...soon(1), commands: commands('one') });
+  await vi.waitFor(() => expect(said('changed')).toContain('one'), 20_000);
+  const updates = { name: 'Renamed', enabled: false };
+  await ask('update-scheduled-task', { serverId: 'changed', taskId: edited, updates });
+  await vi.waitFor(() => expect(stored(folder)[0]?.lastRun).toBeDefined(), 20_000);
+  expect(stored(folder)).toMatchObject([{ id: edited, ...updates }]);
+
+  const deleted = await add('changed', { ...every, ...soon(1), commands: commands('two') });
+  await vi.waitFor(() => expect(said('changed')).toContain('two'), 20_000);
+  await ask('delete-scheduled-task', { serverId: 'changed', taskId: deleted });
+  await new Promise((resolve) => setTimeout(resolve, 3500));
+  expect(said('changed')).not.toContain('more two');
+  expect(stored(folder)).toHaveLength(1);
+});
+
+it('takes over what others write, and sets a damaged file aside before it writes', async () => {
+  const folder = await stage.addServer('file');
+  mkdirSync(join(folder, 'vezorivarive'));
+  writeFileSync(file(folder), '[{"id": "cut of');
+  await stage.runtime.startWatchers('file');
+  expect([await tasksOf('file'), readFileSync(file(folder), 'utf8')]).toEqual([[], '[{"id": "cut of']);
+  const taskId = await add('file', { repeatType: 'daily', time: '03:00:00', commands: 'say hi' });
+  const aside = readdirSync(join(folder, 'vezorivarive')).find((name) => name.includes('damaged'));
+  expect(readFileSync(join(folder, 'vezorivarive', aside ?? ''), 'utf8')).toBe('[{"id": "cut of');
+
+  stage.page.window.post({ kind: 'event', channel: 'mark', args: [] });
+  writeFileSync(file(folder), JSON.stringify([{ ...stored(folder)[0], name: 'By hand', color: 'red' }]));
+  await vi.waitFor(
+    async () => expect(await tasksOf('file')).toMatchObject([{ name: 'By hand', id: taskId }]),
+    10_000,
+  );
+  await ask('toggle-task-enabled', { serverId: 'file', taskId });
+  expect(stored(folder)).toMatchObject([{ enabled: false, color: 'red' }]);
+  expect(await ask('toggle-task-enabled', { serverId: 'file', taskId: 'x' })).toBe(
+    'refused: Task x not found',
+  );
+  expect(await add('nobody', { commands: 'say hi' })).toBe(
+    'refused: Server path not found for serverId: nobody',
+  );
+});

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { WallClock } from './wall-clock';
+
+const DAY = 86_400_000;
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Notes when something was done that was due at an instant. */
+function ringing(due: number): number[] {
+  const rung: number[] = [];
+  new WallClock((now) => {
+    if (now >= due && rung.length === 0) rung.push(now);
+    return rung.length > 0 ? undefined : due;
+  }).wake();
+  return rung;
+}
+
+it('is punctual, also beyond the reach of a timer', async () => {
+  const due = Date.now() + 40 * DAY + 12_345;
+  const rung = ringing(due);
+  await vi.advanceTimersByTimeAsync(41 * DAY);
+  expect(rung).toEqual([due]);
+});
+
+it('makes up, once, for what was due while the computer slept', async () => {
+  const rung = ringing(Date.now() + DAY);
+  const awake = Date.now() + 3 * DAY;
+  vi.setSystemTime(awake);
+  await vi.advanceTimersByTimeAsync(DAY);
+  expect(rung).toEqual([awake + 30_000]);
+});

@@ -1,0 +1,78 @@
+import { MOD_LOADERS } from '#shared/rules/catalogue-records';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { LoaderType } from '#shared/types/server-record';
+import type { TextKey } from '../../../locales/keys';
+import { useTranslation } from '../../../locales/useTranslation';
+import { FilterButton } from '../../ui/FilterButton';
+import { Menu } from '../../ui/Menu';
+import type { Fit } from './pack-choice';
+
+interface Props extends Fit {
+  /** The versions of the game to choose from, the newest first. */
+  readonly gameOptions: readonly string[];
+  readonly loaderOptions?: readonly LoaderType[];
+  readonly onChange: (change: Partial<Fit>) => void;
+}
+
+interface FilterProps<Value extends string> {
+  readonly label: TextKey<'setup'>;
+  readonly any: TextKey<'setup'>;
+  readonly options: readonly { readonly value: Value; readonly label: string }[];
+  readonly chosen: readonly Value[];
+  readonly onChange: (chosen: readonly Value[]) => void;
+}
+
+/** One choice is named on the button, several are counted. */
+function Filter<Value extends string>({ label, any, options, chosen, onChange }: FilterProps<Value>) {
+  const { t } = useTranslation('setup');
+  const [first, ...more] = chosen;
+  const setTo =
+    more.length > 0
+      ? t('setup.modpack.mcVersionSelected', { count: chosen.length })
+      : first && (options.find(({ value }) => value === first)?.label ?? first);
+  return (
+    <Menu
+      align="start"
+      entries={[
+        {
+          kind: 'check',
+          id: 'any',
+          label: t(any),
+          checked: chosen.length === 0,
+          onCheckedChange: () => onChange([]),
+        },
+        { kind: 'separator', id: 'separator' },
+        ...options.map(({ value, label: name }) => ({
+          kind: 'check' as const,
+          id: value,
+          label: name,
+          checked: chosen.includes(value),
+          onCheckedChange: (isChosen: boolean) =>
+            onChange(isChosen ? [...chosen, value] : chosen.filter((other) => other !== value)),
+        })),
+      ]}
+    >
+      <FilterButton label={t(label)} setTo={setTo} />
+    </Menu>
+  );
+}
+
+/** What a pack has to go with. */
+export const FitFilters = ({ games, loaders, gameOptions, loaderOptions = MOD_LOADERS, onChange }: Props) => (
+  <>
+    <Filter
+      label="setup.modpack.mcVersion"
+      any="setup.modpack.mcVersionAny"
+      options={gameOptions.map((value) => ({ value, label: value }))}
+      chosen={games}
+      onChange={(chosen) => onChange({ games: chosen })}
+    />
+    <Filter
+      label="setup.modpack.loader"
+      any="setup.modpack.loaderAny"
+      options={loaderOptions.map((value) => ({ value, label: SERVER_KINDS[value].label }))}
+      chosen={loaders}
+      onChange={(chosen) => onChange({ loaders: chosen })}
+    />
+  </>
+);

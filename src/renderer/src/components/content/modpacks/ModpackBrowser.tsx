@@ -1,0 +1,190 @@
+import { CircleAlert, Search } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { ContentProject } from '#shared/types/content';
+import { failureText } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { FailedState } from '../../ui/FailedState';
+import { FilterButton } from '../../ui/FilterButton';
+import { Input } from '../../ui/Input';
+import { Menu } from '../../ui/Menu';
+import { Pager } from '../../ui/Pager';
+import { ProjectCardPlaceholder } from '../../ui/ProjectCard';
+import type { ProjectDetails } from '../shared/project-details';
+import { ResultCard } from '../shared/ResultCard';
+import { SOURCES } from '../shared/SourceMark';
+import { useResultPages } from '../shared/useResultPages';
+import { FitFilters } from './FitFilters';
+import { PackDetails } from './PackDetails';
+import { PAGE_SIZE, searchPacks } from './pack-search';
+import type { PackVersion } from './pack-versions';
+import { useModpackSearchStore } from './useModpackSearchStore';
+
+interface Props {
+  /** The pack that was chosen before. */
+  readonly chosenId: string | undefined;
+  /** The versions of the game to search for, the newest first. */
+  readonly gameOptions: readonly string[];
+  readonly onChoose: (pack: ContentProject, version: PackVersion) => void;
+}
+
+/** A pause of the fingers. */
+const PAUSE_MS = 280;
+
+/** The text in the box, and what is searched for: that follows after a pause, or at once with Enter. */
+function useTypedQuery() {
+  const { query, change } = useModpackSearchStore();
+  const [text, setText] = useState(query);
+  useEffect(() => {
+    const timer = setTimeout(() => change({ query: text.trim() }), PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [text, change]);
+  return { text, setText, apply: () => change({ query: text.trim() }) };
+}
+
+/** The packs of both catalogues of which a server can be made. */
+export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
+  const { t } = useTranslation('setup');
+  const { query, games, loaders, source, change } = useModpackSearchStore();
+  const { text, setText, apply } = useTypedQuery();
+  const [opened, setOpened] = useState<ProjectDetails>();
+  const [isOpen, setIsOpen] = useState(false);
+  const search = { query, games, loaders };
+  const pages = useResultPages(
+    (signal) => searchPacks(search, source, signal),
+    JSON.stringify([search, source]),
+    PAGE_SIZE,
+  );
+  const { found, page, pageCount, problems, show, retry, readAhead } = pages;
+
+  const sources = [
+    { id: 'all', label: t('setup.modpack.sourceBoth') },
+    { id: 'modrinth', label: SOURCES.modrinth.name },
+    { id: 'curseforge', label: SOURCES.curseforge.name },
+  ] as const;
+  return (
+    <div className="@container flex flex-1 flex-col gap-3">
+      <search className="flex flex-wrap gap-2">
+        <Input
+          name="wizard-modpack-browse-search"
+          icon={<Search aria-hidden />}
+          aria-label={t('setup.modpack.search.placeholder')}
+          placeholder={t('setup.modpack.search.placeholder')}
+          maxLength={128}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => event.key === 'Enter' && apply()}
+          className="min-w-60 flex-1"
+        />
+        <FitFilters games={games} loaders={loaders} gameOptions={gameOptions} onChange={change} />
+        <Menu
+          align="start"
+          entries={sources.map(({ id, label }) => ({
+            kind: 'check',
+            id,
+            label,
+            checked: source === id,
+            onCheckedChange: () => change({ source: id }),
+          }))}
+        >
+          <FilterButton
+            label={t('setup.modpack.source')}
+            setTo={source === 'all' ? undefined : SOURCES[source].name}
+          />
+        </Menu>
+      </search>
+      <Results found={found} problems={problems} onRetry={retry}>
+        {(details) => (
+          <ResultCard
+            key={`${details.project.source} ${details.project.id}`}
+            size="large"
+            project={details.project}
+            label={t('setup.modpackResult.selectModpack', { title: details.project.name })}
+            mark={details.project.id === chosenId ? 'chosen' : undefined}
+            locked={details.project.isFlagged ? t('setup.modpackResult.flagged') : undefined}
+            onOpen={() => {
+              setOpened(details);
+              setIsOpen(true);
+            }}
+          />
+        )}
+      </Results>
+      {/* What went wrong has its place beside the pages: nothing moves because of it. */}
+      <div className="mt-auto grid min-h-7 grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)] items-center gap-3">
+        <div className="col-start-1">{found && found.length > 0 && <Problem problem={problems[0]} />}</div>
+        {pageCount > 1 && (
+          <div className="col-start-2" onPointerEnter={readAhead}>
+            <Pager page={page} pageCount={pageCount} onPageChange={show} />
+          </div>
+        )}
+        {found && found.length > 0 && problems.length > 0 && (
+          <Button size="small" variant="quiet" className="col-start-3 justify-self-end" onClick={retry}>
+            {t('errorPanel.tryAgain')}
+          </Button>
+        )}
+      </div>
+      {opened && (
+        <PackDetails
+          // Each pack has its own versions: nothing of another one may stay.
+          key={`${opened.project.source} ${opened.project.id}`}
+          found={opened}
+          fit={{ games, loaders }}
+          open={isOpen}
+          onClose={() => setIsOpen(false)}
+          onChoose={(pack, version) => {
+            setIsOpen(false);
+            onChoose(pack, version);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Why only one of the catalogues has answered. */
+function Problem({ problem }: { readonly problem: unknown }) {
+  if (problem === undefined) return null;
+  const text = failureText(problem);
+  return (
+    <p role="alert" title={text} className="flex items-center gap-2 text-xs text-danger">
+      <CircleAlert aria-hidden className="size-4 shrink-0" />
+      <span className="truncate">{text}</span>
+    </p>
+  );
+}
+
+interface ResultsProps {
+  readonly found: readonly ProjectDetails[] | undefined;
+  readonly problems: readonly unknown[];
+  readonly onRetry: () => void;
+  readonly children: (details: ProjectDetails) => ReactNode;
+}
+
+const PLACES = Array.from({ length: PAGE_SIZE }, (_, place) => place);
+
+function Results({ found, problems, onRetry, children }: ResultsProps) {
+  const { t } = useTranslation('setup');
+  const [problem] = problems;
+  if (found?.length === 0) {
+    return problem === undefined ? (
+      <EmptyState title={t('setup.modpack.search.noMatches')} className="flex-1" />
+    ) : (
+      <FailedState
+        title={t('setup.modpack.searchError')}
+        description={failureText(problem)}
+        onRetry={onRetry}
+        className="flex-1"
+      />
+    );
+  }
+  return (
+    <>
+      <div aria-busy={!found} className="grid gap-2 @2xl:grid-cols-2">
+        {found
+          ? found.map(children)
+          : PLACES.map((place) => <ProjectCardPlaceholder key={place} size="large" />)}
+      </div>
+    </>
+  );
+}

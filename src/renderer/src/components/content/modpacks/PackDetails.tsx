@@ -1,0 +1,112 @@
+import { useMemo, useState } from 'react';
+import { modLoadersAmong } from '#shared/rules/catalogue-records';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
+import type { ContentProject } from '#shared/types/content';
+import { failureText } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Notice } from '../../ui/Notice';
+import { Spinner } from '../../ui/Spinner';
+import { DetailsDialog } from '../shared/DetailsDialog';
+import type { ProjectDetails } from '../shared/project-details';
+import { VersionChoice } from '../shared/VersionChoice';
+import { FitFilters } from './FitFilters';
+import { type Fit, proposedVersion, versionsFor } from './pack-choice';
+import type { PackVersion } from './pack-versions';
+import { usePackDetails } from './usePackDetails';
+
+interface Props {
+  readonly found: ProjectDetails;
+  /** What the search was for: a version that fits is proposed. */
+  readonly fit: Fit;
+  readonly open: boolean;
+  readonly onClose: () => void;
+  readonly onChoose: (pack: ContentProject, version: PackVersion) => void;
+}
+
+/** A pack on its own, and the choice of its version. */
+export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
+  const { t } = useTranslation('setup');
+  const { details, versions, retry } = usePackDetails(found);
+  const [wanted, setWanted] = useState(fit);
+  const [picked, setPicked] = useState<string>();
+  const all = versions.value;
+  const fitting = useMemo(() => versionsFor(all ?? [], wanted), [all, wanted]);
+  // What no longer fits gives way to what does.
+  const chosen = fitting.find(({ versionId }) => versionId === picked) ?? proposedVersion(fitting);
+  const project = details.value?.project ?? found.project;
+
+  const gameOptions = useMemo(
+    () => [...new Set((all ?? []).flatMap(({ gameVersions }) => gameVersions))].sort(compareNewestFirst),
+    [all],
+  );
+  const loaderOptions = modLoadersAmong((all ?? []).flatMap(({ loaders }) => loaders));
+  const problem = versions.problem ?? details.problem;
+
+  const version =
+    all && all.length > 0 ? (
+      <VersionChoice
+        files={fitting}
+        value={chosen?.versionId}
+        onValueChange={setPicked}
+        gameVersion={wanted.games[0]}
+        showsLoaders
+        filters={
+          all.length > 1 && (
+            <div className="flex flex-wrap gap-2">
+              <FitFilters
+                {...wanted}
+                gameOptions={gameOptions}
+                loaderOptions={loaderOptions}
+                onChange={(change) => setWanted({ ...wanted, ...change })}
+              />
+            </div>
+          )
+        }
+      />
+    ) : (
+      <section>
+        <h3 className="mb-2 text-xs text-muted">{t('setup.modpackDetails.version')}</h3>
+        {versions.problem !== undefined ? (
+          <Notice tone="error" title={t('setup.modpack.loadDetailsFailed')}>
+            {failureText(versions.problem)}
+          </Notice>
+        ) : all ? (
+          <Notice tone="warning" title={t('setup.modpackDetails.noServerPacks')} />
+        ) : (
+          <p className="flex h-10 items-center gap-2 rounded-lg border border-line-strong bg-raised px-3 text-muted">
+            <Spinner />
+            {t('setup.modpackDetails.loadingServerPacks')}
+          </p>
+        )}
+      </section>
+    );
+
+  return (
+    <DetailsDialog
+      open={open}
+      onOpenChange={(isOpen) => !isOpen && onClose()}
+      project={project}
+      details={details.value}
+      problem={details.problem}
+      version={version}
+      wide
+      footer={
+        <>
+          <Button variant="quiet" onClick={onClose}>
+            {t('setup.modpackDetails.cancel')}
+          </Button>
+          {problem === undefined ? (
+            <Button variant="main" disabled={!chosen} onClick={() => chosen && onChoose(project, chosen)}>
+              {t('setup.modpackDetails.confirmSelection')}
+            </Button>
+          ) : (
+            <Button variant="main" onClick={retry}>
+              {t('errorPanel.tryAgain')}
+            </Button>
+          )}
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,25 @@
+import { mcVersionStringsCompatible } from '#shared/rules/content-compatibility';
+import type { LoaderType } from '#shared/types/server-record';
+import { versionsToShow } from '../shared/version-rules';
+import type { PackVersion } from './pack-versions';
+
+/** What a pack has to go with. Empty lists mean any. */
+export interface Fit {
+  readonly games: readonly string[];
+  readonly loaders: readonly LoaderType[];
+}
+
+export const versionsFor = (versions: readonly PackVersion[], { games, loaders }: Fit) =>
+  versions.filter(
+    (version) =>
+      (loaders.length === 0 || version.loaders.some((loader) => loaders.includes(loader))) &&
+      (games.length === 0 ||
+        games.some((game) => version.gameVersions.some((own) => mcVersionStringsCompatible(game, own)))),
+  );
+
+/** The newest release or, while there is none, the newest of all. */
+export function proposedVersion(versions: readonly PackVersion[]): PackVersion | undefined {
+  const newestFirst = versionsToShow(versions, { search: '', showsUnstable: true, order: 'latest' });
+  const best = newestFirst.find(({ stability }) => stability === 'release') ?? newestFirst[0];
+  return versions.find(({ versionId }) => versionId === best?.versionId);
+}

@@ -1,0 +1,131 @@
+import { cfLoadersOf, mapCfApiFileRowToLatestFile, projectOfHit } from '#shared/rules/catalogue-records';
+import { cfProjectFits } from '#shared/rules/content-fit';
+import type { ContentSource } from '#shared/types/content';
+import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
+import { host } from '../../../lib/host';
+import { type Batch, ResultStream } from '../search/result-stream';
+import { detailsOfCurseForge } from '../shared/project-details';
+import type { Fit } from './pack-choice';
+import { serverPacksAmong } from './pack-versions';
+
+export interface PackSearch extends Fit {
+  readonly query: string;
+}
+
+export const PAGE_SIZE = 6;
+const MOST_PAGES = 10;
+const MOST_PACKS = PAGE_SIZE * MOST_PAGES;
+
+/** What a pack has to be: it is for servers, and has one of each list. */
+export const facetsOf = ({ games, loaders }: PackSearch): readonly (readonly string[])[] => [
+  ['server_side!=unsupported'],
+  ['project_type:modpack'],
+  ...(games.length > 0 ? [games.map((version) => `versions:${version}`)] : []),
+  ...(loaders.length > 0 ? [loaders.map((loader) => `categories:${loader}`)] : []),
+];
+
+function searchModrinth(search: PackSearch): ResultStream {
+  let offset = 0;
+  return new ResultStream(async (): Promise<Batch> => {
+    const answer = await host().modrinthSearch({
+      query: search.query,
+      facets: facetsOf(search),
+      index: 'downloads',
+      offset,
+      limit: MOST_PACKS,
+    });
+    if (!answer.success) throw answer;
+    offset += MOST_PACKS;
+    const { hits, total_hits } = answer.data;
+    return {
+      found: hits.map((hit) => ({
+        project: projectOfHit(hit),
+        categories: [],
+        pictures: [],
+        links: [],
+      })),
+      // More pages than these are not shown, but hidden packs leave gaps.
+      remaining: hits.length >= MOST_PACKS ? 0 : Math.max(0, total_hits - offset),
+    };
+  });
+}
+
+/** Most packs for Quilt are tagged for Fabric, on which Quilt builds: only their words tell. */
+const isForQuilt = (row: CfProjectRow) =>
+  /quilt/i.test(`${row.name} ${row.summary}`) ||
+  detailsOfCurseForge(row).project.loaders.includes('quilt') ||
+  (row.latestFiles ?? []).some((file) => cfLoadersOf(mapCfApiFileRowToLatestFile(file)).includes('quilt'));
+
+/** Whether a pack has a version for one of the games and one of the loaders. */
+export const isWanted = (row: CfProjectRow, { games, loaders }: PackSearch): boolean =>
+  (loaders.length > 0 ? loaders : [undefined]).some(
+    (loader) =>
+      (loader !== 'quilt' || isForQuilt(row)) &&
+      (games.length > 0 ? games : [undefined]).some((gameVersion) =>
+        cfProjectFits(row, { gameVersion, loader }),
+      ),
+  );
+
+/** Whether there is a pack for servers. The newest files tell; where the catalogue leaves them out, all are asked for. */
+async function hasServerPack(row: CfProjectRow): Promise<boolean> {
+  const { project } = detailsOfCurseForge(row);
+  if (row.latestFiles?.length) {
+    return serverPacksAmong(row.latestFiles.map(mapCfApiFileRowToLatestFile), project).length > 0;
+  }
+  const answer = await host().getCfModFiles(row.id);
+  return answer.success && serverPacksAmong(answer.data, project).length > 0;
+}
+
+const DOWNLOADS = 6;
+const CF_BATCH = 50;
+const MOST_CF_ROWS = 1200;
+const AT_ONCE = 6;
+
+function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream {
+  let offset = 0;
+  let count = 0;
+  return new ResultStream(async (): Promise<Batch> => {
+    if (signal.aborted) return { found: [], remaining: 0 };
+    const answer = await host().curseforgeSearch({
+      query: search.query,
+      projectType: 'modpack',
+      offset,
+      limit: CF_BATCH,
+      sortField: DOWNLOADS,
+      sortOrder: 'desc',
+    });
+    if (!answer.success) throw answer;
+    const { data, received, pagination } = answer.data;
+    offset += received;
+    const wanted = data.filter((row) => isWanted(row, search));
+    const found: CfProjectRow[] = [];
+    for (let first = 0; first < wanted.length; first += AT_ONCE) {
+      const rows = wanted.slice(first, first + AT_ONCE);
+      const areForServers = await Promise.all(rows.map(hasServerPack));
+      found.push(...rows.filter((_row, index) => areForServers[index]));
+    }
+    count += found.length;
+    const isOver = received < CF_BATCH || count >= MOST_PACKS;
+    return {
+      found: found.map(detailsOfCurseForge),
+      remaining: isOver
+        ? 0
+        : Math.max(0, Math.min(pagination.totalCount || MOST_CF_ROWS, MOST_CF_ROWS) - offset),
+    };
+  }, true);
+}
+
+const SEARCHES: Readonly<Record<ContentSource, (search: PackSearch, signal: AbortSignal) => ResultStream>> = {
+  modrinth: searchModrinth,
+  curseforge: searchCurseForge,
+};
+
+/** Asks one catalogue, or both. Nothing is asked before somebody reads, and nothing more once the signal comes. */
+export const searchPacks = (
+  search: PackSearch,
+  source: ContentSource | 'all',
+  signal: AbortSignal,
+): readonly ResultStream[] =>
+  (source === 'all' ? (['modrinth', 'curseforge'] as const) : [source]).map((name) =>
+    SEARCHES[name](search, signal),
+  );

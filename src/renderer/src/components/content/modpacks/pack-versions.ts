@@ -1,0 +1,77 @@
+import {
+  cfLoadersOf,
+  fileOfCurseForge,
+  fileOfModrinth,
+  modLoadersAmong,
+} from '#shared/rules/catalogue-records';
+import type { ContentFile, ContentProject } from '#shared/types/content';
+import type { CfMappedFile } from '#shared/types/contract/content/curseforge';
+import type { LoaderType } from '#shared/types/server-record';
+import { host } from '../../../lib/host';
+
+/** A version of a pack, as a server can be made of it. */
+export interface PackVersion extends ContentFile {
+  /** Those on which such a server can run; never empty. */
+  readonly loaders: readonly LoaderType[];
+  /** On CurseForge, what the players install, while the version itself is the pack for the server. */
+  readonly clientFileId?: string;
+}
+
+/** What players install names its loader; many packs for servers name nothing. */
+function packVersion(
+  serverPack: CfMappedFile | undefined,
+  client: CfMappedFile | undefined,
+  project: Pick<ContentProject, 'loaders'>,
+): PackVersion | undefined {
+  const told = [client, serverPack].filter((file) => file !== undefined);
+  const [first] = told;
+  const id = serverPack?.id ?? client?.serverPackFileId;
+  if (!first || !id) return undefined;
+  const named = told.map((file) => modLoadersAmong(cfLoadersOf(file))).find((loaders) => loaders.length > 0);
+  const usual = modLoadersAmong(project.loaders);
+  const games = told
+    .map((file) => fileOfCurseForge(file).gameVersions)
+    .find((versions) => versions.length > 0);
+  return {
+    ...fileOfCurseForge(first),
+    versionId: String(id),
+    clientFileId: client && String(client.id),
+    url: serverPack?.downloadUrl?.trim() || undefined,
+    size: serverPack?.fileLength,
+    digests: { sha1: serverPack?.sha1 },
+    versionName: first.displayName.trim() || first.fileName,
+    gameVersions: games ?? [],
+    loaders: named ?? (usual.length > 0 ? usual.slice(0, 1) : ['forge']),
+  };
+}
+
+/** The packs for servers among the files of a project. Most are only named by the file for the players. */
+export function serverPacksAmong(
+  files: readonly CfMappedFile[],
+  project: Pick<ContentProject, 'loaders'>,
+): readonly PackVersion[] {
+  const byId = new Map(files.map((file) => [file.id, file]));
+  const forPlayers = files.filter(({ serverPackFileId }) => Number(serverPackFileId) > 0);
+  const versions =
+    forPlayers.length > 0
+      ? forPlayers.map((client) => packVersion(byId.get(Number(client.serverPackFileId)), client, project))
+      : files.filter(({ isServerPack }) => isServerPack).map((file) => packVersion(file, undefined, project));
+  return versions.filter((version) => version !== undefined);
+}
+
+/** All versions of a pack of which a server can be made. */
+export async function loadPackVersions(project: ContentProject): Promise<readonly PackVersion[]> {
+  if (project.source === 'curseforge') {
+    const answer = await host().getCfModFiles(Number(project.id));
+    if (!answer.success) throw answer;
+    return serverPacksAmong(answer.data, project);
+  }
+  const answer = await host().getModpackVersions(project.id);
+  if ('error' in answer) throw answer;
+  return answer.flatMap((version): PackVersion[] => {
+    const file = fileOfModrinth(version);
+    const loaders = modLoadersAmong(version.loaders);
+    // One pack must never be installed under the name of another; one without a loader is not for servers.
+    return file?.projectId === project.id && loaders.length > 0 ? [{ ...file, loaders }] : [];
+  });
+}

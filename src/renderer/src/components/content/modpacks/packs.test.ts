@@ -1,0 +1,135 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import type { CfMappedFile, CfProjectRow } from '#shared/types/contract/content/curseforge';
+import { SearchResults } from '../search/search-results';
+import { proposedVersion, versionsFor } from './pack-choice';
+import { isWanted, PAGE_SIZE, type PackSearch, searchPacks } from './pack-search';
+import { loadPackVersions, serverPacksAmong } from './pack-versions';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const ANY: PackSearch = { query: '', games: [], loaders: [] };
+const file = (id: number, more: Partial<CfMappedFile> = {}): CfMappedFile => ({
+  id,
+  fileName: `pack-${id}.zip`,
+  displayName: `Pack ${id}`,
+  downloadUrl: null,
+  gameVersions: ['1.20.1', 'Forge'],
+  ...more,
+});
+
+it.each<[what: string, files: readonly CfMappedFile[], expected: readonly object[]]>([
+  ['nothing where players alone are served', [file(1)], []],
+  [
+    'the pack that the file for players names, in its words',
+    [file(1, { serverPackFileId: 9 })],
+    [
+      {
+        versionId: '9',
+        clientFileId: '1',
+        versionName: 'Pack 1',
+        loaders: ['forge'],
+        gameVersions: ['1.20.1'],
+      },
+    ],
+  ],
+  [
+    'with its address where it is listed itself',
+    [file(1, { serverPackFileId: 9 }), file(9, { isServerPack: true, downloadUrl: 'https://a.b/9' })],
+    [{ versionId: '9', clientFileId: '1', url: 'https://a.b/9' }],
+  ],
+  [
+    'packs that nobody names, where there are no others; a side is no loader',
+    [file(9, { isServerPack: true, gameVersions: ['Server', 'Java 17'] })],
+    [{ versionId: '9', clientFileId: undefined, loaders: ['neoforge'], gameVersions: [] }],
+  ],
+])('finds among the files of a project %s', (_what, files, expected) => {
+  expect(serverPacksAmong(files, { loaders: ['neoforge'] })).toMatchObject(expected);
+});
+
+const row = (more: Partial<CfProjectRow>): CfProjectRow => ({ id: 1, name: 'Pack', summary: '', ...more });
+const index = (gameVersion: string, modLoader: number) => ({
+  gameVersion,
+  modLoader,
+  fileId: 1,
+  filename: '',
+});
+
+it.each<[search: Partial<PackSearch>, project: Partial<CfProjectRow>, expected: boolean]>([
+  [{ games: ['1.20.1', '1.19.2'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, true],
+  [{ games: ['1.20.1'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, false],
+  // The version has to be one for the loader.
+  [
+    { games: ['1.20.1'], loaders: ['fabric'] },
+    { latestFilesIndexes: [index('1.20.1', 1), index('1.19.2', 4)] },
+    false,
+  ],
+  [{ loaders: ['quilt'] }, { latestFilesIndexes: [index('1.20.1', 4)] }, false],
+  [{ loaders: ['quilt'] }, { name: 'Quilted Hills', latestFilesIndexes: [index('1.20.1', 4)] }, true],
+])('with %j, a pack with %j is wanted: %s', (search, project, expected) => {
+  expect(isWanted(row(project), { ...ANY, ...search })).toBe(expected);
+});
+
+it('proposes the newest release that fits, or else the newest of all', () => {
+  const versions = [
+    ['3', 'beta', 30, '1.21.1'],
+    ['2', 'release', 20, '1.20.1'],
+    ['1', 'release', 10, '1.20.1'],
+  ].map(([versionId, stability, publishedAt, game]) => ({
+    ...serverPacksAmong([file(1, { serverPackFileId: 9 })], { loaders: [] })[0],
+    versionId,
+    fileName: versionId,
+    stability,
+    publishedAt,
+    gameVersions: [game],
+  })) as Parameters<typeof versionsFor>[0];
+  const proposed = (games: readonly string[]) =>
+    proposedVersion(versionsFor(versions, { games, loaders: [] }))?.versionId;
+  expect(proposed([])).toBe('2');
+  expect(proposed(['1.21.1'])).toBe('3');
+  expect(proposed(['1.18'])).toBeUndefined();
+});
+
+it('refuses the versions of another project', async () => {
+  const version = { id: 'v', project_id: 'other', files: [{ filename: 'a.mrpack', url: 'https://a.b' }] };
+  vi.stubGlobal('window', {
+    hostBridge: { getModpackVersions: async () => [{ ...version, loaders: ['fabric'], game_versions: [] }] },
+  });
+  const pack = { source: 'modrinth', id: 'mine' } as Parameters<typeof loadPackVersions>[0];
+  expect(await loadPackVersions(pack)).toEqual([]);
+});
+
+it('pages through both catalogues by downloads, as far as packs are for servers', async () => {
+  const hits = Array.from({ length: 13 }, (_, place) => ({
+    project_id: `m${place}`,
+    title: `M${place}`,
+    downloads: 1000 - place * 10,
+  }));
+  const serverFile = [{ ...file(1), serverPackFileId: 9 }];
+  const rows = [
+    row({ id: 1, downloadCount: 1000, latestFiles: serverFile }),
+    row({ id: 2, downloadCount: 995, latestFiles: [file(2)] }),
+    row({ id: 3, downloadCount: 985, latestFiles: serverFile }),
+    row({ id: 4, downloadCount: 975 }),
+  ];
+  const asked: number[] = [];
+  vi.stubGlobal('window', {
+    hostBridge: {
+      modrinthSearch: async () => ({ success: true, data: { hits, total_hits: 13 } }),
+      curseforgeSearch: async () => ({
+        success: true,
+        data: { data: rows, received: 4, pagination: { totalCount: 4 } },
+      }),
+      getCfModFiles: async (id: number) => {
+        asked.push(id);
+        return { success: true, data: serverFile };
+      },
+    },
+  });
+  const results = new SearchResults(searchPacks(ANY, 'all', new AbortController().signal), PAGE_SIZE);
+  const names = (await results.page(1)).map(({ project }) => project.id);
+  expect(names).toEqual(['m0', '1', 'm1', '3', 'm2', '4']);
+  expect(results.pageCount).toBe(3);
+  expect(await results.page(3)).toHaveLength(4);
+  // Only of this one the search had told nothing.
+  expect(asked).toEqual([4]);
+});

@@ -1,0 +1,114 @@
+import { Trash2 } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { modLoadersAmong } from '#shared/rules/catalogue-records';
+import { filterSemverMcTags } from '#shared/rules/content-compatibility';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Badge } from '../../ui/Badge';
+import { IconButton } from '../../ui/IconButton';
+import { ProjectCard } from '../../ui/ProjectCard';
+import { Switch } from '../../ui/Switch';
+import { Tooltip } from '../../ui/Tooltip';
+import { SOURCES } from '../shared/SourceMark';
+
+interface Props {
+  readonly name: string;
+  readonly iconUrl?: string;
+  readonly description?: string;
+  readonly fileName?: string;
+  readonly mcVersion?: string;
+  readonly supportedMcVersions?: readonly string[];
+  readonly loaders?: readonly string[];
+  /** "modrinth", "curseforge" or "custom". */
+  readonly source?: string;
+  /** Of a modpack. */
+  readonly versionNumber?: string;
+  readonly isModpack?: boolean;
+  /** A mod for the players that runs on the server as well. */
+  readonly alsoOnServer?: boolean;
+  readonly installing?: boolean;
+  readonly enabled?: boolean;
+  /** With it, the card has a switch. */
+  readonly onToggleEnabled?: (enabled: boolean) => void;
+  /** Why it cannot be switched. */
+  readonly toggleLocked?: string;
+  /** With it, the card has a bin. */
+  readonly onRemove?: () => void;
+}
+
+const SHOWN_VERSIONS = 3;
+
+function versionsOf({ supportedMcVersions, mcVersion, isModpack }: Props): readonly string[] {
+  if (isModpack) return [];
+  const supported = filterSemverMcTags(supportedMcVersions);
+  return (supported.length > 0 ? supported : filterSemverMcTags([mcVersion])).toSorted(compareNewestFirst);
+}
+
+/** Something that a server has or will have: a mod, a plugin, a pack or a file of the user's own. */
+export function InstalledModCard(props: Props) {
+  const { name, iconUrl, description, fileName, source, versionNumber, isModpack, alsoOnServer } = props;
+  const { installing = false, enabled = true, onToggleEnabled, toggleLocked, onRemove } = props;
+  const { t } = useTranslation(['dashboard', 'setup']);
+  const versions = versionsOf(props);
+  const more = versions.length - SHOWN_VERSIONS;
+  const details: readonly ReactNode[] = [
+    !enabled && (
+      <strong key="disabled" className="font-semibold">
+        {t('dashboard.mods.installedModCard.disabledBadge')}
+      </strong>
+    ),
+    isModpack && t('dashboard.mods.installedModCard.modpackBadge'),
+    [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' '),
+    ...(versions.length > 0 ? modLoadersAmong(props.loaders ?? []) : []).map(
+      (loader) => SERVER_KINDS[loader].label,
+    ),
+    !isModpack &&
+      source &&
+      (SOURCES[source as keyof typeof SOURCES]?.name ?? t('dashboard.mods.installedModCard.customSource')),
+  ].filter(Boolean);
+  const subtitle = [isModpack && versionNumber, description, fileName]
+    .map((text) => (text ? text.trim() : ''))
+    .find(Boolean);
+  const toggle = onToggleEnabled && (
+    <Switch
+      soft
+      label={t('dashboard.mods.installedModCard.toggleAria', { name })}
+      checked={enabled}
+      disabled={toggleLocked !== undefined}
+      onCheckedChange={onToggleEnabled}
+    />
+  );
+  return (
+    <ProjectCard
+      name={name}
+      icon={iconUrl}
+      description={subtitle || (installing ? t('dashboard.mods.installedModCard.installingSubtitle') : '')}
+      details={details}
+      dim={!enabled}
+      busy={installing ? t('dashboard.mods.installedModCard.installingStatus') : undefined}
+      control={
+        !installing && (
+          <span className="flex items-center gap-2">
+            {alsoOnServer && <Badge>{t('dashboard.mods.installedModCard.alsoOnServer')}</Badge>}
+            {toggle && toggleLocked !== undefined ? (
+              <Tooltip text={toggleLocked || t('dashboard.mods.installedModCard.cannotBeDisabled')}>
+                <span className="flex">{toggle}</span>
+              </Tooltip>
+            ) : (
+              toggle
+            )}
+          </span>
+        )
+      }
+      tools={
+        onRemove &&
+        !installing && (
+          <IconButton size="small" label={t('setup.modlike.remove', { name })} onClick={onRemove}>
+            <Trash2 aria-hidden />
+          </IconButton>
+        )
+      }
+    />
+  );
+}

@@ -1,0 +1,89 @@
+import { failureText } from '../../../lib/failure-text';
+import { failureIn } from '../../../locales/useHostTexts';
+import { useTranslation } from '../../../locales/useTranslation';
+import { EmptyState } from '../../ui/EmptyState';
+import { FailedState } from '../../ui/FailedState';
+import { Notice } from '../../ui/Notice';
+import { OfflineState } from '../../ui/OfflineState';
+import { ProjectCardPlaceholder } from '../../ui/ProjectCard';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { ResultCard } from '../shared/ResultCard';
+import { addedEntryOf, type ContentOwner } from './content-owner';
+import type { FoundProject } from './found-project';
+import { PAGE_SIZE } from './search-results';
+
+interface Props {
+  readonly owner: ContentOwner;
+  readonly query: string;
+  readonly page: number;
+  /** Undefined while they are on their way. */
+  readonly found: readonly FoundProject[] | undefined;
+  readonly problems: readonly unknown[];
+  readonly isBusy: (project: FoundProject['project']) => boolean;
+  readonly onOpen: (found: FoundProject) => void;
+  readonly onRetry: () => void;
+}
+
+const GRID = 'grid grid-cols-2 gap-2 max-[56.25rem]:grid-cols-1';
+
+/** One page of what was found, or why there is none. */
+export function SearchedPage({ owner, query, page, found, problems, isBusy, onOpen, onRetry }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [problem] = problems;
+  if (found?.length === 0) {
+    const className = 'min-h-0 flex-1';
+    if (problem === undefined) {
+      const title = query
+        ? t('dashboard.mods.modSearchDialog.noResultsFor', { query })
+        : t('dashboard.mods.modSearchDialog.searchForModsAbove');
+      return <EmptyState title={title} className={className} />;
+    }
+    return failureIn(problem).code === 'serviceSilent' ? (
+      <OfflineState onRetry={onRetry} description={failureText(problem)} className={className} />
+    ) : (
+      <FailedState
+        title={t('dashboard.mods.management.searchFailed')}
+        description={failureText(problem)}
+        onRetry={onRetry}
+        className={className}
+      />
+    );
+  }
+  return (
+    <>
+      {problem !== undefined && (
+        <Notice form="line" tone="error" title={t('dashboard.mods.management.searchFailed')}>
+          {failureText(problem)}
+        </Notice>
+      )}
+      {/* Each page begins at its top. */}
+      <ScrollArea key={`${query} ${page} ${found === undefined}`} fade className="min-h-0 flex-1">
+        {found ? (
+          <ul className={GRID}>
+            {found.map((entry) => {
+              const { project } = entry;
+              return (
+                <li key={`${project.source} ${project.id}`}>
+                  <ResultCard
+                    project={project}
+                    mark={addedEntryOf(owner.added, project) && 'chosen'}
+                    busy={isBusy(project) ? t('dashboard.mods.cfModCard.installing') : undefined}
+                    locked={project.isFlagged ? t('dashboard.mods.cfModCard.flaggedWarning') : undefined}
+                    onOpen={() => onOpen(entry)}
+                  />
+                </li>
+              );
+            })}
+          </ul>
+        ) : (
+          <div role="status" aria-label={t('common.loading')} className={GRID}>
+            {Array.from({ length: PAGE_SIZE }, (_, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: all the same.
+              <ProjectCardPlaceholder key={index} size="normal" />
+            ))}
+          </div>
+        )}
+      </ScrollArea>
+    </>
+  );
+}

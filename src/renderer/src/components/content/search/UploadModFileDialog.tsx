@@ -1,0 +1,128 @@
+import { FileUp, X } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { cx } from '../../../lib/cx';
+import { toastFailure } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { IconButton } from '../../ui/IconButton';
+import { JarPicker } from './JarPicker';
+import { isJar, newJars, useFileDrop } from './jar-files';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  /** What it throws is told, and the files stay listed. */
+  readonly onUpload: (files: readonly File[]) => void | Promise<void>;
+  readonly isPlugin?: boolean;
+}
+
+/** Gathers ".jar" files of the user's own and hands them over in one go. */
+export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = false }: Props) {
+  const { t } = useTranslation(['dashboard', 'setup']);
+  const [files, setFiles] = useState<readonly File[]>([]);
+  const [isRunning, setIsRunning] = useState(false);
+  const entityType = isPlugin ? 'plugin' : 'mod';
+
+  const take = (given: readonly File[]) => {
+    if (given.some(isJar)) return setFiles((listed) => [...listed, ...newJars(given, listed)]);
+    toast.error(t('dashboard.mods.uploadModFileDialog.invalidFormat'), {
+      description: t('dashboard.mods.uploadModFileDialog.jarOnly'),
+    });
+  };
+  const { isOver, place } = useFileDrop(take);
+  const change = (next: boolean) => {
+    if (isRunning) return;
+    if (!next) setFiles([]);
+    onOpenChange(next);
+  };
+  const upload = async () => {
+    setIsRunning(true);
+    try {
+      await onUpload(files);
+      setFiles([]);
+      onOpenChange(false);
+    } catch (problem) {
+      toastFailure(t('dashboard.mods.uploadModFileDialog.failedToUpload', { entityType }), problem);
+    } finally {
+      setIsRunning(false);
+    }
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={change}
+      title={t(
+        isPlugin
+          ? 'dashboard.mods.uploadModFileDialog.uploadPlugins'
+          : 'dashboard.mods.uploadModFileDialog.uploadMods',
+      )}
+      description={t('dashboard.mods.uploadModFileDialog.description', { entityType })}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isRunning} onClick={() => change(false)}>
+            {t('dashboard.mods.uploadModFileDialog.cancel')}
+          </Button>
+          <Button
+            variant="main"
+            disabled={files.length === 0}
+            loading={isRunning}
+            onClick={() => void upload()}
+          >
+            {isRunning
+              ? t('dashboard.mods.uploadModFileDialog.uploading')
+              : files.length > 0
+                ? t('dashboard.mods.uploadModFileDialog.uploadWithCount', { count: files.length })
+                : t('dashboard.mods.uploadModFileDialog.upload')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4 pt-3">
+        <div {...place}>
+          <JarPicker onFiles={take}>
+            <button
+              type="button"
+              className={cx(
+                'flex w-full flex-col items-center gap-1 rounded-xl border border-dashed px-4 py-7 text-center transition-colors',
+                isOver ? 'border-accent bg-accent-soft' : 'border-line-strong hover:bg-raised/50',
+              )}
+            >
+              <FileUp aria-hidden className="mb-1 size-6 text-muted" />
+              <span className="font-medium">{t('dashboard.mods.uploadModFileDialog.dropPrompt')}</span>
+              <span className="text-xs text-muted">
+                {t('dashboard.mods.uploadModFileDialog.onlyJarSupported')}
+              </span>
+            </button>
+          </JarPicker>
+        </div>
+        {files.length > 0 && (
+          <section>
+            <h3 className="mb-1 text-xs font-medium text-muted">
+              {t('dashboard.mods.uploadModFileDialog.selectedFiles', { count: files.length })}
+            </h3>
+            <ul>
+              {files.map((file) => (
+                <li key={file.name} className="flex items-center gap-2 border-b py-1 last:border-b-0">
+                  <span title={file.name} className="min-w-0 flex-1 truncate">
+                    {file.name}
+                  </span>
+                  <IconButton
+                    size="small"
+                    label={t('setup.modlike.remove', { name: file.name })}
+                    disabled={isRunning}
+                    onClick={() => setFiles((listed) => listed.filter((other) => other !== file))}
+                  >
+                    <X aria-hidden />
+                  </IconButton>
+                </li>
+              ))}
+            </ul>
+          </section>
+        )}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,33 @@
+import { fileOfCurseForge, mapCfApiFileRowToLatestFile, projectOfHit } from '#shared/rules/catalogue-records';
+import type { ContentFile } from '#shared/types/content';
+import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
+import type { ModrinthModHit } from '#shared/types/contract/content/modrinth';
+import { detailsOfCurseForge, type ProjectDetails } from '../shared/project-details';
+
+/** What a search tells of a project is all that its details show. */
+export interface FoundProject extends ProjectDetails {
+  /** They have to do when the list of all files cannot be had. */
+  readonly latestFiles?: readonly ContentFile[];
+}
+
+export function foundOnModrinth(hit: ModrinthModHit): FoundProject {
+  const project = projectOfHit(hit);
+  return {
+    project,
+    updatedAt: Date.parse(hit.date_modified ?? '') || undefined,
+    body: hit.description,
+    // Modrinth counts loaders among them.
+    categories: (hit.display_categories ?? hit.categories ?? []).filter(
+      (name) => !project.loaders.includes(name),
+    ),
+    pictures: [],
+    links: [],
+  };
+}
+
+export const foundOnCurseForge = (row: CfProjectRow): FoundProject => ({
+  ...detailsOfCurseForge(row),
+  latestFiles: row.latestFiles?.map((file) =>
+    fileOfCurseForge({ ...mapCfApiFileRowToLatestFile(file), modId: row.id }),
+  ),
+});

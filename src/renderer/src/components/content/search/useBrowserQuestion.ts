@@ -1,0 +1,39 @@
+import { useEffect, useRef, useState } from 'react';
+
+interface Question {
+  readonly name: string;
+  readonly answer: (wantsTo: boolean) => void;
+}
+
+/**
+ * Asks whether to fetch something from its page, one thing after the other. Where nobody can answer any more, the answer
+ * is no.
+ */
+export function useBrowserQuestion(canAsk: boolean) {
+  const [questions, setQuestions] = useState<readonly Question[]>([]);
+  const isAsking = useRef(canAsk);
+  isAsking.current = canAsk;
+
+  useEffect(() => {
+    if (canAsk) return;
+    for (const { answer } of questions) answer(false);
+    if (questions.length > 0) setQuestions([]);
+  }, [canAsk, questions]);
+  useEffect(
+    () => () => {
+      isAsking.current = false;
+    },
+    [],
+  );
+
+  const ask = (name: string): Promise<boolean> =>
+    isAsking.current
+      ? new Promise((answer) => setQuestions((others) => [...others, { name, answer }]))
+      : Promise.resolve(false);
+  const [asked] = questions;
+  const answer = (wantsTo: boolean) => {
+    asked?.answer(wantsTo);
+    setQuestions((others) => others.slice(1));
+  };
+  return { ask, asked: asked?.name, answer };
+}

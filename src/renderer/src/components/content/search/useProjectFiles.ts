@@ -1,0 +1,91 @@
+import { useEffect, useState } from 'react';
+import { fileOfCurseForge, fileOfModrinth, fits, loadersFor } from '#shared/rules/catalogue-records';
+import type { ContentFile, ContentFit } from '#shared/types/content';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import type { FoundProject } from './found-project';
+
+export interface ProjectFiles {
+  /** Only those that fit. They arrive page by page, the newest first. */
+  readonly files: readonly ContentFile[];
+  readonly isLoading: boolean;
+  /** Read so far, with those that do not fit, and how many there are. */
+  readonly loaded?: number;
+  readonly total?: number;
+  /** Why there may be more than these. */
+  readonly problem?: unknown;
+}
+
+type Tell = (files: readonly ContentFile[], progress: Pick<ProjectFiles, 'loaded' | 'total'>) => void;
+
+async function loadFromModrinth(id: string, fit: ContentFit, tell: Tell): Promise<readonly ContentFile[]> {
+  const end = host().ipc.on(
+    IPC_CHANNELS.MODRINTH_PROJECT_VERSIONS_LOAD_PROGRESS,
+    ({ projectIdOrSlug, pageVersions, loaded }) => {
+      if (projectIdOrSlug === id)
+        tell(
+          pageVersions.flatMap((version) => fileOfModrinth(version) ?? []),
+          { loaded },
+        );
+    },
+  );
+  try {
+    const answer = await host().getModpackVersions(id, { loaders: loadersFor(fit.loader) });
+    if ('error' in answer) throw answer;
+    return answer.flatMap((version) => fileOfModrinth(version) ?? []);
+  } finally {
+    end();
+  }
+}
+
+async function loadFromCurseForge(id: string, fit: ContentFit, tell: Tell): Promise<readonly ContentFile[]> {
+  const end = host().ipc.on(
+    IPC_CHANNELS.CF_MOD_FILES_LOAD_PROGRESS,
+    ({ modId, pageFiles, loaded, total }) => {
+      if (String(modId) === id) tell(pageFiles.map(fileOfCurseForge), { loaded, total });
+    },
+  );
+  try {
+    const answer = await host().getCfModFiles(Number(id), fit);
+    if (!answer.success) throw answer;
+    return answer.data.map(fileOfCurseForge);
+  } finally {
+    end();
+  }
+}
+
+const LOADERS = { modrinth: loadFromModrinth, curseforge: loadFromCurseForge } as const;
+
+/** The files of a project that go with a server. */
+export function useProjectFiles(
+  { project: { source, id }, latestFiles }: FoundProject,
+  { gameVersion, loader }: ContentFit,
+): ProjectFiles {
+  const [state, setState] = useState<ProjectFiles>({ files: [], isLoading: true });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the latest files belong to the project.
+  useEffect(() => {
+    let isWanted = true;
+    const fit = { gameVersion, loader };
+    const fitting = (files: readonly ContentFile[]) => files.filter((file) => fits(file, fit));
+    const told = new Map<string, ContentFile>();
+    const tell: Tell = (files, progress) => {
+      if (!isWanted) return;
+      for (const file of fitting(files)) told.set(file.versionId, file);
+      setState({ files: [...told.values()], isLoading: true, ...progress });
+    };
+    setState({ files: [], isLoading: true });
+    LOADERS[source](id, fit, tell).then(
+      (files) => isWanted && setState({ files: fitting(files), isLoading: false }),
+      (problem) => {
+        const files = told.size > 0 ? [...told.values()] : fitting(latestFiles ?? []);
+        if (isWanted) setState({ files, isLoading: false, problem });
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [source, id, gameVersion, loader]);
+
+  return state;
+}

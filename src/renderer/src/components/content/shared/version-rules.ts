@@ -1,0 +1,48 @@
+import { compareNewestFirst } from '#shared/rules/loader-versions';
+import type { ContentFile } from '#shared/types/content';
+
+/** By the version of the game; without one, the latest file comes first. */
+export type VersionOrder = 'latest' | 'newestGame' | 'oldestGame';
+
+interface VersionFilter {
+  readonly search: string;
+  readonly showsUnstable: boolean;
+  readonly order: VersionOrder;
+}
+
+const newestGameOf = ({ gameVersions }: ContentFile): string =>
+  gameVersions.toSorted(compareNewestFirst)[0] ?? '';
+
+const latestFirst = (one: ContentFile, other: ContentFile): number =>
+  other.publishedAt - one.publishedAt ||
+  Number(other.stability === 'release') - Number(one.stability === 'release');
+
+/** What a list of versions shows. The same file may stand in a catalogue several times, once for each loader. */
+export function versionsToShow(
+  files: readonly ContentFile[],
+  { search, showsUnstable, order }: VersionFilter,
+): readonly ContentFile[] {
+  const byName = new Map<string, ContentFile>();
+  for (const file of files.toSorted(latestFirst)) {
+    const name = file.fileName.toLowerCase();
+    if (!byName.has(name)) byName.set(name, file);
+  }
+  const words = search.trim().toLowerCase();
+  const shown = [...byName.values()].filter(
+    ({ stability, versionName, name, gameVersions }) =>
+      (showsUnstable || stability === 'release') &&
+      [versionName, name, ...gameVersions].some((text) => text.toLowerCase().includes(words)),
+  );
+  if (order === 'latest') return shown;
+  const direction = order === 'newestGame' ? 1 : -1;
+  return shown.toSorted(
+    (one, other) => direction * compareNewestFirst(newestGameOf(one), newestGameOf(other)),
+  );
+}
+
+/** "1.21.8 +3": the newest one, or the one that is looked for, and how many others there are. */
+export function gameVersionsText(gameVersions: readonly string[], wanted?: string): string {
+  const sorted = gameVersions.toSorted(compareNewestFirst);
+  const first = sorted.find((version) => version === wanted) ?? sorted[0];
+  return [first, sorted.length > 1 && `+${sorted.length - 1}`].filter(Boolean).join(' ');
+}

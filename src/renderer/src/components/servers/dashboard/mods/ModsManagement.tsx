@@ -1,0 +1,169 @@
+import { Plus, Search, Upload } from 'lucide-react';
+import { useEffect, useId, useMemo, useState } from 'react';
+import type { ContentSide } from '#shared/rules/content-fit';
+import { contentOf } from '#shared/rules/installed-content';
+import { serverKindOf } from '#shared/rules/server-kinds';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useFileDrop } from '../../../content/search/jar-files';
+import { ModSearchDialog } from '../../../content/search/ModSearchDialog';
+import { Button } from '../../../ui/Button';
+import { EmptyState } from '../../../ui/EmptyState';
+import { Input } from '../../../ui/Input';
+import { ScrollArea } from '../../../ui/ScrollArea';
+import { TabPage } from '../../../ui/TabPage';
+import { TabPanel, Tabs } from '../../../ui/Tabs';
+import type { TabProps } from '../tab-props';
+import { useInstallingMods } from './installing';
+import { ModCards } from './ModCards';
+import { contentOwnerOf, importFiles } from './server-content';
+import { modsOfSide, shownMods } from './shown-mods';
+
+/** Has the host look at the folder, and tells whether it still does. */
+function useLookAtFolder(serverId: string): boolean {
+  const [isLooking, setIsLooking] = useState(true);
+  useEffect(() => {
+    const end = () => setIsLooking(false);
+    host().syncServerModFiles(serverId).then(end, end);
+  }, [serverId]);
+  return isLooking;
+}
+
+/** What the tab says, by what it shows. */
+const WORDS = {
+  plugins: {
+    subtitle: 'dashboard.mods.management.subtitlePaper',
+    search: 'dashboard.mods.management.searchPluginsPlaceholder',
+    add: 'dashboard.mods.management.addPlugins',
+    empty: 'dashboard.mods.management.noPluginsInstalled',
+    addFirst: 'dashboard.mods.management.addFirstPlugin',
+  },
+  mods: {
+    subtitle: 'dashboard.mods.management.subtitleServer',
+    search: 'dashboard.mods.management.searchModsPlaceholder',
+    add: 'dashboard.mods.management.addMods',
+    empty: 'dashboard.mods.management.noServerModsInstalled',
+    addFirst: 'dashboard.mods.management.addFirstServerMod',
+  },
+  client: {
+    subtitle: 'dashboard.mods.management.subtitleClient',
+    search: 'dashboard.mods.management.searchModsPlaceholder',
+    add: 'dashboard.mods.management.addMods',
+    empty: 'dashboard.mods.management.noClientMods',
+    addFirst: 'dashboard.mods.management.addFirstMod',
+  },
+} as const;
+
+/** The mods or plugins of a server, and the mods that its players need. */
+export function ModsManagement({ server }: TabProps) {
+  const { t } = useTranslation('dashboard');
+  const panelId = useId();
+  /** Nothing for a server that runs neither: then there are only its players' mods. */
+  const kind = serverKindOf(server.serverType)?.content;
+  const [side, setSide] = useState<ContentSide>(kind ? 'server' : 'client');
+  const [query, setQuery] = useState('');
+  const [isSearching, setIsSearching] = useState(false);
+  const isLooking = useLookAtFolder(server.id);
+  const installing = useInstallingMods(server.id);
+  const { isOver, place } = useFileDrop((files) => void importFiles(server, files));
+  const content = useMemo(() => contentOf(server), [server]);
+  const owner = useMemo(() => contentOwnerOf(server, side), [server, side]);
+  const shown = shownMods(modsOfSide(content, side), side, query, installing);
+  const words = WORDS[side === 'client' || !kind ? 'client' : kind];
+  const countOf = (one: ContentSide) => modsOfSide(content, one).length;
+
+  return (
+    <div className="relative h-full" {...(kind && place)}>
+      <TabPage
+        fills
+        title={t(
+          kind === 'plugins'
+            ? 'dashboard.mods.management.titlePluginsAndMods'
+            : 'dashboard.mods.management.titleMods',
+        )}
+        description={t(words.subtitle)}
+        actions={
+          <>
+            <Input
+              className="w-56 max-[60rem]:w-40"
+              icon={<Search aria-hidden />}
+              aria-label={t(words.search)}
+              placeholder={t(words.search)}
+              value={query}
+              onChange={(event) => setQuery(event.target.value)}
+            />
+            <Button variant="main" onClick={() => setIsSearching(true)}>
+              <Plus aria-hidden />
+              {t(words.add)}
+            </Button>
+          </>
+        }
+      >
+        <div className="flex h-full flex-col">
+          <Tabs
+            className="shrink-0 px-4 pt-3"
+            label={t('sidebar.mods')}
+            panelId={panelId}
+            value={side}
+            onValueChange={setSide}
+            tabs={[
+              ...(kind
+                ? [
+                    {
+                      id: 'server' as const,
+                      label: t(
+                        kind === 'plugins'
+                          ? 'dashboard.mods.management.tabServerPlugins'
+                          : 'dashboard.mods.management.tabServerMods',
+                      ),
+                      count: countOf('server'),
+                    },
+                  ]
+                : []),
+              {
+                id: 'client' as const,
+                label: t('dashboard.mods.management.tabClientMods'),
+                count: countOf('client'),
+              },
+            ]}
+          />
+          <TabPanel id={panelId} value={side} className="@container min-h-0 flex-1">
+            {shown.length > 0 || isLooking ? (
+              <ScrollArea fade className="h-full">
+                <ModCards server={server} side={side} shown={shown} />
+              </ScrollArea>
+            ) : (
+              <EmptyState
+                className="h-full"
+                title={t(words.empty)}
+                action={
+                  query.trim() ? (
+                    <Button variant="soft" onClick={() => setQuery('')}>
+                      {t('dashboard.mods.management.clearSearch')}
+                    </Button>
+                  ) : (
+                    <Button variant="soft" onClick={() => setIsSearching(true)}>
+                      {t(words.addFirst)}
+                    </Button>
+                  )
+                }
+              />
+            )}
+          </TabPanel>
+        </div>
+      </TabPage>
+      {isOver && (
+        <div className="pointer-events-none absolute inset-2 z-10 grid animate-appear place-items-center rounded-xl border-2 border-dashed border-accent bg-surface/90 text-center">
+          <div>
+            <Upload aria-hidden className="mx-auto size-8 text-accent" />
+            <p className="mt-2 text-base font-semibold">{t('dashboard.mods.management.dropToInstall')}</p>
+            <p className="mt-1 text-muted">
+              {t('dashboard.mods.management.dropDescription', { folder: kind ?? 'mods' })}
+            </p>
+          </div>
+        </div>
+      )}
+      <ModSearchDialog open={isSearching} onOpenChange={setIsSearching} owner={owner} />
+    </div>
+  );
+}

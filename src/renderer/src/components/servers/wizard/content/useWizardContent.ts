@@ -1,0 +1,137 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { ContentProject } from '#shared/types/content';
+import type { CustomJarFile } from '#shared/types/wizard-config';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import type { Addition, ContentOwner, ContentPick } from '../../../content/search/content-owner';
+import { newJars } from '../../../content/search/jar-files';
+import { type ContentToAdd, withNeeds } from '../../../content/search/needed-content';
+import {
+  addedTo,
+  addingContent,
+  proposedGameVersion,
+  removingContent,
+  stillNeeded,
+  wizardSearchLoader,
+} from './wizard-content';
+
+interface UnderWay {
+  readonly project: ContentProject;
+  readonly done: Promise<unknown>;
+}
+
+/** What is still being added to the new server. */
+export const useAdditionsUnderWay = create<{ readonly all: readonly UnderWay[] }>()(() => ({ all: [] }));
+
+/** Without waiting, the server would be made without them. */
+export async function additionsDone(): Promise<void> {
+  await Promise.allSettled(useAdditionsUnderWay.getState().all.map(({ done }) => done));
+}
+
+/** The new server's folder does not exist yet: the host keeps the file for it. Undefined when the user did not want to. */
+async function fetchForLater(
+  content: ContentToAdd,
+  isPlugin: boolean,
+  askForBrowser: (name: string) => Promise<boolean>,
+): Promise<{ readonly content: ContentToAdd; readonly method: 'direct' | 'browser' } | undefined> {
+  const { name, slug, gameVersion, loader, projectId, versionId, fileName, url } = content;
+  const answer = await host().openCurseforgeDownload({
+    slug,
+    modName: name,
+    context: 'cache',
+    mcVersion: gameVersion,
+    loader,
+    projectId: Number(projectId),
+    projectType: isPlugin ? 'bukkit_plugin' : 'mod',
+    latestFiles: [{ id: Number(versionId), fileName, downloadUrl: url ?? null }],
+  });
+  if (answer.success) return { content: { ...content, fileName: answer.fileName }, method: answer.method };
+  if (!('needsManualBrowser' in answer)) throw answer;
+  if (!(await askForBrowser(name))) return undefined;
+  const saved = await host().openCurseforgeDownloadBrowser(answer.browserParams);
+  if (saved.success) return { content: { ...content, fileName: saved.fileName }, method: 'browser' };
+  if ('error' in saved) throw saved;
+  return undefined;
+}
+
+async function add(
+  pick: ContentPick,
+  askForBrowser: (name: string) => Promise<boolean>,
+): Promise<Addition | undefined> {
+  const { attempt, config } = useServerConfigStore.getState();
+  const isPlugin = SERVER_KINDS[config.serverType].content === 'plugins';
+  const { chosen, needed, missing, problem } = await withNeeds(pick);
+  const outcome = { missing, problem };
+
+  /** Other things may have been added meanwhile, and perhaps another server is being planned by now. */
+  const write = (content: ContentToAdd, others: readonly ContentToAdd[]): boolean => {
+    const now = useServerConfigStore.getState();
+    if (now.attempt !== attempt) return false;
+    now.updateConfig(addingContent(now.config, content, others));
+    return true;
+  };
+  if (chosen.source === 'modrinth') return write(chosen, needed) ? outcome : undefined;
+
+  const main = await fetchForLater(chosen, isPlugin, askForBrowser);
+  if (!main) return undefined;
+  const others: ContentToAdd[] = [];
+  const notFetched: ContentToAdd[] = [];
+  for (const content of stillNeeded(useServerConfigStore.getState().config, needed)) {
+    const fetched = await fetchForLater(content, isPlugin, askForBrowser).catch(() => undefined);
+    if (fetched) others.push(fetched.content);
+    else notFetched.push(content);
+  }
+  if (!write(main.content, others)) return undefined;
+  return { problem, method: main.method, missing: [...missing, ...notFetched] };
+}
+
+/** Adds something and keeps it in sight until it is there. */
+function addVisibly(...args: Parameters<ContentOwner['add']>): ReturnType<ContentOwner['add']> {
+  const done = add(...args);
+  const entry = { project: args[0].project, done };
+  const change = (next: (all: readonly UnderWay[]) => readonly UnderWay[]) =>
+    useAdditionsUnderWay.setState(({ all }) => ({ all: next(all) }));
+  change((all) => [...all, entry]);
+  const end = () => change((all) => all.filter((other) => other !== entry));
+  done.then(end, end);
+  return done;
+}
+
+/** The content of the server that the wizard is about, as the search sees it. */
+export function useWizardContent(): ContentOwner {
+  const { t } = useTranslation('setup');
+  const { config, updateConfig } = useServerConfigStore();
+  const content = SERVER_KINDS[config.serverType].content ?? 'mods';
+  return {
+    serverType: config.serverType,
+    content,
+    side: 'server',
+    loader: wizardSearchLoader(config),
+    gameVersion: proposedGameVersion(config),
+    isVersionOpen: true,
+    added: addedTo(config),
+    add: addVisibly,
+    remove: (entry) => updateConfig(removingContent(useServerConfigStore.getState().config, entry)),
+    addFiles: (files) => {
+      const { customJarFiles = [] } = useServerConfigStore.getState().config;
+      const added = newJars(files, customJarFiles).flatMap((file): CustomJarFile[] => {
+        const filePath = host().files.getLocalPath(file);
+        return filePath ? [{ name: file.name, filePath }] : [];
+      });
+      if (added.length === 0) {
+        toast.error(t('setup.modlike.onlyJar'));
+        return;
+      }
+      updateConfig({ customJarFiles: [...customJarFiles, ...added] });
+      toast.success(
+        t('setup.modlike.addedFiles', {
+          count: added.length,
+          type: content === 'plugins' ? 'plugin' : 'mod',
+        }),
+      );
+    },
+  };
+}

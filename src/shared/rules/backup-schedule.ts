@@ -1,0 +1,88 @@
+import type { StoredServer } from '../types/server-record';
+
+const SETTINGS = [
+  'autoBackupEnabled',
+  'backupFrequency',
+  'customBackupIntervalValue',
+  'customBackupIntervalUnit',
+  'maxBackupsToKeep',
+  'nextAutoBackup',
+] as const satisfies readonly (keyof StoredServer)[];
+
+/** When the backups of a server are made by themselves, as its record says. */
+export type BackupSchedule = Pick<StoredServer, (typeof SETTINGS)[number]>;
+
+export const DEFAULT_BACKUPS_TO_KEEP = 5;
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+/** A century; dates do not reach much further. */
+const LONGEST_MS = 36_500 * DAY_MS;
+
+const INTERVALS: Readonly<Record<string, number>> = {
+  perminute: MINUTE_MS,
+  hourly: HOUR_MS,
+  every6hours: 6 * HOUR_MS,
+  daily: DAY_MS,
+  weekly: 7 * DAY_MS,
+};
+const UNITS: Readonly<Record<string, number>> = { minutes: MINUTE_MS, hours: HOUR_MS, days: DAY_MS };
+
+export function backupIntervalMs(schedule: BackupSchedule): number {
+  const {
+    backupFrequency = 'daily',
+    customBackupIntervalValue,
+    customBackupIntervalUnit = 'hours',
+  } = schedule;
+  if (backupFrequency !== 'custom') return INTERVALS[backupFrequency] ?? DAY_MS;
+  const value = Math.max(1, Number(customBackupIntervalValue) || 1);
+  return Math.min(LONGEST_MS, value * (UNITS[customBackupIntervalUnit] ?? HOUR_MS));
+}
+
+const inOneInterval = (schedule: BackupSchedule, now: number): string =>
+  new Date(now + backupIntervalMs(schedule)).toISOString();
+
+/**
+ * When the next backup is due; nothing while the schedule is off. One that lies further ahead than an interval was
+ * planned by a clock that has been put right since.
+ */
+export function nextAutoBackup(schedule: BackupSchedule, now: number): string | undefined {
+  if (!schedule.autoBackupEnabled) return undefined;
+  const planned = schedule.nextAutoBackup ?? '';
+  const latest = inOneInterval(schedule, now);
+  return Date.parse(planned) <= Date.parse(latest) ? planned : latest;
+}
+
+/** What to store once a backup was made, or was tried in vain. */
+export const afterAutoBackup = (schedule: BackupSchedule, now: number): BackupSchedule => ({
+  nextAutoBackup: inOneInterval(schedule, now),
+});
+
+const INTERVAL_SETTINGS = [
+  'backupFrequency',
+  'customBackupIntervalValue',
+  'customBackupIntervalUnit',
+] as const satisfies readonly (keyof BackupSchedule)[];
+
+/** What becomes of a schedule when the user changes some of it. */
+export function changeBackupSchedule(
+  before: BackupSchedule,
+  updates: BackupSchedule,
+  { now, isRunning }: { readonly now: number; readonly isRunning: boolean },
+): BackupSchedule {
+  const given = Object.fromEntries(
+    SETTINGS.flatMap((name) => (name in updates ? [[name, updates[name]]] : [])),
+  );
+  const changed: BackupSchedule = { ...before, ...given };
+  const plan = (next: string | null | undefined) => ({ ...given, nextAutoBackup: next ?? null });
+
+  const isOverdue = Date.parse(changed.nextAutoBackup ?? '') <= now;
+  // An overdue backup is made when the server starts next, also when the schedule was off in between.
+  if (!changed.autoBackupEnabled) return plan(isOverdue ? changed.nextAutoBackup : null);
+  const hasOtherInterval = INTERVAL_SETTINGS.some((name) => name in given && given[name] !== before[name]);
+  // Whoever switches it on while they play does not expect the server to stand still at that moment.
+  const comesTooSoon = !before.autoBackupEnabled && isRunning && isOverdue;
+  if (hasOtherInterval || comesTooSoon) return plan(inOneInterval(changed, now));
+  return plan(nextAutoBackup(changed, now));
+}

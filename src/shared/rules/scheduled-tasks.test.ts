@@ -1,0 +1,115 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { nextCronRun } from './cron';
+import {
+  dueTime,
+  isStepAllowed,
+  nextRunTime,
+  normalizeCommands,
+  planTask,
+  type ScheduledTask,
+  taskSteps,
+} from './scheduled-tasks';
+
+const { TZ } = process.env;
+beforeAll(() => {
+  process.env.TZ = 'Europe/Berlin'; // where clocks change
+});
+afterAll(() => {
+  if (TZ === undefined) delete process.env.TZ;
+  else process.env.TZ = TZ;
+});
+
+test.each([
+  [undefined, ''],
+  [' ; ;', ''],
+  ['!say hi; !Stop; /RESTART;;/wait 10', '/say hi; /Stop; !RESTART; !wait 10'],
+  ['say\u00a0one\nop Mara', 'say one op Mara'],
+])('%j is stored as %j', (given, stored) => expect(normalizeCommands(given)).toBe(stored));
+
+test('reads the steps of a task', () => {
+  const commands = '/say a;b; !wait 5; !wait; !Restart now; /stop please; stop; /stop-lag; !start';
+  expect(taskSteps(commands)).toEqual([
+    { kind: 'command', command: 'say a' },
+    { kind: 'command', command: 'b' },
+    { kind: 'wait', seconds: 5 },
+    { kind: 'command', command: '!wait' },
+    { kind: 'restart' },
+    { kind: 'stop' },
+    { kind: 'stop' },
+    { kind: 'command', command: 'stop-lag' },
+    { kind: 'start' },
+  ]);
+  const allowed = (event?: 'on_start' | 'on_stop' | 'on_empty') =>
+    taskSteps('!start; !restart; /stop; say a')
+      .filter((step) => isStepAllowed(step, event))
+      .map(({ kind }) => kind);
+  expect(allowed()).toEqual(allowed('on_empty'));
+  expect([allowed('on_start'), allowed('on_stop')]).toEqual([['start', 'stop', 'command'], ['command']]);
+});
+
+const task = (fields: Partial<ScheduledTask>): ScheduledTask => ({
+  id: 'task-1',
+  name: 'A task',
+  commands: 'say hi',
+  enabled: true,
+  repeatType: 'daily',
+  time: '03:00:00',
+  ...fields,
+});
+const time = (text: string) => new Date(text).getTime();
+const every = (intervalValue: number, intervalUnit: 'minutes' | 'hours' | 'days', at: string) =>
+  task({ repeatType: 'interval', intervalValue, intervalUnit, time: at });
+const cron = (cronExpression: string) => task({ repeatType: 'cron', cronExpression });
+
+test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
+  [task({}), '2026-05-10T04:00', '2026-05-11T03:00'],
+  [task({}), '2026-05-10T02:00', '2026-05-10T03:00'],
+  [task({}), '2026-05-10T03:00', '2026-05-11T03:00'],
+  // One day has 23 hours, one 25; the second 2:30 of that night does not count again.
+  [task({}), '2026-03-28T03:00', '2026-03-29T03:00'],
+  [task({ time: '02:30:00' }), '2026-10-25T02:30', '2026-10-26T02:30'],
+  [every(2, 'hours', '09:00:00'), '2026-05-10T12:30', '2026-05-10T13:00'],
+  [every(2, 'hours', '09:00:00'), '2026-05-10T13:00', '2026-05-10T15:00'],
+  [every(2, 'hours', '09:00:00'), '2026-05-10T08:00', '2026-05-10T09:00'],
+  [every(90, 'minutes', '23:00:00'), '2026-05-10T00:10', '2026-05-10T23:00'],
+  [every(90, 'minutes', '23:00:00'), '2026-05-10T23:00', '2026-05-11T00:30'],
+  [every(60, 'days', '09:00:00'), '2026-05-10T10:00', '2026-07-09T09:00'],
+  [every(0, 'hours', '09:00:00'), '2026-05-10T10:00', '2026-05-11T09:00'],
+  [task({ repeatType: 'once', date: '2027-01-02' }), '2026-05-10T10:00', '2027-01-02T03:00'],
+  [task({ repeatType: 'once', date: '2026-01-02' }), '2026-05-10T10:00', '2026-01-02T03:00'],
+  [task({ repeatType: 'once' }), '2026-05-10T10:00', '2026-05-11T03:00'],
+  [every(1e200, 'days', '09:00:00'), '2026-05-10T10:00', undefined],
+  [task({ time: 'at night' }), '2026-05-10T10:00', undefined],
+  [task({ repeatType: 'cron', time: '0 12 * * *' }), '2026-05-10T10:00', '2026-05-10T12:00'],
+  [cron('*/20 8-9 * * mon-fri'), '2026-05-09T10:00', '2026-05-11T08:00'],
+  [cron('*/20 8-9 * * mon-fri'), '2026-05-11T08:20', '2026-05-11T08:40'],
+  [cron('15 30 4 1,15 * 7'), '2026-05-02T00:00', '2026-05-03T04:30:15'],
+  [cron('0 0 29 feb *'), '2026-05-10T10:00', '2028-02-29T00:00'],
+  [cron('30 2 * * *'), '2026-10-25T02:30', '2026-10-26T02:30'],
+  [cron('0 0 31 2 *'), '2026-05-10T10:00', undefined],
+  [cron('60 * * * *'), '2026-05-10T10:00', undefined],
+  [cron('* * * *'), '2026-05-10T10:00', undefined],
+  [cron('*/0 * * * *'), '2026-05-10T10:00', undefined],
+])('%o runs after %s at %s', (given, after, next) => {
+  expect(nextRunTime(given, time(after))).toBe(next && time(next));
+});
+
+test('no hour of the night that comes twice keeps a task waiting', () => {
+  const second = time('2026-10-25T02:10') + 3_600_000;
+  expect(nextCronRun('*/30 * * * *', second)).toBe(second + 20 * 60_000);
+});
+
+test('a plan says when a task is due, and ends one whose moment has passed', () => {
+  const now = time('2026-05-10T10:00');
+  const planned = planTask(task({}), now);
+  expect(planned.nextRun).toBe('2026-05-11T01:00:00.000Z');
+  expect(dueTime(planned)).toBe(time('2026-05-11T03:00'));
+  const never = [
+    planTask(task({ repeatType: 'once', date: '2026-05-09' }), now),
+    planTask(task({ enabled: false, nextRun: planned.nextRun }), now),
+    planTask(task({ repeatType: 'on_stop', nextRun: planned.nextRun }), now),
+    planTask(task({ time: '', nextRun: planned.nextRun }), now),
+  ];
+  expect(never.map(({ enabled }) => enabled)).toEqual([false, false, true, true]);
+  expect(never.map(dueTime)).toEqual(Array(4).fill(Number.POSITIVE_INFINITY));
+});

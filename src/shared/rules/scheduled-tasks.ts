@@ -1,0 +1,119 @@
+import { nextCronRun } from './cron';
+
+/** What makes a task run that has no time of its own. */
+export const TASK_EVENTS = ['on_start', 'on_stop', 'on_empty'] as const;
+export type TaskEvent = (typeof TASK_EVENTS)[number];
+
+/** What somebody wants a server to do, and when. Times are local, unless they say otherwise. */
+export interface ScheduledTask {
+  readonly id: string;
+  readonly name: string;
+  /** Steps, separated by ";". */
+  readonly commands: string;
+  readonly enabled: boolean;
+  readonly repeatType: 'once' | 'daily' | 'interval' | 'cron' | TaskEvent;
+  /** As "HH:MM:SS": of a task that repeats, when it first runs. */
+  readonly time: string;
+  /** As "YYYY-MM-DD". */
+  readonly date?: string;
+  readonly intervalValue?: number;
+  readonly intervalUnit?: 'minutes' | 'hours' | 'days';
+  /** Without it, `time` holds the expression. */
+  readonly cronExpression?: string;
+  /** In UTC, like `nextRun`. */
+  readonly lastRun?: string;
+  readonly nextRun?: string;
+}
+
+const CONTROL_WORDS = ['wait', 'restart', 'start'];
+
+/** The steps as they are stored: those that control the server begin with "!", commands of the game with "/". */
+export function normalizeCommands(commands: string | undefined): string {
+  const parts = (commands ?? '').split(';').map((part) => part.replace(/\s+/g, ' ').trim());
+  return parts
+    .filter((part) => part !== '')
+    .map((part) => {
+      const [, word] = /^[!/](\S*)/.exec(part) ?? [];
+      if (word === undefined) return part;
+      return (CONTROL_WORDS.includes(word.toLowerCase()) ? '!' : '/') + part.slice(1);
+    })
+    .join('; ');
+}
+
+export type TaskStep =
+  | { readonly kind: 'wait'; readonly seconds: number }
+  | { readonly kind: 'start' | 'restart' | 'stop' }
+  /** `command` is what the console of the game gets. */
+  | { readonly kind: 'command'; readonly command: string };
+
+function readStep(step: string): TaskStep {
+  const [, seconds] = /^!wait (\d+)/i.exec(step) ?? [];
+  if (seconds) return { kind: 'wait', seconds: Number(seconds) };
+  if (/^!start(?!\S)/i.test(step)) return { kind: 'start' };
+  if (/^!restart(?!\S)/i.test(step)) return { kind: 'restart' };
+  if (/^\/?stop(?!\S)/i.test(step)) return { kind: 'stop' };
+  return { kind: 'command', command: step.replace(/^\//, '') };
+}
+
+export const taskSteps = (commands: string): readonly TaskStep[] =>
+  normalizeCommands(commands)
+    .split('; ')
+    .filter((step) => step !== '')
+    .map(readStep);
+
+/** A task that runs when the server starts or ends must not begin the same again, or wait for itself. */
+const FORBIDDEN: Readonly<Record<TaskEvent, readonly TaskStep['kind'][]>> = {
+  on_start: ['restart'],
+  on_stop: ['start', 'restart', 'stop'],
+  on_empty: [],
+};
+
+export const isStepAllowed = ({ kind }: TaskStep, event: TaskEvent | undefined): boolean =>
+  event === undefined || !FORBIDDEN[event].includes(kind);
+
+const UNITS: Readonly<Record<string, number>> = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 };
+
+/** The instant of a time of day on the day of `day`; not a number when the time cannot be read. */
+function atTime(day: Date, time: string, daysLater = 0): number {
+  const [, hours, minutes, seconds = 0] = /^\s*(\d{1,2}):(\d{1,2})(?::(\d{1,2}))?\s*$/.exec(time) ?? [];
+  return new Date(
+    day.getFullYear(),
+    day.getMonth(),
+    day.getDate() + daysLater,
+    Number(hours),
+    Number(minutes),
+    Number(seconds),
+  ).getTime();
+}
+
+/** When a task runs next after an instant. One for a day that is over gives that day; undefined: never. */
+export function nextRunTime(task: ScheduledTask, after: number): number | undefined {
+  const { repeatType, time = '', date, intervalValue = 0, intervalUnit, cronExpression } = task;
+  if (repeatType === 'cron') return nextCronRun(cronExpression || time, after);
+  const today = new Date(after);
+  const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(date ?? '') ?? [];
+  const first = atTime(today, time);
+  let next = first > after ? first : atTime(today, time, 1);
+  if (repeatType === 'interval' && intervalValue > 0 && intervalUnit) {
+    const length = intervalValue * (UNITS[intervalUnit] ?? 60_000);
+    next = first > after ? first : first + (Math.floor((after - first) / length) + 1) * length;
+  } else if (repeatType !== 'daily' && year) {
+    next = atTime(new Date(Number(year), Number(month) - 1, Number(day)), time);
+  }
+  return Number.isNaN(new Date(next).getTime()) ? undefined : next; // also when it is beyond all dates
+}
+
+const isEvent = (kind: string): kind is TaskEvent => (TASK_EVENTS as readonly string[]).includes(kind);
+
+/** Plans the next run after an instant. A task for a moment that has passed is over. */
+export function planTask(task: ScheduledTask, after: number): ScheduledTask {
+  if (!task.enabled) return task;
+  const next = isEvent(task.repeatType) ? undefined : nextRunTime(task, after);
+  if (task.repeatType === 'once' && next !== undefined && next <= after) return { ...task, enabled: false };
+  const { nextRun, ...unplanned } = task;
+  return next === undefined ? unplanned : { ...unplanned, nextRun: new Date(next).toISOString() };
+}
+
+/** When a task is due: as planned, or never. */
+export const dueTime = ({ enabled, repeatType, nextRun }: ScheduledTask): number =>
+  enabled && !isEvent(repeatType) && nextRun ? Date.parse(nextRun) : Number.POSITIVE_INFINITY;

@@ -1,0 +1,29 @@
+import type { ScheduledTask } from '../../../rules/scheduled-tasks';
+import type { Request } from '../request';
+
+interface OneTask {
+  readonly serverId: string;
+  readonly taskId: string;
+}
+
+export interface TaskRequests {
+  GET_SCHEDULED_TASKS: Request<[serverId: string], readonly ScheduledTask[]>;
+  /** Answers the id that the new task gets. */
+  ADD_SCHEDULED_TASK: Request<
+    [{ readonly serverId: string; readonly task: Omit<ScheduledTask, 'id'> }],
+    string
+  >;
+  UPDATE_SCHEDULED_TASK: Request<[OneTask & { readonly updates: Partial<ScheduledTask> }], void>;
+  DELETE_SCHEDULED_TASK: Request<[OneTask], void>;
+  TOGGLE_TASK_ENABLED: Request<[OneTask], void>;
+}
+
+export interface TaskPlainEvents {
+  /** All tasks of a server, after each change and to whoever begins to follow them. */
+  SCHEDULER_TASKS_UPDATED: [update: { readonly serverId: string; readonly tasks: readonly ScheduledTask[] }];
+}
+
+export interface TaskPlainMessages {
+  SUBSCRIBE_SCHEDULER: [server: { readonly serverId: string }];
+  UNSUBSCRIBE_SCHEDULER: [server: { readonly serverId: string }];
+}
