@@ -14,9 +14,11 @@ import { contentDelivery } from './stand-ins/content-delivery';
 import { geyser } from './stand-ins/geyser';
 import { javaVendor } from './stand-ins/java-vendor';
 import { fabric, forge, neoForge, quilt } from './stand-ins/loaders';
+import { logReports } from './stand-ins/log-reports';
 import { minecraft } from './stand-ins/minecraft';
 import { modrinth } from './stand-ins/modrinth';
 import { paper } from './stand-ins/paper';
+import { resourcePacks } from './stand-ins/resource-packs';
 import { webApi } from './stand-ins/web-api';
 
 const java = await javaVendor();
@@ -36,6 +38,8 @@ const standIns: readonly StandIn[] = [
   geyser(),
   contentDelivery(),
   webApi(),
+  resourcePacks(),
+  logReports(),
 ];
 
 const order = (carryOut: (standIn: StandIn, body: string) => unknown): Answer => {

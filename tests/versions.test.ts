@@ -90,12 +90,15 @@ it('changes its own Java with the version, and says where that of the player doe
   await page.keyboard.press('Escape');
   await expect.poll(() => java.innerText(), SOON).toMatch(/^Java 21/);
 
-  await java.click();
-  await page.getByRole('option').filter({ hasText: 'Java 21' }).first().click();
   await field().click();
-  await pick('1.16.5');
+  await pick('1.20.4'); // runs with it, too
   await page.keyboard.press('Escape');
-  await page.getByText('Compatible with Java 8-11. (Current: Java 21)').waitFor(SOON);
+  await java.click();
+  await page.getByRole('option').filter({ hasText: 'Java 17' }).first().click(SOON);
+  await field().click();
+  await pick('1.21.4');
+  await page.keyboard.press('Escape');
+  await page.getByText('Compatible with Java 21 only. (Current: Java 17)').waitFor(SOON);
 });
 
 it('keeps a loader for another version, and finds Geyser anew', async () => {

@@ -43,7 +43,7 @@ type Headings = Dispatcher.ResponseData['headers'];
 
 /** How long a service that is asked too often wants to be left alone. Some say it in a header of their own. */
 function retryAfterOf(status: number, headers: Headings): number | undefined {
-  if (status !== 429 && status !== 503) return undefined;
+  if (![429, 503, 507].includes(status)) return undefined;
   const given = [
     headers['retry-after'] ?? (status === 429 ? headers['x-ratelimit-reset'] : undefined),
   ].flat()[0];

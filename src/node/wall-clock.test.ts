@@ -20,9 +20,9 @@ function ringing(due: number): number[] {
 }
 
 it('is punctual, also beyond the reach of a timer', async () => {
-  const due = Date.now() + 40 * DAY + 12_345;
+  const due = Date.now() + 25 * DAY + 12_345;
   const rung = ringing(due);
-  await vi.advanceTimersByTimeAsync(41 * DAY);
+  await vi.advanceTimersByTimeAsync(26 * DAY);
   expect(rung).toEqual([due]);
 });
 

@@ -68,6 +68,18 @@ describe('mods and plugins', () => {
     expect(names('plugins')).toEqual(['caves.jar', 'lantern.jar']);
   });
 
+  test('that are only needed leave a build alone that somebody has chosen', async () => {
+    const jar = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern-lights', version: '1' }) });
+    put(stage.serverDir, { 'mods/from-a-friend.jar': '' });
+    writeFileSync(join(stage.serverDir, 'mods/from-a-friend.jar'), jar);
+    const service = await open();
+    const install = (givesWay: boolean) => service.post('/mods', { mods: [{ ...lantern(), givesWay }] });
+    expect((await install(true)).status).toBe(200);
+    expect(names('mods')).toEqual(['from-a-friend.jar']);
+    await install(false);
+    expect(names('mods')).toEqual(['from-a-friend.jar', 'lantern.jar']);
+  });
+
   test('are deleted, also while they are switched off, and what stays is told', async () => {
     put(stage.serverDir, {
       'mods/a.jar': '',

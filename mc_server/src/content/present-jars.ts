@@ -13,15 +13,6 @@ import {
   takeOut,
 } from './jars';
 
-/** Whether the user has switched off a jar that carries one of some ids. */
-export async function isSwitchedOff(kind: JarKind, ids: readonly string[]): Promise<boolean> {
-  const folder = `${folderOf(kind)}-disabled`;
-  for (const name of await readdir(folder).catch(() => [])) {
-    if ((await readModIds(join(folder, name))).some((id) => ids.includes(id))) return true;
-  }
-  return false;
-}
-
 /** What lies in `mods` or `plugins`, and who has put it there. */
 export class PresentJars {
   readonly #ids = new Map<string, readonly string[]>();
@@ -29,18 +20,31 @@ export class PresentJars {
   private constructor(
     private readonly kind: JarKind,
     private readonly names: readonly string[],
+    /** Those that the user has switched off, which lie in a folder beside. */
+    private readonly namesOff: readonly string[],
     /** Everything that was ever installed here, also what is gone or changed. */
     private readonly installed: readonly InstalledJar[],
   ) {}
 
   static async read(kind: JarKind): Promise<PresentJars> {
     const names = await readdir(folderOf(kind)).catch(() => []);
+    const namesOff = await readdir(`${folderOf(kind)}-disabled`).catch(() => []);
     const installed = (await readInstalledJars()).filter(({ path }) => path.startsWith(`${kind.folder}/`));
-    return new PresentJars(kind, names, installed);
+    return new PresentJars(kind, names, namesOff, installed);
   }
 
+  /** Whether a file is there, switched off or not. Whoever switched it off wants no other in its place. */
   hasFile(name: string): boolean {
-    return this.names.some((present) => present.toLowerCase() === name.toLowerCase());
+    return [...this.names, ...this.namesOff].some((present) => present.toLowerCase() === name.toLowerCase());
+  }
+
+  /** Whether the user has switched off a jar that carries one of the ids. */
+  async isSwitchedOff(ids: readonly string[]): Promise<boolean> {
+    for (const name of this.namesOff) {
+      const own = await readModIds(join(`${folderOf(this.kind)}-disabled`, name));
+      if (own.some((id) => ids.includes(id))) return true;
+    }
+    return false;
   }
 
   /**

@@ -54,6 +54,14 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['api.jar', 'broken.jar']);
   });
 
+  test('stay off once they are switched off, whatever the list says of them', async () => {
+    await putJar('mods-disabled/api.jar', 'fabric-api');
+    put(stage.serverDir, { 'mods-disabled/lantern.jar': '' });
+    expect(await syncRequiredMods({ ...context, required_mods: [lantern] })).toMatchObject({
+      changed: false,
+    });
+  });
+
   test('get the library for another game in the place of the one that was installed', async () => {
     await syncRequiredMods(context);
     const other = { ...context, minecraftVersion: '1.20.1' };

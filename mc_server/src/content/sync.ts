@@ -12,7 +12,7 @@ import { isWebAddress } from './curseforge';
 import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
 import { findLoaderApi, isOfProject, type LoaderContext, loaderApisOf } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
-import { isSwitchedOff, PresentJars } from './present-jars';
+import { PresentJars } from './present-jars';
 import { curseForgeFileId } from './rows';
 
 export interface SyncResult {
@@ -85,7 +85,7 @@ async function findMissingLoaderApi(
   const ids = apis.map(({ modId }) => modId);
   const isOfOtherGame = ({ source, gameVersion }: InstalledJar) =>
     source !== 'pack' && gameVersion !== version;
-  if ((await present.hasMod(ids, isOfOtherGame)) || (await isSwitchedOff(MODS, ids))) return undefined;
+  if ((await present.hasMod(ids, isOfOtherGame)) || (await present.isSwitchedOff(ids))) return undefined;
   return findLoaderApi(apis, version, options.signal);
 }
 

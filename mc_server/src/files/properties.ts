@@ -20,9 +20,6 @@ export async function readServerProperties(): Promise<string> {
   }
 }
 
-export const writeServerProperties = (text: string): Promise<void> =>
-  changes.run(() => replaceFile(file(), text));
-
 /** Writes what `change` makes of the text, unless that is the same. */
 export const changeServerProperties = (change: (text: string) => string): Promise<void> =>
   changes.run(async () => {

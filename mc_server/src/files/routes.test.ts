@@ -21,6 +21,10 @@ test('the properties and lists are written as a whole', async () => {
   const content = '# mine\r\nmotd=  §a\n';
   expect(await service.request('PUT', '/properties', { content })).toEqual(done);
   expect((await service.get('/properties')).body).toEqual({ content });
+  const late = { content: 'motd=Late', before: 'motd=Early' };
+  expect(await service.request('PUT', '/properties', late)).toMatchObject({ status: 409 });
+  expect((await service.get('/properties')).body).toEqual({ content });
+  expect(await service.request('PUT', '/properties', { content, before: content })).toEqual(done);
   const list = { fileName: 'whitelist.json', data: [{ name: 'Mara' }] };
   expect(await service.request('PUT', '/files/json', list)).toEqual(done);
   const inner = { fileName: join(stage.serverDir, 'plugins/../ops.json'), data: [] };

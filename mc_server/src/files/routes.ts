@@ -7,7 +7,7 @@ import { config } from '../configuration';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
 import { writeJsonListFile } from './operations';
-import { readServerProperties, writeServerProperties } from './properties';
+import { changeServerProperties, readServerProperties } from './properties';
 
 /** Where a world keeps a player, in its older layout and in the one of game version 26. */
 export function playerDataFiles(playerId: string): string[] {
@@ -45,9 +45,12 @@ export async function deletePlayerFiles(playerId: string, worldName: string): Pr
 export function registerFileRoutes(app: FastifyInstance): void {
   route(app, 'GET /properties', async () => ({ content: await readServerProperties() }));
 
-  route(app, 'PUT /properties', async ({ body: { content } }) => {
+  route(app, 'PUT /properties', async ({ body: { content, before } }) => {
     if (typeof content !== 'string') throw new Refusal(400, 'content required');
-    await writeServerProperties(content);
+    await changeServerProperties((present) => {
+      if (typeof before !== 'string' || present === before) return content;
+      throw new Refusal(409, 'server.properties was changed by somebody else');
+    });
     return done;
   });
 

@@ -5,6 +5,7 @@ import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { updateServerInList } from '../services/servers/list';
 import { broadcastPerformanceUpdate, clearLogCacheForServer } from '../services/servers/live';
+import { reconcileResourcePack } from '../services/servers/resource-packs';
 import {
   addFloodgate,
   bringFolderInLine,
@@ -22,6 +23,7 @@ import {
 } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
 import { placeLog4jSettings } from '../services/servers/versions';
+import { mapServerPropertiesToLevelDat } from '../services/servers/world-settings';
 
 const notFor = (...reasons: readonly StartReason[]) => reasons;
 
@@ -77,9 +79,17 @@ export const startServer: readonly Step<Run>[] = [
   },
   { name: 'mods complete', run: checkMods, after: ['folder in line with the record'], onFailure: 'ends' },
   {
+    name: 'level.dat',
+    run: ({ record }, signal) => mapServerPropertiesToLevelDat(record, signal),
+    // After the last one that writes properties, and before the game opens the world.
+    after: ['left-over game', 'folder in line with the record'],
+    limitMs: 10_000,
+    onFailure: 'tells',
+  },
+  {
     name: 'game',
     run: launchGame,
-    after: ['port', 'Java', 'empty log', 'log settings', 'control service', 'mods complete'],
+    after: ['port', 'Java', 'empty log', 'log settings', 'control service', 'mods complete', 'level.dat'],
     onFailure: 'ends',
   },
 ];
@@ -106,6 +116,12 @@ export const serverIsOnline: readonly Step<Run>[] = [
         relayPerformanceWs(service, serverId, (point) => broadcastPerformanceUpdate(serverId, point)),
       );
     },
+  },
+  {
+    name: 'resource pack',
+    run: ({ serverId }) => reconcileResourcePack(serverId),
+    waited: 'no',
+    notFor: notFor('creation'),
   },
   { name: 'missed backup', run: keepBackingUp, waited: 'no' },
   { name: 'greeting', run: greet },

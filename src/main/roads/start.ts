@@ -44,6 +44,7 @@ import {
 import { registerServerLogsHandlers } from '../services/servers/logs';
 import { registerPlayerHandlers } from '../services/servers/players';
 import { followPropertiesFiles } from '../services/servers/properties';
+import { registerResourcePackHandlers } from '../services/servers/resource-packs';
 import {
   endServiceOfFolder,
   isServerActive,
@@ -94,6 +95,7 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'backups', run: registerBackupHandlers },
   { name: 'scheduled tasks', run: registerTaskHandlers },
   { name: 'players', run: registerPlayerHandlers },
+  { name: 'resource packs', run: () => registerResourcePackHandlers() },
   { name: 'server logs', run: () => registerServerLogsHandlers() },
   { name: 'Java', run: ({ desktop }) => registerJavaHandlers(desktop) },
   { name: 'game versions', run: () => registerMinecraftVersionHandlers() },

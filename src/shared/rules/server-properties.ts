@@ -103,6 +103,29 @@ export function updateServerPropertiesRobust(
   return parsed([...changed, ...added.map(([key, value]) => propertyLine(key, value))]);
 }
 
+/** Takes every line with one of these keys out. */
+export const withoutServerProperties = (
+  { lines }: ParsedServerProperties,
+  keys: readonly string[],
+): ParsedServerProperties =>
+  parsed(lines.filter((line) => line.type !== 'property' || !keys.includes(line.key)));
+
+/** What a backslash and the letters behind it stand for. */
+const readEscapes = (written: string): string =>
+  written.replace(/\\(?:u([\da-f]{4})|(.))/gi, (_, code?: string, letter = '') =>
+    code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
+  );
+
+/** The folder of the world. It is read as it is written: a world called "1.20" is not the world "1.2". */
+export function levelNameOf({ lines }: ParsedServerProperties): string {
+  for (const wanted of ['level-name', 'LevelName']) {
+    const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
+    const name = line && readEscapes(line.original.slice(line.original.indexOf('=') + 1)).trim();
+    if (name) return name;
+  }
+  return 'world';
+}
+
 /** The text of a new file, without a line break at its end. */
 export const serializeServerProperties = (properties: Readonly<Record<string, PropertyValue>>): string =>
   Object.entries(properties)

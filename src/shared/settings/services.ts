@@ -49,6 +49,10 @@ export interface ServiceAddresses {
   readonly curseForgeFiles: { readonly hosts: readonly string[]; readonly apiKey: string };
   /** Where people read about CurseForge's projects, and fetch what authors give to nobody else. */
   readonly curseForgeSite: string;
+  /** Hosts the resource packs that servers offer to their players. */
+  readonly resourcePacks: string;
+  /** Shows logs that were shared, to everybody who has their address. */
+  readonly logReports: string;
   /** The product's own site as texts name it, such as the message of the day of a new server. */
   readonly webDomain: string;
 }
@@ -98,5 +102,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
     apiKey: '',
   },
   curseForgeSite: 'https://www.curseforge.com',
+  resourcePacks: '',
+  logReports: '',
   webDomain: 'vezorivarive.com',
 };

@@ -1,4 +1,5 @@
 import type { Phrase } from './phrase';
+import { RESOURCE_PACK_FAILURES } from './resource-pack-failures';
 
 /**
  * Why something did not work, as the player reads it: what is wrong, and what to do about it. The other languages
@@ -91,6 +92,10 @@ export const FAILURES = {
     'You may not read {{path}}. Copy the world into a folder of your own, and choose it there.',
   worldFolderSilent:
     '{{path}} does not answer. If it lies on a network or external drive, connect that drive, or choose another world.',
+  propertiesBusy:
+    'Another program keeps changing the server.properties in {{folder}}. Close it there, then try again.',
+  worldSettingsNotTaken:
+    'Changed settings of {{server}}, such as the difficulty, could not be taken over into the world {{world}}, which was left as it is: {{detail}}. If the world does not load, restore a backup.',
   archiveNotThere: 'Archive file does not exist or is not accessible',
   archiveNotAFile: 'Selected .mcworld path is not a file',
   archiveWithoutWorld:
@@ -119,6 +124,8 @@ export const FAILURES = {
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:
     '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',
+  logServiceNotSetUp: 'This application has no service that shows shared logs.',
+  ...RESOURCE_PACK_FAILURES,
 } as const;
 
 export type Failure = Phrase<typeof FAILURES>;

@@ -62,8 +62,8 @@ export interface ResourcePackRecord {
   readonly url: string;
   readonly sha1: string;
   readonly size: number;
-  /** A secret: it is sent to the pack service alone. */
-  readonly deleteToken: string;
+  /** A secret, in records of earlier versions. It is kept apart from the list now. */
+  readonly deleteToken?: string;
   readonly fileName: string;
   readonly packName: string;
   readonly iconDataUri?: string;

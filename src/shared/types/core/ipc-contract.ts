@@ -20,6 +20,7 @@ import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/ser
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/servers/live';
 import type { ServerLogsRequests } from '../contract/servers/logs';
 import type { PlayerRequests } from '../contract/servers/players';
+import type { ResourcePackEvents, ResourcePackRequests } from '../contract/servers/resource-packs';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/servers/running';
 import type { TaskPlainEvents, TaskPlainMessages, TaskRequests } from '../contract/servers/tasks';
 import type { CatalogueRequests } from '../contract/servers/versions';
@@ -44,6 +45,7 @@ interface RequestsByKey
     ModrinthRequests,
     PackRequests,
     PlayerRequests,
+    ResourcePackRequests,
     ServerFilesRequests,
     ServerLiveRequests,
     ServerLogsRequests,
@@ -59,6 +61,7 @@ interface EventsByKey
     HostCoreEvents,
     JavaEvents,
     ModrinthEvents,
+    ResourcePackEvents,
     ServerLiveEvents,
     ServerRunEvents,
     ServerRuntimeEvents {}

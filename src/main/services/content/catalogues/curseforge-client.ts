@@ -3,6 +3,7 @@ import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import type { CfFileRecord, CfProjectRow } from '#shared/types/contract/content/curseforge';
+import { namingSilent } from './silence';
 
 type Query = Readonly<Record<string, string | number | undefined>>;
 
@@ -34,7 +35,12 @@ export async function askCurseForge(path: string, { query = {}, body, timeoutMs 
     if (value !== undefined) url.searchParams.set(name, String(value));
   }
   const ask = () => requestJson(url.href, { method: body ? 'POST' : 'GET', body, timeoutMs });
-  const answer = await reliableRetry(ask, { maxRetries: 2, shouldRetry: (error) => !isFinal(error) });
+  const answer = await reliableRetry(ask, {
+    maxRetries: 2,
+    shouldRetry: (error) => !isFinal(error),
+  }).catch((error) => {
+    throw namingSilent('CurseForge', error);
+  });
   return (answer ?? {}) as CfAnswer;
 }
 

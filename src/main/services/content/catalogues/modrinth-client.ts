@@ -3,6 +3,7 @@ import { HttpError, requestJson } from '#node/http';
 import { createLimiter } from '#node/limiter';
 import { services } from '#node/services';
 import { APP_BRANDING } from '../../../application';
+import { namingSilent } from './silence';
 
 const MODRINTH_MAX_CONCURRENT = 5;
 const MODRINTH_RATE_LIMIT_MAX_ATTEMPTS = 6;
@@ -60,7 +61,9 @@ export async function modrinthGet(path: string, query: Query = {}): Promise<unkn
     try {
       return await modrinthRequestLimit(() => requestJson(url, { headers, timeoutMs: TIMEOUT_MS }));
     } catch (error) {
-      if (!isModrinthRateLimit(error) || attempt >= MODRINTH_RATE_LIMIT_MAX_ATTEMPTS) throw error;
+      if (!isModrinthRateLimit(error) || attempt >= MODRINTH_RATE_LIMIT_MAX_ATTEMPTS) {
+        throw namingSilent('Modrinth', error);
+      }
       const wait = modrinthRetryDelayMs(error, attempt);
       if (wait > MODRINTH_RATE_LIMIT_MAX_MS) throw error;
       await abortableSleep(wait);

@@ -3,6 +3,7 @@
  * of them. What the record says is changed here alone, one entry at a time; downloads and deletions are the work of the
  * server's control service.
  */
+import { messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
@@ -11,14 +12,16 @@ import { errorRingBufferService, generateCorrelationId } from '../../app/failure
 import { checkCanSkipModBackup } from './backup-advice';
 import { installMods, removeMod } from './install';
 import { importServerModFiles, syncServerModFilesInternal, toggleServerMod } from './jars';
+import { completePackRows } from './pack-files';
 
 const answer = (work: Promise<void>): Promise<PlainResult> =>
   work.then(() => ({ success: true }) as const, refusalOf);
 
 export function registerInstalledContentHandlers(): void {
-  handle(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, (_event, { serverId }) =>
-    answer(syncServerModFilesInternal(serverId)),
-  );
+  handle(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, (_event, { serverId }) => {
+    completePackRows(serverId).catch((error) => console.warn('[Mods] The pack:', messageOf(error)));
+    return answer(syncServerModFilesInternal(serverId));
+  });
   handle(IPC_CHANNELS.INSTALL_SERVER_MOD, async (_event, { serverId, mods, side }) => {
     try {
       return { success: true, warnings: await installMods(serverId, mods, side) };

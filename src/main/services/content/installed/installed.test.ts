@@ -172,3 +172,26 @@ test("the user's own jars are taken in, unless one is something else, and nothin
   expect(await toggle('own', '../../elsewhere/My Mod.JAR', false)).toEqual(done);
   expect(jars(folder)).toEqual({ on: [], off: ['My Mod.JAR'] });
 });
+
+test('the pack of a server gets the names of its files, and the one for the players', async () => {
+  const pack = {
+    type: 'modpack',
+    source: 'curseforge',
+    id: '520000',
+    name: 'Underground',
+    fileName: 'Underground',
+  };
+  const required_mods = [{ ...pack, fileID: '5200001', versionNumber: '5200001' }];
+  await stage.addServer('pack', { serverType: 'forge', version: '1.20.1', required_mods });
+  await sync('pack');
+  const files = async () =>
+    (await recordOf('pack')).required_mods?.map(({ modScope, fileID, versionNumber }) => [
+      modScope,
+      fileID,
+      versionNumber,
+    ]);
+  await expect.poll(files, { timeout: 20_000 }).toEqual([
+    ['server', '5200001', 'Underground Server Pack 2.0'],
+    ['client', '5200000', 'Underground 2.0'],
+  ]);
+});

@@ -1,7 +1,7 @@
 import { FailureError } from '#node/failure';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { updateServerInList } from '../../servers/list';
+import { isServerFolderHeld, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readJars } from './folders';
 import { fileOf, reconciled, rowsOf, withSwitched } from './lists';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
@@ -13,10 +13,10 @@ async function syncJars(serverId: string, { record, serverPath, kind }: Changing
   await updateServerInList(serverId, (server) => reconciled(server, kind, jars) ?? {});
 }
 
-/** The same for whoever looks at the list. Nobody waits for a folder that is being moved. */
+/** The same for whoever looks at the list. A folder that is being moved or restored says nothing. */
 export async function syncServerModFilesInternal(serverId: string): Promise<void> {
   const { kind } = await findServer(serverId);
-  if (kind) await changingJars(serverId, (server) => syncJars(serverId, server));
+  if (kind && !isServerFolderHeld(serverId)) await changingJars(serverId, (server) => syncJars(serverId, server));
 }
 
 export const toggleServerMod = (serverId: string, fileName: string, enable: boolean): Promise<void> =>

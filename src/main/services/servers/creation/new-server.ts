@@ -4,6 +4,8 @@ import { FailureError } from '#node/failure';
 import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
 import { normalizeDir } from '#node/folders/journal';
 import { isThere } from '#node/folders/tree';
+import { compareGameVersions } from '#shared/rules/game-versions';
+import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables, stripMinecraftFormatting } from '#shared/rules/motd';
 import { buildPreparePluginRows, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
 import { requiredModsOf } from '#shared/rules/required-mods';
 import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
@@ -157,7 +159,9 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
 /** The record names what was asked for, so that later starts complete it and players know what they need. */
 export function withContent<Server extends ServerRecord>(server: Server, request: PrepareRequest): Server {
   const { selectedPlugins } = request;
-  const mods = requiredModsOf(server.version ?? '', request).map(({ fileUrl: _url, sha512: _digest, ...row }) => row);
+  const mods = requiredModsOf(server.version ?? '', request).map(
+    ({ fileUrl: _url, sha512: _digest, ...row }) => row,
+  );
   return {
     ...server,
     ...(selectedPlugins?.length && { selectedPlugins: selectedPlugins as readonly SelectedPlugin[] }),
@@ -166,10 +170,15 @@ export function withContent<Server extends ServerRecord>(server: Server, request
 }
 
 /** What the list of servers in the game shows of a new one. */
-export const nameProperties = ({ name, serverType }: ServerRecord) => ({
-  motd: name,
-  ...(serverType === 'bedrock' && { 'server-name': name }),
-});
+export function nameProperties({ name, serverType, version = '' }: ServerRecord) {
+  const motd = formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: name, serverType });
+  // Before 1.20 the game reads this file in another encoding, and shows the sign of a code as two letters.
+  const isSignRead = !(compareGameVersions(version, '1.20') < 0);
+  return {
+    motd: isSignRead ? motd : stripMinecraftFormatting(motd),
+    ...(serverType === 'bedrock' && { 'server-name': name }),
+  };
+}
 
 /** A server of the Bedrock edition tells itself which version it is. */
 export async function withFilledVersion<Server extends ServerRecord & { readonly serverPath: string }>(

@@ -6,7 +6,7 @@ import { normalizeDir } from '#node/folders/journal';
 import type { SelectedPlugin } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { leftoversIn } from './leftover-services';
-import { buildMcCreateBody, newServerRecord, withContent } from './new-server';
+import { buildMcCreateBody, nameProperties, newServerRecord, withContent } from './new-server';
 import { isIntermediateProgress } from './progress';
 
 it.each([
@@ -204,4 +204,19 @@ it.each<[code: string, config: Partial<WizardConfig>]>([
   await expect(newServerRecord('1', { ...PLAIN, ...config }, [])).rejects.toMatchObject({
     failure: { code },
   });
+});
+
+it.each([
+  ['1.19.4', false],
+  ['1.20', true],
+  ['26.1', true],
+])('the message of a new server for %s has colours: %s', async (version, hasColours) => {
+  const server = await newServerRecord(
+    '1',
+    { ...PLAIN, selectedMinecraftVersion: version, serverName: 'Cove' },
+    [],
+  );
+  const { motd } = nameProperties(server);
+  expect(motd).toMatch(/^ +Cove\n +SelfHosted with /);
+  expect(motd.includes('§9')).toBe(hasColours);
 });

@@ -1,7 +1,8 @@
 import { access, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
-import { replaceFile } from '#node/safe-file';
+import { FailureError } from '#node/failure';
+import { replaceFileWith } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import {
   type ParsedServerProperties,
@@ -11,7 +12,7 @@ import {
   updateServerPropertiesRobust,
 } from '#shared/rules/server-properties';
 import { sendToRenderer } from '../../app/broadcast';
-import { askService, getMcConnectionForDir } from '../control-service';
+import { askService, getMcConnectionForDir, McServerHttpError } from '../control-service';
 import { getServersPath } from '../list';
 
 type ServerProperties = ParsedServerProperties['properties'];
@@ -23,6 +24,8 @@ interface ServerFolder {
 }
 
 const PROPERTIES_FILE = 'server.properties';
+/** Somebody who saves the file again and again may go on, but not while we wait for ever. */
+const MOST_ATTEMPTS = 5;
 
 const cache = new Map<string, ServerProperties>();
 /** By server: each starts from what the one before it has written. */
@@ -48,13 +51,27 @@ export async function readServerProperties(serverPath: string): Promise<string> 
   }
 }
 
-async function write({ id, serverPath }: ServerFolder, text: string): Promise<void> {
+/** Thrown where the file is no longer the one that a change was made of. */
+class ChangedMeanwhile extends Error {}
+
+/** `before`: the text that the new one was made of. When another one stands there by now, nothing is written. */
+async function write({ id, serverPath }: ServerFolder, content: string, before?: string): Promise<void> {
   await access(serverPath); // a folder that is gone must not come back
   const service = getMcConnectionForDir(serverPath);
-  // While a control service runs, it changes the file as well, and lets nobody come between.
-  if (service) await askService(service, 'PUT /properties', { body: { content: text } });
-  else await replaceFile(join(serverPath, PROPERTIES_FILE), text);
-  setCachedServerProperties(id, text);
+  if (service) {
+    // While a control service runs, it changes the file as well, and lets nobody come between.
+    await askService(service, 'PUT /properties', { body: { content, before } }).catch((error) => {
+      throw error instanceof McServerHttpError && error.status === 409 ? new ChangedMeanwhile() : error;
+    });
+  } else {
+    await replaceFileWith(join(serverPath, PROPERTIES_FILE), async (file) => {
+      await file.writeFile(content);
+      await file.sync();
+      if (before === undefined || (await readServerProperties(serverPath)) === before) return;
+      throw new ChangedMeanwhile();
+    });
+  }
+  setCachedServerProperties(id, content);
 }
 
 function inTurn(serverId: string, work: () => Promise<void>): Promise<void> {
@@ -74,15 +91,35 @@ export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promi
 export const writeServerProperties = (server: ServerFolder, text: string): Promise<void> =>
   inTurn(server.id, () => write(server, text));
 
+/** Writes what `change` makes of the properties as they stand at that moment, and nothing when that is the same. */
+export const changeServerProperties = (
+  server: ServerFolder,
+  change: (present: ParsedServerProperties) => ParsedServerProperties,
+): Promise<void> =>
+  inTurn(server.id, async () => {
+    for (let attempt = 1; ; attempt++) {
+      const before = await readServerProperties(server.serverPath);
+      const present = parseServerPropertiesRobust(before);
+      const changed = serializeServerPropertiesRobust(change(present));
+      if (changed === serializeServerPropertiesRobust(present)) {
+        return setCachedServerProperties(server.id, before);
+      }
+      try {
+        return await write(server, changed, before);
+      } catch (error) {
+        if (!(error instanceof ChangedMeanwhile)) throw error;
+        if (attempt === MOST_ATTEMPTS)
+          throw new FailureError('propertiesBusy', { folder: server.serverPath });
+      }
+    }
+  });
+
 /** Sets some properties, and leaves every other line as it stands. */
 export const updateServerProperties = (
   server: ServerFolder,
   updates: Readonly<Record<string, PropertyValue>>,
 ): Promise<void> =>
-  inTurn(server.id, async () => {
-    const present = parseServerPropertiesRobust(await readServerProperties(server.serverPath));
-    await write(server, serializeServerPropertiesRobust(updateServerPropertiesRobust(present, updates)));
-  });
+  changeServerProperties(server, (present) => updateServerPropertiesRobust(present, updates));
 
 /** Those who watch the files of the servers. */
 interface ServerFiles {

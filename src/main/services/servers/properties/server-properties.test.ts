@@ -1,8 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { updateServerPropertiesRobust } from '#shared/rules/server-properties';
 import { WatchingWindow } from '../running/testing/window';
 
 let folder: string;
@@ -84,6 +85,23 @@ it('changes single properties one after another, and no value adds a line', asyn
     'online-mode': true,
     'server-port': 25570,
   });
+});
+
+it('keeps what somebody else writes at the same moment, and writes nothing that is there already', async () => {
+  const server = await addServer('contended', 'motd=Old');
+  const seen: string[] = [];
+  await service.changeServerProperties(server, (present) => {
+    seen.push(String(present.properties.motd));
+    if (seen.length === 1) writeFileSync(server.file, '# By hand\nmotd=New');
+    return updateServerPropertiesRobust(present, { pvp: false });
+  });
+  expect(seen).toEqual(['Old', 'New']);
+  expect(await readFile(server.file, 'utf8')).toBe('# By hand\nmotd=New\npvp=false');
+
+  await writeFile(server.file, 'pvp = false\r\n');
+  await service.updateServerProperties(server, { pvp: false });
+  expect(await readFile(server.file, 'utf8')).toBe('pvp = false\r\n');
+  expect(heard(server.id)).toEqual({ pvp: false });
 });
 
 it('never takes a file that cannot be read for an empty one', async () => {

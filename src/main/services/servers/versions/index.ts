@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
+import { withoutWaitingForNetwork } from '#node/retry';
 import type { Log4jPatchInfo, VersionManifest } from '#shared/types/contract/servers/versions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
@@ -39,7 +40,7 @@ export function registerMinecraftVersionHandlers(): void {
     console.warn('[Catalogues] Whether the version is safe is not known:', messageOf(error));
 
   registerProgramCatalogues(new KnownLists(join(application.userDataDir, 'version-catalogues.json')));
-  handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, fetchMinecraftVersions);
+  handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, () => withoutWaitingForNetwork(fetchMinecraftVersions));
   handle(IPC_CHANNELS.GET_MOD_SUPPORTED_VERSIONS, fetchModSupportedVersionRows);
   handle(IPC_CHANNELS.GET_VERSION_DETAILS, (_event, url) => versions.details(url));
   handle(IPC_CHANNELS.IS_LOG4J_VULNERABLE, (_event, versionId) =>

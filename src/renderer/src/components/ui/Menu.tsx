@@ -23,7 +23,7 @@ export function Menu({ entries, align = 'end', children }: Props) {
           collisionPadding={8}
           className={cx(
             MENU_SURFACE,
-            'max-h-[min(20rem,var(--radix-dropdown-menu-content-available-height))] overflow-y-auto',
+            'max-h-[min(20rem,var(--radix-dropdown-menu-content-available-height))] overflow-y-auto [scrollbar-color:var(--line-strong)_transparent] [scrollbar-width:thin]',
           )}
         >
           {renderEntries(Radix, entries)}

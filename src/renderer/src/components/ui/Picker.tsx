@@ -244,7 +244,7 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
               </div>
             ))}
           {options && found.length === 0 && (
-            <p role="status" className="grid h-full place-items-center px-3 text-center text-muted">
+            <p role="status" className="absolute inset-0 grid place-items-center px-3 text-center text-muted">
               {nothingFound}
             </p>
           )}

@@ -1,5 +1,6 @@
 import type { FAILURES } from '#shared/texts/failures';
 import type { Translated } from '../catalogue';
+import { esResourcePackFailures } from './resource-pack-failures';
 
 export const esFailures: Translated<typeof FAILURES> = {
   unexpected: '{{detail}}',
@@ -88,6 +89,10 @@ export const esFailures: Translated<typeof FAILURES> = {
   worldNotReadable: 'No tienes permiso para leer {{path}}. Copia el mundo a una carpeta tuya y elígelo allí.',
   worldFolderSilent:
     '{{path}} no responde. Si está en una unidad de red o externa, conéctala o elige otro mundo.',
+  propertiesBusy:
+    'Otro programa cambia sin parar el server.properties de {{folder}}. Ciérralo allí e inténtalo de nuevo.',
+  worldSettingsNotTaken:
+    'Los ajustes cambiados de {{server}}, como la dificultad, no se pudieron pasar al mundo {{world}}, que se dejó como está: {{detail}}. Si el mundo no carga, restaura una copia de seguridad.',
   archiveNotThere: 'El archivo no existe o no es accesible',
   archiveNotAFile: 'La ruta .mcworld elegida no es un archivo',
   archiveWithoutWorld:
@@ -116,4 +121,6 @@ export const esFailures: Translated<typeof FAILURES> = {
   fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
   jarNotDeleted:
     'No se pudo eliminar {{file}}, quizá porque {{server}} lo está usando. Detén el servidor y elimínalo de nuevo.',
+  logServiceNotSetUp: 'Esta aplicación no tiene ningún servicio que muestre registros compartidos.',
+  ...esResourcePackFailures,
 };

@@ -45,7 +45,7 @@ function useTypedQuery() {
 
 /** The packs of both catalogues of which a server can be made. */
 export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
-  const { t } = useTranslation('setup');
+  const { t, language } = useTranslation('setup');
   const { query, games, loaders, source, change } = useModpackSearchStore();
   const { text, setText, apply } = useTypedQuery();
   const [opened, setOpened] = useState<ProjectDetails>();
@@ -56,8 +56,14 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
     JSON.stringify([search, source]),
     PAGE_SIZE,
   );
-  const { found, page, pageCount, problems, show, retry, readAhead } = pages;
+  const { found, page, pageCount, problems, total, show, retry, readAhead } = pages;
 
+  const nothingFound = () => {
+    if (!query || source === 'all') return t('setup.modpack.search.noMatches');
+    return source === 'modrinth'
+      ? t('setup.modpack.search.noModpacksFound')
+      : t('setup.modpack.search.noCfResults', { query });
+  };
   const sources = [
     { id: 'all', label: t('setup.modpack.sourceBoth') },
     { id: 'modrinth', label: SOURCES.modrinth.name },
@@ -94,7 +100,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
           />
         </Menu>
       </search>
-      <Results found={found} problems={problems} onRetry={retry}>
+      <Results found={found} nothing={nothingFound()} problems={problems} onRetry={retry}>
         {(details) => (
           <ResultCard
             key={`${details.project.source} ${details.project.id}`}
@@ -112,7 +118,18 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
       </Results>
       {/* What went wrong has its place beside the pages: nothing moves because of it. */}
       <div className="mt-auto grid min-h-7 grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)] items-center gap-3">
-        <div className="col-start-1">{found && found.length > 0 && <Problem problem={problems[0]} />}</div>
+        <div className="col-start-1">
+          {found && found.length > 0 && <Problem problem={problems[0]} />}
+          {found && problems.length === 0 && Boolean(total) && (
+            <p className="truncate text-xs text-muted">
+              {t('setup.modpack.search.pageInfo', {
+                total: Number(total).toLocaleString(language),
+                current: page,
+                pages: pageCount,
+              })}
+            </p>
+          )}
+        </div>
         {pageCount > 1 && (
           <div className="col-start-2" onPointerEnter={readAhead}>
             <Pager page={page} pageCount={pageCount} onPageChange={show} />
@@ -156,6 +173,8 @@ function Problem({ problem }: { readonly problem: unknown }) {
 
 interface ResultsProps {
   readonly found: readonly ProjectDetails[] | undefined;
+  /** What there is to say when there are none. */
+  readonly nothing: string;
   readonly problems: readonly unknown[];
   readonly onRetry: () => void;
   readonly children: (details: ProjectDetails) => ReactNode;
@@ -163,12 +182,12 @@ interface ResultsProps {
 
 const PLACES = Array.from({ length: PAGE_SIZE }, (_, place) => place);
 
-function Results({ found, problems, onRetry, children }: ResultsProps) {
+function Results({ found, nothing, problems, onRetry, children }: ResultsProps) {
   const { t } = useTranslation('setup');
   const [problem] = problems;
   if (found?.length === 0) {
     return problem === undefined ? (
-      <EmptyState title={t('setup.modpack.search.noMatches')} className="flex-1" />
+      <EmptyState title={nothing} className="flex-1" />
     ) : (
       <FailedState
         title={t('setup.modpack.searchError')}
@@ -179,12 +198,10 @@ function Results({ found, problems, onRetry, children }: ResultsProps) {
     );
   }
   return (
-    <>
-      <div aria-busy={!found} className="grid gap-2 @2xl:grid-cols-2">
-        {found
-          ? found.map(children)
-          : PLACES.map((place) => <ProjectCardPlaceholder key={place} size="large" />)}
-      </div>
-    </>
+    <div aria-busy={!found} className="grid gap-2 @2xl:grid-cols-2">
+      {found
+        ? found.map(children)
+        : PLACES.map((place) => <ProjectCardPlaceholder key={place} size="large" />)}
+    </div>
   );
 }

@@ -41,7 +41,6 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
     [all],
   );
   const loaderOptions = modLoadersAmong((all ?? []).flatMap(({ loaders }) => loaders));
-  const problem = versions.problem ?? details.problem;
 
   const version =
     all && all.length > 0 ? (
@@ -52,7 +51,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
         gameVersion={wanted.games[0]}
         showsLoaders
         filters={
-          all.length > 1 && (
+          (all.length > 1 || fitting.length === 0) && (
             <div className="flex flex-wrap gap-2">
               <FitFilters
                 {...wanted}
@@ -89,6 +88,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
       project={project}
       details={details.value}
       problem={details.problem}
+      onRetry={retry}
       version={version}
       wide
       footer={
@@ -96,7 +96,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
           <Button variant="quiet" onClick={onClose}>
             {t('setup.modpackDetails.cancel')}
           </Button>
-          {problem === undefined ? (
+          {versions.problem === undefined ? (
             <Button variant="main" disabled={!chosen} onClick={() => chosen && onChoose(project, chosen)}>
               {t('setup.modpackDetails.confirmSelection')}
             </Button>

@@ -3,8 +3,8 @@ import { cfProjectFits } from '#shared/rules/content-fit';
 import type { ContentSource } from '#shared/types/content';
 import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
 import { host } from '../../../lib/host';
-import { type Batch, ResultStream } from '../search/result-stream';
 import { detailsOfCurseForge } from '../shared/project-details';
+import { type Batch, ResultStream } from '../shared/result-stream';
 import type { Fit } from './pack-choice';
 import { serverPacksAmong } from './pack-versions';
 
@@ -46,6 +46,7 @@ function searchModrinth(search: PackSearch): ResultStream {
       })),
       // More pages than these are not shown, but hidden packs leave gaps.
       remaining: hits.length >= MOST_PACKS ? 0 : Math.max(0, total_hits - offset),
+      total: total_hits,
     };
   });
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { CfMappedFile, CfProjectRow } from '#shared/types/contract/content/curseforge';
-import { SearchResults } from '../search/search-results';
+import { SearchResults } from '../shared/search-results';
 import { proposedVersion, versionsFor } from './pack-choice';
 import { isWanted, PAGE_SIZE, type PackSearch, searchPacks } from './pack-search';
 import { loadPackVersions, serverPacksAmong } from './pack-versions';

@@ -1,7 +1,7 @@
-import { Trash2 } from 'lucide-react';
+import { Trash2, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { modLoadersAmong } from '#shared/rules/catalogue-records';
-import { filterSemverMcTags } from '#shared/rules/content-compatibility';
+import { filterSemverMcTags, mcVersionStringsCompatible } from '#shared/rules/content-compatibility';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -22,6 +22,8 @@ interface Props {
   readonly loaders?: readonly string[];
   /** "modrinth", "curseforge" or "custom". */
   readonly source?: string;
+  /** Of the game, on the server. A mod that was made for others only is marked. */
+  readonly serverVersion?: string;
   /** Of a modpack. */
   readonly versionNumber?: string;
   readonly isModpack?: boolean;
@@ -47,11 +49,30 @@ function versionsOf({ supportedMcVersions, mcVersion, isModpack }: Props): reado
 
 /** Something that a server has or will have: a mod, a plugin, a pack or a file of the user's own. */
 export function InstalledModCard(props: Props) {
-  const { name, iconUrl, description, fileName, source, versionNumber, isModpack, alsoOnServer } = props;
+  const {
+    name,
+    iconUrl,
+    description,
+    fileName,
+    source,
+    versionNumber,
+    isModpack,
+    alsoOnServer,
+    serverVersion = '',
+  } = props;
   const { installing = false, enabled = true, onToggleEnabled, toggleLocked, onRemove } = props;
   const { t } = useTranslation(['dashboard', 'setup']);
   const versions = versionsOf(props);
   const more = versions.length - SHOWN_VERSIONS;
+  const shownVersions = [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' ');
+  // "1.21" is made for all of its line.
+  const isForOthers =
+    versions.length > 0 &&
+    !versions.some(
+      (version) =>
+        mcVersionStringsCompatible(serverVersion, version) ||
+        mcVersionStringsCompatible(version, serverVersion),
+    );
   const details: readonly ReactNode[] = [
     !enabled && (
       <strong key="disabled" className="font-semibold">
@@ -59,7 +80,18 @@ export function InstalledModCard(props: Props) {
       </strong>
     ),
     isModpack && t('dashboard.mods.installedModCard.modpackBadge'),
-    [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' '),
+    isForOthers ? (
+      <span
+        key="versions"
+        title={t('dashboard.mods.installedModCard.otherVersion')}
+        className="text-starting"
+      >
+        <TriangleAlert aria-hidden className="mr-1 -mt-0.5 inline size-3.5" />
+        {shownVersions}
+      </span>
+    ) : (
+      shownVersions
+    ),
     ...(versions.length > 0 ? modLoadersAmong(props.loaders ?? []) : []).map(
       (loader) => SERVER_KINDS[loader].label,
     ),

@@ -8,9 +8,9 @@ import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { Spinner } from '../../ui/Spinner';
 import { DetailsDialog } from '../shared/DetailsDialog';
+import type { FoundProject } from '../shared/found-project';
 import { VersionChoice } from '../shared/VersionChoice';
 import { type AddedContent, addedEntryOf, type ContentOwner } from './content-owner';
-import type { FoundProject } from './found-project';
 import { type ProjectFiles, useProjectFiles } from './useProjectFiles';
 
 interface Props {

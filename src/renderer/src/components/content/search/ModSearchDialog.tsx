@@ -7,15 +7,17 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Notice } from '../../ui/Notice';
 import { Pager } from '../../ui/Pager';
+import type { FoundProject } from '../shared/found-project';
+import { PAGE_SIZE } from '../shared/search-results';
+import { useResultPages } from '../shared/useResultPages';
+import { type ContentSearch, type SearchedSource, searchContent } from './catalogues';
 import type { ContentOwner } from './content-owner';
-import type { FoundProject } from './found-project';
 import { ModDetailsModal } from './ModDetailsModal';
 import { SearchedPage } from './SearchedPage';
 import { SearchFilters } from './SearchFilters';
 import { UploadModFileDialog } from './UploadModFileDialog';
 import { useAdditions } from './useAdditions';
 import { useBrowserQuestion } from './useBrowserQuestion';
-import { type SearchedSource, useContentSearch } from './useContentSearch';
 
 interface Filters {
   readonly query: string;
@@ -130,7 +132,7 @@ interface SearchProps {
   readonly onFiltersChange: (filters: Filters) => void;
   readonly additions: ReturnType<typeof useAdditions>;
   readonly onUpload?: () => void;
-  /** Lies over everything. */
+  /** Lies over everything, and has to be answered first. */
   readonly children: ReactNode;
 }
 
@@ -141,39 +143,42 @@ function Search({ owner, filters, onFiltersChange, additions, onUpload, children
   const chosenVersion = isVersionOpen ? filters.gameVersion : ownVersion;
   const gameVersion = chosenVersion ?? proposed;
   const { query, source } = filters;
-  const search = useContentSearch({ query: query.trim(), gameVersion, loader, content, side }, source);
+  const wanted: ContentSearch = { query: query.trim(), gameVersion, loader, content, side, source };
+  const search = useResultPages((signal) => searchContent(wanted, signal), JSON.stringify(wanted), PAGE_SIZE);
   const [opened, setOpened] = useState<FoundProject>();
   const { page, pageCount, found } = search;
 
   return (
-    <div className="relative flex min-h-0 flex-1 flex-col gap-3">
-      <SearchFilters
-        content={content}
-        query={query}
-        onQueryChange={(next) => onFiltersChange({ ...filters, query: next })}
-        source={source}
-        onSourceChange={(next) => onFiltersChange({ ...filters, source: next })}
-        gameVersion={gameVersion}
-        onGameVersionChange={
-          isVersionOpen ? (next) => onFiltersChange({ ...filters, gameVersion: next }) : undefined
-        }
-        onUpload={onUpload}
-      />
-      <SearchedPage
-        owner={owner}
-        query={query.trim()}
-        page={page}
-        found={found}
-        problems={search.problems}
-        isBusy={additions.isBusy}
-        onOpen={setOpened}
-        onRetry={search.retry}
-      />
-      <div
-        className="-mt-3 flex h-10.5 shrink-0 items-center justify-center"
-        onPointerEnter={search.readAhead}
-      >
-        {pageCount > 1 && <Pager page={page} pageCount={pageCount} onPageChange={search.show} />}
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <div inert={Boolean(children)} className="flex min-h-0 flex-1 flex-col gap-3">
+        <SearchFilters
+          content={content}
+          query={query}
+          onQueryChange={(next) => onFiltersChange({ ...filters, query: next })}
+          source={source}
+          onSourceChange={(next) => onFiltersChange({ ...filters, source: next })}
+          gameVersion={gameVersion}
+          onGameVersionChange={
+            isVersionOpen ? (next) => onFiltersChange({ ...filters, gameVersion: next }) : undefined
+          }
+          onUpload={onUpload}
+        />
+        <SearchedPage
+          owner={owner}
+          query={query.trim()}
+          page={page}
+          found={found}
+          problems={search.problems}
+          isBusy={additions.isBusy}
+          onOpen={setOpened}
+          onRetry={search.retry}
+        />
+        <div
+          className="-mt-3 flex h-10.5 shrink-0 items-center justify-center"
+          onPointerEnter={search.readAhead}
+        >
+          {pageCount > 1 && <Pager page={page} pageCount={pageCount} onPageChange={search.show} />}
+        </div>
       </div>
       {children}
       {opened && (

@@ -10,7 +10,7 @@ import { Input } from '../../ui/Input';
 import { Menu } from '../../ui/Menu';
 import { Picker, type PickerOption } from '../../ui/Picker';
 import { SOURCES } from '../shared/SourceMark';
-import type { SearchedSource } from './useContentSearch';
+import type { SearchedSource } from './catalogues';
 
 /** So long the fingers rest when a word is typed. */
 const PAUSE_MS = 280;

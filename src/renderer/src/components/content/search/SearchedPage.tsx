@@ -7,10 +7,10 @@ import { Notice } from '../../ui/Notice';
 import { OfflineState } from '../../ui/OfflineState';
 import { ProjectCardPlaceholder } from '../../ui/ProjectCard';
 import { ScrollArea } from '../../ui/ScrollArea';
+import type { FoundProject } from '../shared/found-project';
 import { ResultCard } from '../shared/ResultCard';
+import { PAGE_SIZE } from '../shared/search-results';
 import { addedEntryOf, type ContentOwner } from './content-owner';
-import type { FoundProject } from './found-project';
-import { PAGE_SIZE } from './search-results';
 
 interface Props {
   readonly owner: ContentOwner;

@@ -2,16 +2,19 @@ import { cfProjectFits, cfProjectMatchesSide } from '#shared/rules/content-fit';
 import type { ContentSource } from '#shared/types/content';
 import type { PlainResult } from '#shared/types/result';
 import { host } from '../../../lib/host';
+import { foundOnCurseForge, foundOnModrinth } from '../shared/found-project';
+import { type Batch, ResultStream } from '../shared/result-stream';
+import { MOST_PAGES, PAGE_SIZE } from '../shared/search-results';
 import type { ContentOwner } from './content-owner';
-import { foundOnCurseForge, foundOnModrinth } from './found-project';
-import { type Batch, ResultStream } from './result-stream';
-import { MOST_PAGES, PAGE_SIZE } from './search-results';
+
+export type SearchedSource = ContentSource | 'all';
 
 /** What is searched for, and on what it has to run. */
 export interface ContentSearch extends Pick<ContentOwner, 'content' | 'side' | 'loader'> {
   readonly query: string;
   /** Empty for any. */
   readonly gameVersion: string;
+  readonly source: SearchedSource;
 }
 
 async function dataOf<Data>(asked: Promise<PlainResult<{ readonly data: Data }>>): Promise<Data> {
@@ -20,10 +23,15 @@ async function dataOf<Data>(asked: Promise<PlainResult<{ readonly data: Data }>>
   return answer.data;
 }
 
+const NOTHING_MORE: Batch = { found: [], remaining: 0 };
+
 /** For each hit, the host looks for the file that fits. It is asked for no more than are looked at. */
-function searchModrinth({ query, gameVersion, loader, content, side }: ContentSearch): ResultStream {
+function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStream {
+  const { query, gameVersion, loader, content, side } = search;
+  const isPlugin = content === 'plugins';
   let offset = 0;
   return new ResultStream(async (): Promise<Batch> => {
+    if (signal.aborted) return NOTHING_MORE;
     const { hits, total_hits } = await dataOf(
       host().modrinthSearchMods({
         query,
@@ -32,13 +40,13 @@ function searchModrinth({ query, gameVersion, loader, content, side }: ContentSe
         index: 'downloads',
         offset,
         limit: PAGE_SIZE,
-        projectType: content === 'plugins' ? 'plugin' : 'mod',
+        projectType: isPlugin ? 'plugin' : 'mod',
         sideFilter: side === 'client' ? 'any' : 'server',
       }),
     );
     offset += PAGE_SIZE;
     return {
-      found: hits.filter((hit) => hit.latestCompatibleVersion).map(foundOnModrinth),
+      found: hits.filter((hit) => hit.latestCompatibleVersion).map((hit) => foundOnModrinth(hit, isPlugin)),
       remaining: Math.min(total_hits, PAGE_SIZE * MOST_PAGES) - offset,
     };
   });
@@ -49,11 +57,13 @@ const CF_BATCH = 50;
 /** Most of what a search finds does not fit. Further down, hardly anybody has downloaded it. */
 const MOST_CF_ROWS = 200;
 
-function searchCurseForge({ query, gameVersion, loader, content, side }: ContentSearch): ResultStream {
+function searchCurseForge(search: ContentSearch, signal: AbortSignal): ResultStream {
+  const { query, gameVersion, loader, content, side } = search;
   const isPlugin = content === 'plugins';
   const fit = { gameVersion, loader: isPlugin ? undefined : loader };
   let offset = 0;
   return new ResultStream(async (): Promise<Batch> => {
+    if (signal.aborted) return NOTHING_MORE;
     const { data, received, pagination } = await dataOf(
       host().curseforgeSearch({
         query,
@@ -76,7 +86,10 @@ function searchCurseForge({ query, gameVersion, loader, content, side }: Content
   }, true);
 }
 
-export const SEARCHES: Readonly<Record<ContentSource, (search: ContentSearch) => ResultStream>> = {
-  modrinth: searchModrinth,
-  curseforge: searchCurseForge,
-};
+const SEARCHES = { modrinth: searchModrinth, curseforge: searchCurseForge } as const;
+
+/** Searches one catalogue, or all of them. Once nobody waits for it any more, nothing more is read. */
+export const searchContent = (search: ContentSearch, signal: AbortSignal): readonly ResultStream[] =>
+  (search.source === 'all' ? (['modrinth', 'curseforge'] as const) : [search.source]).map((name) =>
+    SEARCHES[name](search, signal),
+  );

@@ -3,7 +3,7 @@ import { fileOfCurseForge, fileOfModrinth, fits, loadersFor } from '#shared/rule
 import type { ContentFile, ContentFit } from '#shared/types/content';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
-import type { FoundProject } from './found-project';
+import type { FoundProject } from '../shared/found-project';
 
 export interface ProjectFiles {
   /** Only those that fit. They arrive page by page, the newest first. */

@@ -201,10 +201,7 @@ function VersionList({ files, value, onValueChange, gameVersion, showsLoaders, f
           <OrderIcon aria-hidden className="size-3.5 shrink-0" />
         </button>
       </div>
-      <div
-        style={{ height: Math.min(shown.length || 2, MOST_ROWS) * ROW_HEIGHT }}
-        className="flex flex-col"
-      >
+      <div style={{ height: Math.min(shown.length || 2, MOST_ROWS) * ROW_HEIGHT }} className="flex flex-col">
         <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
           <div
             id={listId}

@@ -1,8 +1,8 @@
 import { useEffect, useReducer, useRef, useState } from 'react';
 import { failureIn } from '../../../locales/useHostTexts';
-import type { FoundProject } from '../search/found-project';
-import type { ResultStream } from '../search/result-stream';
-import { SearchResults } from '../search/search-results';
+import type { FoundProject } from './found-project';
+import type { ResultStream } from './result-stream';
+import { SearchResults } from './search-results';
 
 interface FoundPage {
   readonly page: number;
@@ -11,12 +11,14 @@ interface FoundPage {
   readonly found?: readonly FoundProject[];
   /** Why a catalogue has not told all that it has. */
   readonly problems: readonly unknown[];
+  /** What a catalogue says of the whole, where only one was asked. */
+  readonly total?: number;
 }
 
 interface Search {
   readonly results: SearchResults;
-  /** Only one catalogue was asked. */
-  readonly isOfOne: boolean;
+  /** Where only one catalogue was asked. */
+  readonly only: ResultStream | undefined;
   page: number;
 }
 
@@ -47,8 +49,8 @@ export function useResultPages(
       return tell(search, pageCount);
     }
     // Where one catalogue cannot be asked at all, the other one is all there is.
-    const told = search.isOfOne ? problems : problems.filter((problem) => !isCurseForgeClosed(problem));
-    setShown({ page, pageCount, found, problems: told });
+    const told = search.only ? problems : problems.filter((problem) => !isCurseForgeClosed(problem));
+    setShown({ page, pageCount, found, problems: told, total: search.only?.total });
   };
   const show = async (page: number) => {
     const search = current.current;
@@ -67,9 +69,11 @@ export function useResultPages(
     const streams = open(isOver.signal);
     current.current = {
       results: new SearchResults(streams, pageSize),
-      isOfOne: streams.length === 1,
+      only: streams.length === 1 ? streams[0] : undefined,
       page: 1,
     };
+    // The pager keeps its place.
+    setShown(({ pageCount }) => ({ ...NOTHING_YET, pageCount }));
     void show(1);
     return () => {
       current.current = undefined;

@@ -1,11 +1,13 @@
 import { ChevronsLeft, ChevronsRight, ExternalLink, Folder, type LucideIcon } from 'lucide-react';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { cx } from '../../../lib/cx';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Tooltip } from '../../ui/Tooltip';
 import { openServerFolder } from '../shared/open-server-folder';
+import { usePlayerLimit } from '../shared/usePlayerLimit';
 import { tabsOf } from './dashboard-tabs';
 
 interface Props {
@@ -20,6 +22,8 @@ interface Props {
 /** The tabs of the dashboard, and the way to the server's files. */
 export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidth }: Props) {
   const { t } = useTranslation('dashboard');
+  const playing = useLiveStatus(server.id, ({ onlinePlayers }) => onlinePlayers.length) ?? 0;
+  const playerCount = `${playing}/${usePlayerLimit(server.id)}`;
   return (
     <nav
       aria-label={t('sidebar.navigation')}
@@ -31,6 +35,7 @@ export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidt
           icon={icon}
           label={t(label)}
           digit={digit}
+          count={id === 'players' ? playerCount : undefined}
           isWide={isWide}
           isShown={id === shownTab}
           onClick={() => onTabChange(id)}
@@ -61,6 +66,8 @@ interface ItemProps {
   readonly label: string;
   /** The key that does the same, together with Alt or Ctrl. */
   readonly digit?: number;
+  /** How many of what it shows there are. */
+  readonly count?: string;
   readonly isWide: boolean;
   readonly isShown?: boolean;
   /** What it opens stands outside of the application. */
@@ -68,7 +75,8 @@ interface ItemProps {
   readonly onClick: () => void;
 }
 
-function Item({ icon: Icon, label, digit, isWide, isShown = false, leavesWindow, onClick }: ItemProps) {
+function Item(props: ItemProps) {
+  const { icon: Icon, label, digit, count, isWide, isShown = false, leavesWindow, onClick } = props;
   useRegisterShortcut(`dashboard.tab-${digit}`, onClick, 'dashboard', digit !== undefined);
   const button = (
     <button
@@ -84,13 +92,16 @@ function Item({ icon: Icon, label, digit, isWide, isShown = false, leavesWindow,
     >
       <Icon className="size-4 shrink-0" aria-hidden />
       {isWide && <span className="truncate">{label}</span>}
+      {isWide && count && (
+        <span className="ml-auto shrink-0 rounded-md bg-raised px-1.5 text-xs/5 tabular-nums">{count}</span>
+      )}
       {isWide && leavesWindow && <ExternalLink className="ml-auto size-3.5 shrink-0" aria-hidden />}
     </button>
   );
   return isWide ? (
     button
   ) : (
-    <Tooltip text={label} side="right">
+    <Tooltip text={count ? `${label} (${count})` : label} side="right">
       {button}
     </Tooltip>
   );

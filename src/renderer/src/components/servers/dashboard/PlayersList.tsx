@@ -1,4 +1,4 @@
-import { PanelRightClose, PanelRightOpen } from 'lucide-react';
+import { PanelRightClose, PanelRightOpen, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
@@ -8,6 +8,8 @@ import { Head } from '../../ui/Head';
 import { IconButton } from '../../ui/IconButton';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { usePlayerLimit } from '../shared/usePlayerLimit';
+import { OnlinePlayerActions } from './players/OnlinePlayerActions';
+import { refreshPlayers, useIsRefreshing } from './players/usePlayerData';
 
 /** So many heads stand in the folded panel. */
 const SHOWN_FOLDED = 3;
@@ -23,6 +25,13 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers) ?? NOBODY;
   const count = `${players.length}/${usePlayerLimit(server.id)}`;
   const title = t('players.title');
+  const isRefreshing = useIsRefreshing(server.id);
+  const [clicked, setClicked] = useState<string>();
+  const [isActing, setIsActing] = useState(false);
+  const act = (name: string) => {
+    setClicked(name);
+    setIsActing(true);
+  };
 
   if (!isOpen) {
     return (
@@ -49,17 +58,34 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
       <header className="flex items-center gap-2 py-2 pr-2 pl-4">
         <h2 className="truncate font-semibold">{title}</h2>
         <span className="flex-1 text-muted">{count}</span>
-        <IconButton label={t('players.collapse')} onClick={() => setIsWanted(false)}>
-          <PanelRightClose />
-        </IconButton>
+        <span className="flex">
+          <IconButton
+            label={t(isOffline ? 'players.serverOffline' : 'players.refresh')}
+            disabled={isOffline}
+            loading={isRefreshing}
+            onClick={() => void refreshPlayers(server.id)}
+          >
+            <RefreshCw />
+          </IconButton>
+          <IconButton label={t('players.collapse')} onClick={() => setIsWanted(false)}>
+            <PanelRightClose />
+          </IconButton>
+        </span>
       </header>
       {players.length > 0 ? (
         <ScrollArea className="min-h-0 flex-1">
-          <ul className="px-4 pb-2">
+          <ul className="px-2 pb-2">
             {players.map((name) => (
-              <li key={name} title={name} className="flex h-10 items-center gap-3 font-medium">
-                <Head name={name} />
-                <span className="selectable truncate">{name}</span>
+              <li key={name}>
+                <button
+                  type="button"
+                  title={name}
+                  onClick={() => act(name)}
+                  className="flex h-10 w-full items-center gap-3 rounded-lg px-2 text-left font-medium transition-colors hover:bg-raised"
+                >
+                  <Head name={name} />
+                  <span className="truncate">{name}</span>
+                </button>
               </li>
             ))}
           </ul>
@@ -68,6 +94,14 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
         <p className="px-4 py-1 text-muted">
           {t(isOffline ? 'players.serverOffline' : 'players.nobodyOnline')}
         </p>
+      )}
+      {clicked && (
+        <OnlinePlayerActions
+          server={server}
+          name={clicked}
+          open={isActing}
+          onClose={() => setIsActing(false)}
+        />
       )}
     </aside>
   );

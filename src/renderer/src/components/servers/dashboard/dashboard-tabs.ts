@@ -1,4 +1,12 @@
-import { ChartLine, type LucideIcon, Package, SquareTerminal } from 'lucide-react';
+import {
+  Archive,
+  CalendarClock,
+  ChartLine,
+  type LucideIcon,
+  Package,
+  SquareTerminal,
+  Users,
+} from 'lucide-react';
 import type { ComponentType } from 'react';
 import { SERVER_KINDS, type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -8,7 +16,14 @@ import type { TabProps } from './tab-props';
 
 interface DashboardTab {
   readonly id: ServerDashboardTab;
-  readonly label: 'sidebar.performance' | 'sidebar.console' | 'sidebar.mods' | 'sidebar.pluginsAndMods';
+  readonly label:
+    | 'sidebar.performance'
+    | 'sidebar.console'
+    | 'sidebar.players'
+    | 'sidebar.backups'
+    | 'sidebar.scheduler'
+    | 'sidebar.mods'
+    | 'sidebar.pluginsAndMods';
   readonly icon: LucideIcon;
   /** Together with Alt or Ctrl it opens the tab. */
   readonly digit: number;
@@ -41,6 +56,27 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
     icon: SquareTerminal,
     digit: 2,
     Screen: loadLater(async () => (await import('./console/LogsManagement')).LogsManagement),
+  },
+  {
+    id: 'players',
+    label: 'sidebar.players',
+    icon: Users,
+    digit: 3,
+    Screen: loadLater(async () => (await import('./players/PlayersManagement')).PlayersManagement),
+  },
+  {
+    id: 'backups',
+    label: 'sidebar.backups',
+    icon: Archive,
+    digit: 4,
+    Screen: loadLater(async () => (await import('./backups/BackupManagement')).BackupManagement),
+  },
+  {
+    id: 'scheduler',
+    label: 'sidebar.scheduler',
+    icon: CalendarClock,
+    digit: 5,
+    Screen: loadLater(async () => (await import('./tasks/SchedulerManagement')).SchedulerManagement),
   },
   { ...MODS_TAB, label: 'sidebar.pluginsAndMods', isFor: (kind) => kind?.content === 'plugins' },
   {

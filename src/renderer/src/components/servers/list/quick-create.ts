@@ -23,7 +23,10 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
   const [paper, geyser] = await Promise.all([host().getPaperVersions(), host().getGeyserCompatibility()]);
   if (!paper.success) throw paper;
   const supported = geyser.success ? geyser.data.java.supported : undefined;
-  const finished = paper.versions.filter((version) => !version.includes('-'));
+  // Those above it are still tried out.
+  const finished = paper.versions
+    .slice(Math.max(0, paper.versions.indexOf(paper.newestStable ?? '')))
+    .filter((version) => !version.includes('-'));
   const version = finished.find((candidate) => isGeyserCompatible('paper', candidate, supported));
   if (!version) throw new Error(`Geyser supports none of these: ${finished.join(', ')}`);
   const answer = await host().getPaperBuilds(version);
@@ -31,7 +34,7 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
   return {
     ...withGeyserPlugins(config),
     selectedMinecraftVersion: version,
-    selectedPaperBuild: answer.builds.map(({ build }) => build).sort((one, other) => other - one)[0],
+    selectedPaperBuild: (answer.builds.find(({ promoted }) => promoted) ?? answer.builds[0])?.build,
     tunnelType: 'nethernet',
   };
 }

@@ -52,6 +52,9 @@ const usePendingControls = create<ReadonlyMap<string, ServerControl>>()(() => ne
 export const usePendingControl = (serverId: string): ServerControl | undefined =>
   usePendingControls((pending) => pending.get(serverId));
 
+/** For a question of several lines. */
+const BUTTON_BELOW = { toast: 'flex-wrap', content: 'basis-4/5!', actionButton: 'ml-7' };
+
 /** What was asked of each server last, and when. */
 const latest = new Map<string, { readonly request: symbol; readonly at: number }>();
 
@@ -145,5 +148,6 @@ export async function controlServer(
     id: failureId,
     action: isQuestion ? startAnyway : lookAtConsole || undefined,
     duration: isQuestion ? Number.POSITIVE_INFINITY : READING_MS,
+    classNames: isQuestion ? BUTTON_BELOW : undefined,
   });
 }

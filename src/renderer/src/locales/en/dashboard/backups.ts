@@ -41,6 +41,7 @@ export const backups = {
     startingServerWithRestoredData: 'Starting server with restored data...',
     serverStarted: 'Server started',
     serverStartedDesc: 'Your Minecraft server is now running.',
+    backupRestored: 'Backup restored',
     restoreFailed: 'Backup restoration failed',
     restoreFailedManualRestart: 'Restore failed and server could not be restarted. Please start manually.',
     openingBackupsFolder: 'Opening backups folder',

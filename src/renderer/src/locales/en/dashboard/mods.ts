@@ -14,6 +14,7 @@ export const mods = {
       disabledBadge: 'Disabled',
       modpackBadge: 'Modpack',
       customSource: 'Custom',
+      otherVersion: 'Made for another version of Minecraft than the server runs',
     },
     modBackupWarningDialog: {
       creatingBackupToast: 'Creating backup before {{action}}ing {{modName}}...',

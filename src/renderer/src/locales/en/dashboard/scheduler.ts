@@ -79,6 +79,7 @@ export const scheduler = {
         "Commands must start with '/' or '!' and be separated by ';' (last ';' optional).",
       onStopConflict:
         'On Stop runs your steps and then stops the server. Remove Start Server, Stop Server, and Restart Server steps.',
+      onStartConflict: 'On Start runs your steps when the server is ready. Remove Restart Server steps.',
       timeRequired: 'Time is required',
       invalidTimeFormat: 'Time must be in 24-hour format (HH:MM:SS)',
     },

@@ -44,6 +44,7 @@ export const backups: Translated<typeof english> = {
     startingServerWithRestoredData: 'Iniciando el servidor con los datos restaurados...',
     serverStarted: 'Servidor iniciado',
     serverStartedDesc: 'Tu servidor de Minecraft ya está en ejecución.',
+    backupRestored: 'Copia de seguridad restaurada',
     restoreFailed: 'Error al restaurar la copia de seguridad',
     restoreFailedManualRestart:
       'La restauración falló y el servidor no pudo reiniciarse. Inícialo manualmente.',

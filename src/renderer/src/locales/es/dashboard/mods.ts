@@ -18,6 +18,7 @@ export const mods: Translated<typeof english> = {
       disabledBadge: 'Desactivado',
       modpackBadge: 'Modpack',
       customSource: 'Propio',
+      otherVersion: 'Hecho para otra versión de Minecraft que la del servidor',
     },
     modBackupWarningDialog: {
       creatingBackupToast: 'Creando copia de seguridad antes de {{action}} {{modName}}...',

@@ -83,6 +83,8 @@ export const scheduler: Translated<typeof english> = {
         "Los comandos deben comenzar con '/' o '!' y estar separados por ';' (el último ';' es opcional).",
       onStopConflict:
         'Al Detener ejecuta tus pasos y luego detiene el servidor. Elimina los pasos Iniciar Servidor, Detener Servidor y Reiniciar Servidor.',
+      onStartConflict:
+        'Al iniciar ejecuta tus pasos cuando el servidor está listo. Quita los pasos Reiniciar servidor.',
       timeRequired: 'La hora es obligatoria',
       invalidTimeFormat: 'La hora debe estar en formato de 24 horas (HH:MM:SS)',
     },

@@ -18,6 +18,7 @@ import { useInstallingMods } from './installing';
 import { ModCards } from './ModCards';
 import { contentOwnerOf, importFiles } from './server-content';
 import { modsOfSide, shownMods } from './shown-mods';
+import { useModSwitch } from './useModSwitch';
 
 /** Has the host look at the folder, and tells whether it still does. */
 function useLookAtFolder(serverId: string): boolean {
@@ -66,104 +67,109 @@ export function ModsManagement({ server }: TabProps) {
   const isLooking = useLookAtFolder(server.id);
   const installing = useInstallingMods(server.id);
   const { isOver, place } = useFileDrop((files) => void importFiles(server, files));
+  const { toggle, question } = useModSwitch(server);
   const content = useMemo(() => contentOf(server), [server]);
   const owner = useMemo(() => contentOwnerOf(server, side), [server, side]);
   const shown = shownMods(modsOfSide(content, side), side, query, installing);
   const words = WORDS[side === 'client' || !kind ? 'client' : kind];
   const countOf = (one: ContentSide) => modsOfSide(content, one).length;
 
+  // Dialogs stand beside the place for files: what is dropped on them is theirs.
   return (
-    <div className="relative h-full" {...(kind && place)}>
-      <TabPage
-        fills
-        title={t(
-          kind === 'plugins'
-            ? 'dashboard.mods.management.titlePluginsAndMods'
-            : 'dashboard.mods.management.titleMods',
-        )}
-        description={t(words.subtitle)}
-        actions={
-          <>
-            <Input
-              className="w-56 max-[60rem]:w-40"
-              icon={<Search aria-hidden />}
-              aria-label={t(words.search)}
-              placeholder={t(words.search)}
-              value={query}
-              onChange={(event) => setQuery(event.target.value)}
-            />
-            <Button variant="main" onClick={() => setIsSearching(true)}>
-              <Plus aria-hidden />
-              {t(words.add)}
-            </Button>
-          </>
-        }
-      >
-        <div className="flex h-full flex-col">
-          <Tabs
-            className="shrink-0 px-4 pt-3"
-            label={t('sidebar.mods')}
-            panelId={panelId}
-            value={side}
-            onValueChange={setSide}
-            tabs={[
-              ...(kind
-                ? [
-                    {
-                      id: 'server' as const,
-                      label: t(
-                        kind === 'plugins'
-                          ? 'dashboard.mods.management.tabServerPlugins'
-                          : 'dashboard.mods.management.tabServerMods',
-                      ),
-                      count: countOf('server'),
-                    },
-                  ]
-                : []),
-              {
-                id: 'client' as const,
-                label: t('dashboard.mods.management.tabClientMods'),
-                count: countOf('client'),
-              },
-            ]}
-          />
-          <TabPanel id={panelId} value={side} className="@container min-h-0 flex-1">
-            {shown.length > 0 || isLooking ? (
-              <ScrollArea fade className="h-full">
-                <ModCards server={server} side={side} shown={shown} />
-              </ScrollArea>
-            ) : (
-              <EmptyState
-                className="h-full"
-                title={t(words.empty)}
-                action={
-                  query.trim() ? (
-                    <Button variant="soft" onClick={() => setQuery('')}>
-                      {t('dashboard.mods.management.clearSearch')}
-                    </Button>
-                  ) : (
-                    <Button variant="soft" onClick={() => setIsSearching(true)}>
-                      {t(words.addFirst)}
-                    </Button>
-                  )
-                }
+    <>
+      <div className="relative h-full" {...(kind && place)}>
+        <TabPage
+          fills
+          title={t(
+            kind === 'plugins'
+              ? 'dashboard.mods.management.titlePluginsAndMods'
+              : 'dashboard.mods.management.titleMods',
+          )}
+          description={t(words.subtitle)}
+          actions={
+            <>
+              <Input
+                className="w-56 max-[60rem]:w-40"
+                icon={<Search aria-hidden />}
+                aria-label={t(words.search)}
+                placeholder={t(words.search)}
+                value={query}
+                onChange={(event) => setQuery(event.target.value)}
               />
-            )}
-          </TabPanel>
-        </div>
-      </TabPage>
-      {isOver && (
-        <div className="pointer-events-none absolute inset-2 z-10 grid animate-appear place-items-center rounded-xl border-2 border-dashed border-accent bg-surface/90 text-center">
-          <div>
-            <Upload aria-hidden className="mx-auto size-8 text-accent" />
-            <p className="mt-2 text-base font-semibold">{t('dashboard.mods.management.dropToInstall')}</p>
-            <p className="mt-1 text-muted">
-              {t('dashboard.mods.management.dropDescription', { folder: kind ?? 'mods' })}
-            </p>
+              <Button variant="main" onClick={() => setIsSearching(true)}>
+                <Plus aria-hidden />
+                {t(words.add)}
+              </Button>
+            </>
+          }
+        >
+          <div className="flex h-full flex-col">
+            <Tabs
+              className="shrink-0 px-4 pt-3"
+              label={t('sidebar.mods')}
+              panelId={panelId}
+              value={side}
+              onValueChange={setSide}
+              tabs={[
+                ...(kind
+                  ? [
+                      {
+                        id: 'server' as const,
+                        label: t(
+                          kind === 'plugins'
+                            ? 'dashboard.mods.management.tabServerPlugins'
+                            : 'dashboard.mods.management.tabServerMods',
+                        ),
+                        count: countOf('server'),
+                      },
+                    ]
+                  : []),
+                {
+                  id: 'client' as const,
+                  label: t('dashboard.mods.management.tabClientMods'),
+                  count: countOf('client'),
+                },
+              ]}
+            />
+            <TabPanel id={panelId} value={side} className="@container min-h-0 flex-1">
+              {shown.length > 0 || isLooking ? (
+                <ScrollArea fade className="h-full">
+                  <ModCards server={server} side={side} shown={shown} onToggle={toggle} />
+                </ScrollArea>
+              ) : (
+                <EmptyState
+                  className="h-full"
+                  title={t(words.empty)}
+                  action={
+                    query.trim() ? (
+                      <Button variant="soft" onClick={() => setQuery('')}>
+                        {t('dashboard.mods.management.clearSearch')}
+                      </Button>
+                    ) : (
+                      <Button variant="soft" onClick={() => setIsSearching(true)}>
+                        {t(words.addFirst)}
+                      </Button>
+                    )
+                  }
+                />
+              )}
+            </TabPanel>
           </div>
-        </div>
-      )}
+        </TabPage>
+        {isOver && (
+          <div className="pointer-events-none absolute inset-2 z-10 grid animate-appear place-items-center rounded-xl border-2 border-dashed border-accent bg-surface/90 text-center">
+            <div>
+              <Upload aria-hidden className="mx-auto size-8 text-accent" />
+              <p className="mt-2 text-base font-semibold">{t('dashboard.mods.management.dropToInstall')}</p>
+              <p className="mt-1 text-muted">
+                {t('dashboard.mods.management.dropDescription', { folder: kind ?? 'mods' })}
+              </p>
+            </div>
+          </div>
+        )}
+      </div>
       <ModSearchDialog open={isSearching} onOpenChange={setIsSearching} owner={owner} />
-    </div>
+      {question}
+    </>
   );
 }

@@ -52,7 +52,7 @@ export function OwnPack() {
         )}
         <div className="flex max-w-md flex-col gap-1">
           <p className="font-medium">{t('setup.modpack.upload.dropPack')}</p>
-          <p className="text-xs text-muted">{t('setup.modpack.upload.serverpackTooltipDesc')}</p>
+          <p className="text-xs text-balance text-muted">{t('setup.modpack.upload.serverpackTooltipDesc')}</p>
         </div>
         <Button variant={isChosen ? 'soft' : 'main'} loading={isReading} onClick={() => void choose()}>
           {t('setup.modpack.upload.selectFile')}

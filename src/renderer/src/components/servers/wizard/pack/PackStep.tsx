@@ -33,7 +33,7 @@ export function PackStep() {
           />
         }
       />
-      <TabPanel id={panelId} value={tab} className="-mt-2 flex flex-1 flex-col gap-5">
+      <TabPanel id={panelId} value={tab} className="-mt-2 -mb-3 flex flex-1 flex-col gap-5">
         {tab === 'browse' ? (
           <ModpackBrowser
             chosenId={config.modpackProjectId}

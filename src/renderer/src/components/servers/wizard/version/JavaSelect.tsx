@@ -15,7 +15,7 @@ const isWithin = (major: number, needs: NeededJava | undefined) =>
   !needs || (major >= needs.lowestCompatibleVersion && major <= needs.highestCompatibleVersion);
 
 /** Where a runtime comes from, and what speaks for or against it. */
-export function JavaBadge({ java, needs }: BadgeProps) {
+function JavaBadge({ java, needs }: BadgeProps) {
   const { t } = useTranslation('setup');
   const { isQuorlJava, is32Bit, majorVersion } = java;
   return (

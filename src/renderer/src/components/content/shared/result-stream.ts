@@ -5,6 +5,8 @@ export interface Batch {
   readonly found: readonly FoundProject[];
   /** At most so many are still to come; 0 ends the stream. */
   readonly remaining: number;
+  /** As many as the catalogue says there are, whether or not they can be reached. */
+  readonly total?: number;
 }
 
 /** What one catalogue has found, the most downloaded first. It is read only as far as somebody looks. */
@@ -14,6 +16,7 @@ export class ResultStream {
   #reading: Promise<void> | undefined;
   /** Why it ended early. */
   problem: unknown;
+  total: number | undefined;
 
   constructor(
     private readonly readBatch: () => Promise<Batch>,
@@ -49,7 +52,8 @@ export class ResultStream {
     if (this.#remaining === 0) return Promise.resolve();
     this.#reading ??= this.readBatch()
       .then(
-        ({ found, remaining }) => {
+        ({ found, remaining, total }) => {
+          this.total = total;
           this.#ready = [...this.#ready, ...found];
           this.#remaining = Math.max(0, remaining);
         },

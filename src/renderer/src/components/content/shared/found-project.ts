@@ -1,8 +1,13 @@
-import { fileOfCurseForge, mapCfApiFileRowToLatestFile, projectOfHit } from '#shared/rules/catalogue-records';
+import {
+  fileOfCurseForge,
+  mapCfApiFileRowToLatestFile,
+  modLoadersAmong,
+  projectOfHit,
+} from '#shared/rules/catalogue-records';
 import type { ContentFile } from '#shared/types/content';
 import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
 import type { ModrinthModHit } from '#shared/types/contract/content/modrinth';
-import { detailsOfCurseForge, type ProjectDetails } from '../shared/project-details';
+import { detailsOfCurseForge, type ProjectDetails } from './project-details';
 
 /** What a search tells of a project is all that its details show. */
 export interface FoundProject extends ProjectDetails {
@@ -10,10 +15,11 @@ export interface FoundProject extends ProjectDetails {
   readonly latestFiles?: readonly ContentFile[];
 }
 
-export function foundOnModrinth(hit: ModrinthModHit): FoundProject {
+export function foundOnModrinth(hit: ModrinthModHit, isPlugin = false): FoundProject {
   const project = projectOfHit(hit);
   return {
-    project,
+    // A plugin's loaders are the kinds of server that it runs on, of which Paper is only one.
+    project: { ...project, loaders: isPlugin ? [] : modLoadersAmong(project.loaders) },
     updatedAt: Date.parse(hit.date_modified ?? '') || undefined,
     body: hit.description,
     // Modrinth counts loaders among them.

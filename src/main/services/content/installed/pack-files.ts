@@ -1,0 +1,80 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isModpackRow, keyOf } from '#shared/rules/installed-content';
+import type { RequiredModRow } from '#shared/types/server-record';
+import { updateServerInList } from '../../servers/list';
+import { fetchCfFiles, getCfModFilesMerged } from '../catalogues';
+import { findServer } from './server';
+
+/*
+ * A pack of CurseForge is two files: one that the server was made from, and one for the players. Records do not always
+ * name both, and some call a version by the number of its file.
+ */
+
+type Rows = readonly RequiredModRow[];
+
+const fileIdOf = ({ fileID, versionId }: RequiredModRow): number => Number(fileID || versionId) || 0;
+
+const packsIn = (rows: Rows): Rows =>
+  rows.filter((row) => isModpackRow(row) && keyOf(row).source === 'curseforge');
+
+const parts = (rows: Rows) => {
+  const packs = packsIn(rows);
+  const client = packs.find(({ modScope }) => modScope === 'client');
+  const server = packs.find(({ modScope }) => modScope === 'server') ?? packs.find((row) => row !== client);
+  return { client, server };
+};
+
+/** The pack whose file for the players is still to be found. */
+export function packWithoutClientFile(rows: Rows): { projectId: number; serverFile: number } | undefined {
+  const { client, server } = parts(rows);
+  if (!server) return undefined;
+  const [projectId, serverFile] = [Number(server.projectId || server.id) || 0, fileIdOf(server)];
+  const isKnown = client && ![0, serverFile].includes(fileIdOf(client));
+  return projectId > 0 && serverFile > 0 && !isKnown ? { projectId, serverFile } : undefined;
+}
+
+const ofFile = (id: number) => ({ fileID: String(id), versionId: String(id), modVersion: String(id) });
+
+export function withClientFile(rows: Rows, clientFile: number): Rows {
+  const { client, server } = parts(rows);
+  return rows.flatMap((row): RequiredModRow[] => {
+    if (row === client) return [{ ...row, ...ofFile(clientFile) }];
+    if (client || row !== server) return [row];
+    return [
+      { ...row, modScope: 'server', ...ofFile(fileIdOf(row)) },
+      { ...row, modScope: 'client', ...ofFile(clientFile) },
+    ];
+  });
+}
+
+const looksLikeCurseForgeFileIdString = (text: string): boolean => /^\d{5,}$/.test(text.trim());
+
+const isNameless = ({ versionNumber = '' }: RequiredModRow): boolean =>
+  versionNumber.trim() === '' || looksLikeCurseForgeFileIdString(versionNumber);
+
+async function findClientFile(rows: Rows): Promise<number | undefined> {
+  const pack = packWithoutClientFile(rows);
+  if (!pack) return undefined;
+  const files = await getCfModFilesMerged(pack.projectId, {});
+  return files.find(
+    ({ id, serverPackFileId, isServerPack }) =>
+      serverPackFileId === pack.serverFile && !isServerPack && id !== pack.serverFile,
+  )?.id;
+}
+
+/** Fills in what the record does not say of its pack's files. Nobody waits for it, and without CurseForge it stays as it is. */
+export async function completePackRows(serverId: string): Promise<void> {
+  const { required_mods = [] } = (await findServer(serverId)).record;
+  const clientFile = await findClientFile(required_mods);
+  const wanted = [...packsIn(required_mods).filter(isNameless).map(fileIdOf), clientFile ?? 0].filter(
+    Boolean,
+  );
+  const files = wanted.length > 0 ? await fetchCfFiles(wanted) : new Map();
+  const complete = (rows: Rows): Rows =>
+    (clientFile && packWithoutClientFile(rows) ? withClientFile(rows, clientFile) : rows).map((row) => {
+      const name = isModpackRow(row) && isNameless(row) ? files.get(fileIdOf(row))?.name.trim() : undefined;
+      return name ? { ...row, versionNumber: name } : row;
+    });
+  if (isDeepStrictEqual(complete(required_mods), required_mods)) return;
+  await updateServerInList(serverId, ({ required_mods: now = [] }) => ({ required_mods: complete(now) }));
+}

@@ -1,0 +1,129 @@
+import { describe, expect, test } from 'vitest';
+import { contentOf } from '#shared/rules/installed-content';
+import type { ContentToAdd } from '#shared/types/content';
+import type { RequiredModRow, SelectedPlugin, StoredServer } from '#shared/types/server-record';
+import { staleness } from './backup-advice';
+import { reconciled, withClientMod, withInstalled, withoutClientMod } from './lists';
+
+const server = (fields: Partial<StoredServer>): StoredServer => ({ id: 's', name: 's', ...fields });
+const row = (id: string, more: Partial<RequiredModRow> = {}): RequiredModRow => ({
+  type: 'mod',
+  source: 'modrinth',
+  id,
+  name: id,
+  fileName: `${id}.jar`,
+  ...more,
+});
+const added = (projectId: string, more: Partial<ContentToAdd> = {}): ContentToAdd => ({
+  source: 'modrinth',
+  projectId,
+  versionId: 'new',
+  name: projectId,
+  slug: projectId,
+  fileName: `${projectId}-2.jar`,
+  gameVersion: '1.21.1',
+  gameVersions: [],
+  loader: 'fabric',
+  ...more,
+});
+const scopes = (rows: readonly RequiredModRow[] = []) => rows.map(({ id, modScope }) => [id, modScope]);
+
+describe('a list that is brought in line with the folders', () => {
+  const none = { active: [], disabled: [] };
+
+  test('follows what was switched, and loses only what the user had put there', () => {
+    const required_mods = [
+      row('off'),
+      row('gone'),
+      row('own', { source: 'custom' }),
+      row('twice', { source: 'custom', fileName: 'off.jar' }),
+    ];
+    const change = reconciled(server({ required_mods }), 'mods', { active: [], disabled: ['off.jar'] });
+    expect(change).toEqual({ required_mods: [{ ...row('off'), enabled: false }, row('gone')] });
+  });
+
+  test('takes in jars that nobody has named, but not our own', () => {
+    const jars = { active: ['My Plugin.jar', 'VezorIvarive-Content-Mod.JAR'], disabled: ['My Plugin.jar'] };
+    expect(reconciled(server({ version: '1.21.1' }), 'plugins', jars)).toEqual({
+      selectedPlugins: [
+        {
+          pluginSource: 'custom',
+          projectId: 'My Plugin',
+          slug: 'my-plugin',
+          name: 'My Plugin',
+          versionId: '1.0.0',
+          fileName: 'My Plugin.jar',
+          enabled: true,
+          gameVersion: '1.21.1',
+        } satisfies SelectedPlugin,
+      ],
+    });
+  });
+
+  test('is not written when nothing has changed', () => {
+    expect(reconciled(server({ required_mods: [row('a')] }), 'mods', none)).toBeUndefined();
+    expect(reconciled(server({}), 'mods', none)).toBeUndefined();
+  });
+});
+
+describe('what players need', () => {
+  test('does not take a mod off the server, nor does an update give them back what they were not to need', () => {
+    const mods = [row('both'), row('here', { modScope: 'server' }), row('theirs', { modScope: 'client' })];
+    const more = [added('here'), added('theirs'), added('new')].reduce(withClientMod, mods);
+    expect(scopes(more)).toEqual([
+      ['both', undefined],
+      ['here', undefined],
+      ['theirs', 'client'],
+      ['new', 'client'],
+    ]);
+    const keys = ['both', 'here', 'theirs'].map((id) => ({ source: 'modrinth', id }));
+    const without = (runsMods: boolean) => {
+      let record = server({ required_mods: mods });
+      for (const key of keys) record = { ...record, ...withoutClientMod(record, key, runsMods) };
+      return record;
+    };
+    const left = [
+      ['both', 'server'],
+      ['here', 'server'],
+    ];
+    expect(scopes(without(true).required_mods)).toEqual(left);
+    expect(scopes(without(false).required_mods)).toEqual([['here', 'server']]);
+    expect(scopes(withInstalled(without(true), 'mods', added('both')).required_mods)).toEqual(left);
+  });
+
+  test('of a Paper server is apart from its plugins', () => {
+    const paper = server({
+      serverType: 'paper',
+      required_mods: [row('map')],
+      selectedPlugins: [
+        { pluginSource: 'custom', projectId: 'p', slug: 'p', name: 'P', versionId: '', fileName: 'p.jar' },
+      ],
+    });
+    expect(
+      contentOf(paper).map(({ id, isOnServer, isForPlayers }) => [id, isOnServer, isForPlayers]),
+    ).toEqual([
+      ['p', true, false],
+      ['map', false, true],
+    ]);
+  });
+});
+
+const MINUTE = 60_000;
+test.each([
+  ['is there', 29, {}, undefined],
+  ['is old', 31, {}, 'no-recent-backup'],
+  ['is from the future', -1, {}, 'no-recent-backup'],
+  ['is older than the last start', 20, { lastStartedAt: 10 }, 'server-started-after-backup'],
+  [
+    'was made while people played',
+    20,
+    { lastStartedAt: 90, lastStoppedAt: 10 },
+    'server-active-after-backup',
+  ],
+  ['is older than what is known to have happened', 20, { lastActive: 10 }, 'server-active-after-backup'],
+  ['is newer than all of it', 5, { lastStartedAt: 90, lastStoppedAt: 10, lastActive: 6 }, undefined],
+])('a backup that %s', (_, minutes, times, reason) => {
+  const now = Date.now();
+  const record = Object.fromEntries(Object.entries(times).map(([name, ago]) => [name, now - ago * MINUTE]));
+  expect(staleness(server(record), now - minutes * MINUTE, now)).toBe(reason);
+});

@@ -1,0 +1,21 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { saveTemporaryPicture } from './temporary-picture';
+
+test('keeps the last picture of the window, byte for byte as it came', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-pictures-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  vi.stubEnv('TMPDIR', folder);
+  vi.stubEnv('TEMP', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const sent = (bytes: readonly number[]) => JSON.parse(JSON.stringify(Uint8Array.from(bytes)));
+  const first = await saveTemporaryPicture(sent([1, 2]));
+  const second = await saveTemporaryPicture(sent([137, 80, 0, 255]));
+  expect([existsSync(first), dirname(second), [...readFileSync(second)]]).toEqual([
+    false,
+    folder,
+    [137, 80, 0, 255],
+  ]);
+});

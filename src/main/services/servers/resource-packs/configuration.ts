@@ -1,0 +1,148 @@
+import { createReadStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { replaceFileWith } from '#node/safe-file';
+import { SerialQueue } from '#node/serial-queue';
+import {
+  type ParsedServerProperties,
+  updateServerPropertiesRobust,
+  withoutServerProperties,
+} from '#shared/rules/server-properties';
+import type { ResourcePackChange } from '#shared/types/contract/servers/resource-packs';
+import type { ResourcePackRecord, ServerRecord } from '#shared/types/server-record';
+import { sendToRenderer } from '../../app/broadcast';
+import { getServerListSnapshot, getServerRecord, updateServerInList } from '../list';
+import { changeServerProperties } from '../properties';
+import { deletePack } from './pack-service';
+import { forgetToken, keepToken, tokenOf } from './tokens';
+
+const RESOURCE_PACK_PROPERTY_KEYS = [
+  'resource-pack',
+  'resource-pack-sha1',
+  'resource-pack-id',
+  'require-resource-pack',
+  'resource-pack-prompt',
+] as const;
+
+const PROMPT = JSON.stringify({ text: 'This server uses a custom resource pack.' });
+
+/** The game knows a pack by an id of its own form. */
+export function toPackPropertyUuid(id: string): string {
+  const digits = id.replaceAll('-', '');
+  if (!/^[\da-f]{32}$/i.test(digits)) return id;
+  return digits.toLowerCase().replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}
+
+/** Whether players must take the pack, and how they are asked, is for the user to say once it stands there. */
+const offering =
+  ({ url, sha1, id }: ResourcePackRecord) =>
+  (present: ParsedServerProperties): ParsedServerProperties =>
+    updateServerPropertiesRobust(present, {
+      'resource-pack': url,
+      'resource-pack-sha1': sha1,
+      'resource-pack-id': toPackPropertyUuid(id),
+      ...(!('require-resource-pack' in present.properties) && { 'require-resource-pack': false }),
+      ...(!('resource-pack-prompt' in present.properties) && { 'resource-pack-prompt': PROMPT }),
+    });
+
+type ServerWithFolder = ServerRecord & { readonly serverPath: string };
+
+/** The copy lies in the server's own folder, whatever the record of a copied server says. */
+export const localPackOf = ({ serverPath }: Pick<ServerWithFolder, 'serverPath'>): string =>
+  join(serverPath, '.vezorivarive', 'resource-pack.zip');
+
+/** The server as it can be offered a pack now. */
+export async function serverForPack(serverId: string): Promise<ServerWithFolder> {
+  const server = await getServerRecord(serverId);
+  if (!server) throw new FailureError('resourcePackServerNotFound');
+  const { serverType, serverPath } = server;
+  if (serverType === 'bedrock') throw new FailureError('resourcePackNotForBedrock');
+  if (!serverPath) throw new FailureError('resourcePackFolderNotFound');
+  return { ...server, serverPath };
+}
+
+/** By server: a new pack and the end of the old one do not come between each other. */
+const queues = new Map<string, SerialQueue>();
+
+function inTurn<Value>(serverId: string, work: () => Promise<Value>): Promise<Value> {
+  const queue = queues.get(serverId) ?? new SerialQueue();
+  queues.set(serverId, queue);
+  return queue.run(work);
+}
+
+/** An expired pack is uploaded again from there. Without the copy, the user has to do it. */
+async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
+  if (resolve(archive) === resolve(copy)) return true;
+  try {
+    await replaceFileWith(copy, (file) =>
+      pipeline(createReadStream(archive), file.createWriteStream({ autoClose: false })),
+    );
+    return true;
+  } catch (error) {
+    console.warn('[resourcePack] Failed to store local pack copy (continuing):', messageOf(error));
+    return false;
+  }
+}
+
+/** Offers a hosted pack to the players of a server. Returns its record, and the one that was there before. */
+export const setPack = (serverId: string, hosted: ResourcePackRecord, token: string, archive: string) =>
+  inTurn(serverId, async () => {
+    const server = await serverForPack(serverId);
+    await keepToken(hosted.id, token);
+    await changeServerProperties(server, offering(hosted));
+    await updateServerInList(serverId, { resourcePack: hosted });
+    // Last: until then the copy belongs to the pack before.
+    const localPath = localPackOf(server);
+    const hasCopy = await keepLocalCopy(archive, localPath);
+    const pack = hasCopy ? { ...hosted, localPath } : hosted;
+    if (hasCopy) await updateServerInList(serverId, { resourcePack: pack });
+    return { pack, before: server.resourcePack };
+  });
+
+/** Deletes a pack where it is hosted, unless another server offers it, too, or nobody knows its token any more. */
+export async function deleteHostedPack(pack: ResourcePackRecord, serverId: string): Promise<void> {
+  const isShared = getServerListSnapshot().some(
+    ({ id, resourcePack }) => id !== serverId && resourcePack?.id === pack.id,
+  );
+  const token = isShared ? undefined : await tokenOf(pack);
+  if (!token) return;
+  await deletePack(pack.id, token);
+}
+
+export const tellChange = (change: ResourcePackChange): void =>
+  sendToRenderer('resource-pack-changed', change);
+
+/** Takes a pack from a server. One that has taken its place meanwhile stays. */
+export const clearPack = (
+  serverId: string,
+  packId: string,
+  told: Pick<ResourcePackChange, 'reason' | 'message'>,
+): Promise<void> =>
+  inTurn(serverId, async () => {
+    const server = await getServerRecord(serverId);
+    if (server?.resourcePack?.id !== packId) return;
+    const { serverPath } = server;
+    if (serverPath) {
+      await changeServerProperties({ id: serverId, serverPath }, (present) =>
+        withoutServerProperties(present, RESOURCE_PACK_PROPERTY_KEYS),
+      );
+    }
+    await updateServerInList(serverId, { resourcePack: undefined });
+    if (serverPath) await rm(localPackOf({ serverPath }), { force: true }).catch(() => {});
+    const isShared = getServerListSnapshot().some(({ resourcePack }) => resourcePack?.id === packId);
+    if (!isShared) await forgetToken(packId).catch(() => {});
+    tellChange({ serverId, ...told });
+  });
+
+/** Earlier versions kept the token in the record. */
+export async function keepTokenApart(serverId: string, pack: ResourcePackRecord): Promise<void> {
+  if (!pack.deleteToken) return;
+  await keepToken(pack.id, pack.deleteToken);
+  await updateServerInList(serverId, ({ resourcePack }) => {
+    const { deleteToken: _kept, ...others } = resourcePack ?? pack;
+    return { resourcePack: resourcePack && others };
+  });
+}

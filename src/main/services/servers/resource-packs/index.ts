@@ -1,0 +1,113 @@
+import { messageOf } from '#node/errors';
+import { FailureError, refusalOf } from '#node/failure';
+import { exists } from '#node/places';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import { handle } from '../../../channels';
+import { getServerRecord, readServerList } from '../list';
+import { validatePackFile } from './archive';
+import { clearPack, deleteHostedPack, keepTokenApart, localPackOf, tellChange } from './configuration';
+import { packStatus } from './pack-service';
+import { cancelUpload, isUploading, uploadResourcePack } from './upload';
+
+const SWEEP_MS = 24 * 60 * 60 * 1000;
+
+async function removeResourcePack(serverId: string): Promise<PlainResult> {
+  try {
+    const server = await getServerRecord(serverId);
+    if (!server) throw new FailureError('resourcePackServerNotFound');
+    const { resourcePack } = server;
+    if (!resourcePack) throw new FailureError('resourcePackNoneThere');
+    await deleteHostedPack(resourcePack, serverId);
+    await clearPack(serverId, resourcePack.id, {
+      reason: 'removed-by-user',
+      message: `${resourcePack.packName} was removed from this server.`,
+    });
+    return { success: true };
+  } catch (error) {
+    return refusalOf(error);
+  }
+}
+
+async function uploadAgain(serverId: string, archive: string): Promise<void> {
+  const answer = await uploadResourcePack(serverId, archive);
+  if (answer.success) {
+    tellChange({
+      serverId,
+      reason: 'reuploaded',
+      message:
+        'Your resource pack expired and was re-uploaded automatically. Restart the server if it is running so players receive the new pack URL.',
+    });
+  } else if (!('cancelled' in answer)) {
+    tellChange({
+      serverId,
+      reason: 'reupload-failed',
+      message: `Automatic resource pack re-upload failed: ${answer.error}`,
+    });
+  }
+}
+
+/** Looks whether players still get the pack of a server, and renews an expired one. */
+export async function reconcileResourcePack(serverId: string): Promise<void> {
+  const { resourcePack: asked, serverType } = (await getServerRecord(serverId)) ?? {};
+  if (!asked || serverType === 'bedrock') return;
+  await keepTokenApart(serverId, asked);
+  const status = await packStatus(asked.id);
+  if (!status || status === 'active') return;
+  // The user may have chosen another pack meanwhile.
+  const server = await getServerRecord(serverId);
+  const pack = server?.resourcePack;
+  if (!server?.serverPath || pack?.id !== asked.id) return;
+  if (status === 'removed') {
+    await clearPack(serverId, pack.id, {
+      reason: 'removed-by-admin',
+      message: `"${pack.packName}" was removed by an administrator for copyright or compliance reasons and has been cleared from this server. Please upload a different pack.`,
+    });
+    return;
+  }
+  const copy = localPackOf({ serverPath: server.serverPath });
+  if (!pack.localPath || !(await exists(copy))) {
+    await clearPack(serverId, pack.id, {
+      reason: 'expired-cleared',
+      message: `"${pack.packName}" expired and no local copy exists, so it was cleared. Please upload the pack again.`,
+    });
+  } else if (!isUploading(serverId)) {
+    await uploadAgain(serverId, copy);
+  }
+}
+
+async function checkAllConfiguredPacks(): Promise<void> {
+  for (const { id, resourcePack } of await readServerList()) {
+    if (!resourcePack) continue;
+    await reconcileResourcePack(id).catch((error) =>
+      console.warn(`[resourcePack] Status sweep failed for ${id}:`, messageOf(error)),
+    );
+  }
+}
+
+/** What the window leaves out counts as empty. */
+const text = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function registerResourcePackHandlers(): void {
+  handle(IPC_CHANNELS.RESOURCE_PACK_VALIDATE, async (_event, { filePath }) => ({
+    success: true,
+    ...(await validatePackFile(text(filePath))),
+  }));
+  handle(IPC_CHANNELS.RESOURCE_PACK_UPLOAD, (_event, { serverId, filePath }) =>
+    uploadResourcePack(text(serverId), text(filePath)),
+  );
+  handle(IPC_CHANNELS.RESOURCE_PACK_UPLOAD_CANCEL, (_event, { serverId }) => ({
+    success: true,
+    wasRunning: cancelUpload(text(serverId)),
+  }));
+  handle(IPC_CHANNELS.RESOURCE_PACK_REMOVE, (_event, { serverId }) => removeResourcePack(text(serverId)));
+  handle(IPC_CHANNELS.RESOURCE_PACK_CHECK_STATUS, async (_event, { serverId }) => {
+    try {
+      await reconcileResourcePack(text(serverId));
+      return { success: true };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+  setInterval(() => void checkAllConfiguredPacks(), SWEEP_MS).unref();
+}

@@ -1,0 +1,185 @@
+import { FailureError } from '#node/failure';
+import { HttpError, type RequestOptions, requestText } from '#node/http';
+import { services } from '#node/services';
+
+/*
+ * What is said to the service that hosts resource packs: an archive goes there in parts, and whoever has the token of a
+ * pack can delete it.
+ */
+
+/** What was being done when the service refused. */
+type Action = 'Upload' | 'Part' | 'Delete';
+
+/** For a line that carries no more than this in a second, a part takes as long as it takes. */
+const SLOWEST_BYTES_PER_MS = 32;
+const PART_MS = 30_000;
+/** The service looks through the whole archive then. */
+const COMPLETION_MS = 5 * 60_000;
+
+type Fields = Readonly<Record<string, unknown>>;
+
+function fieldsOf(text: string): Fields {
+  try {
+    const read: unknown = JSON.parse(text);
+    return typeof read === 'object' && read !== null ? (read as Fields) : {};
+  } catch {
+    return {};
+  }
+}
+
+function storageFull(seconds: number | undefined): FailureError {
+  if (!seconds) return new FailureError('resourcePackStorageFull');
+  return new FailureError('resourcePackStorageFullFor', { minutes: Math.max(1, Math.ceil(seconds / 60)) });
+}
+
+const rateLimited = (seconds = 60) => new FailureError('resourcePackRateLimited', { seconds });
+
+/** By what the service calls it. */
+const REFUSALS: Readonly<Record<string, (seconds: number | undefined, message: string) => FailureError>> = {
+  QUOTA_EXCEEDED: storageFull,
+  RATE_LIMIT_EXCEEDED: rateLimited,
+  FORBIDDEN_CONTENT: () => new FailureError('resourcePackForbidden'),
+  ZIP64_NOT_SUPPORTED: () => new FailureError('resourcePackRefusedZip64'),
+  MISSING_PACK_MCMETA: () => new FailureError('resourcePackRefusedWithoutMcmeta'),
+  INVALID_ZIP: () => new FailureError('resourcePackRefusedDamaged'),
+  ZIP_BOMB_DETECTED: () => new FailureError('resourcePackRefusedMcmeta'),
+  INVALID_ENTRY_PATH: (_seconds, detail) =>
+    detail
+      ? new FailureError('resourcePackRefusedEntry', { detail })
+      : new FailureError('resourcePackRefusedEntries'),
+};
+const REFUSALS_BY_STATUS: Readonly<Record<number, keyof typeof REFUSALS>> = {
+  429: 'RATE_LIMIT_EXCEEDED',
+  507: 'QUOTA_EXCEEDED',
+};
+
+/** What a refusal of the service means for the player. */
+export function refusalOfService(
+  action: Action,
+  { status, body, retryAfterMs }: Pick<HttpError, 'status' | 'body' | 'retryAfterMs'>,
+): FailureError {
+  const { error, message, retryAfter } = fieldsOf(body);
+  const asked = retryAfterMs ? Math.ceil(retryAfterMs / 1000) : undefined;
+  const seconds = typeof retryAfter === 'number' ? retryAfter : asked;
+  const said = typeof message === 'string' ? message : '';
+  const known = [error, REFUSALS_BY_STATUS[status]].find(
+    (code) => typeof code === 'string' && Object.hasOwn(REFUSALS, code),
+  );
+  const refusal = REFUSALS[String(known)];
+  if (refusal) return refusal(seconds, said);
+  if (status === 413) return new FailureError('resourcePackRefusedSize');
+  if (status === 403) return new FailureError('resourcePackBlocked');
+  const detail = said && ` ${said}`;
+  return status === 422
+    ? new FailureError(`resourcePack${action}Rejected`, { detail })
+    : new FailureError(`resourcePack${action}Failed`, { status, detail });
+}
+
+function addressOf(path: string): string {
+  const { resourcePacks } = services();
+  if (!resourcePacks) throw new FailureError('resourcePackServiceNotSetUp');
+  return resourcePacks.replace(/\/$/, '') + path;
+}
+
+async function ask(action: Action, path: string, options: RequestOptions): Promise<Fields> {
+  try {
+    return fieldsOf(await requestText(addressOf(path), options));
+  } catch (error) {
+    throw error instanceof HttpError ? refusalOfService(action, error) : error;
+  }
+}
+
+const uploadPath = (uploadId: string) => `/v1/uploads/${encodeURIComponent(uploadId)}`;
+const packPath = (packId: string) => `/v1/packs/${encodeURIComponent(packId)}`;
+
+export async function openUpload(filename: string, size: number): Promise<string> {
+  const { uploadId } = await ask('Upload', '/v1/uploads', { method: 'POST', body: { filename, size } });
+  if (typeof uploadId !== 'string') throw new FailureError('resourcePackSessionInvalid');
+  return uploadId;
+}
+
+export interface SentPart {
+  readonly partNumber: number;
+  readonly etag: string;
+}
+
+export async function sendPart(
+  uploadId: string,
+  partNumber: number,
+  body: Buffer,
+  signal: AbortSignal,
+): Promise<SentPart> {
+  const { etag } = await ask('Part', `${uploadPath(uploadId)}/parts/${partNumber}`, {
+    method: 'PUT',
+    headers: { 'content-type': 'application/octet-stream' },
+    body,
+    signal,
+    timeoutMs: PART_MS + body.length / SLOWEST_BYTES_PER_MS,
+  });
+  if (typeof etag !== 'string') throw new FailureError('resourcePackPartInvalid');
+  return { partNumber, etag };
+}
+
+/** Makes a pack of the parts. What the service answers is for `hostedPackIn` to read. */
+export const completeUpload = (uploadId: string, parts: readonly SentPart[]): Promise<Fields> =>
+  ask('Upload', `${uploadPath(uploadId)}/complete`, {
+    method: 'POST',
+    body: { parts },
+    timeoutMs: COMPLETION_MS,
+  });
+
+export interface HostedPack {
+  readonly id: string;
+  readonly url: string;
+  readonly sha1: string;
+  readonly size?: number;
+  readonly deleteToken: string;
+}
+
+/** The address goes into the settings of the server, and from there to every player. */
+export function hostedPackIn({ id, url, sha1, size, deleteToken }: Fields): HostedPack {
+  const isWhole =
+    typeof id === 'string' &&
+    typeof url === 'string' &&
+    typeof deleteToken === 'string' &&
+    typeof sha1 === 'string' &&
+    /^[\da-f]{40}$/.test(sha1);
+  if (!isWhole) throw new FailureError('resourcePackAnswerInvalid');
+  return { id, url, sha1, deleteToken, ...(typeof size === 'number' && { size }) };
+}
+
+/** The service forgets an upload by itself, too, only later. */
+export async function abortUpload(uploadId: string): Promise<void> {
+  await requestText(addressOf(`${uploadPath(uploadId)}/abort`), { method: 'POST' }).catch(() => {});
+}
+
+/** "active", "expired", or "removed" by those who run the service. Undefined when it says none of these. */
+export async function packStatus(packId: string): Promise<'active' | 'expired' | 'removed' | undefined> {
+  try {
+    const { status } = fieldsOf(await requestText(addressOf(`${packPath(packId)}/status`)));
+    if (status === 'active' || status === 'expired') return status;
+    console.warn(`[resourcePack] Unknown pack status ${JSON.stringify(status ?? '')} for ${packId}`);
+  } catch (error) {
+    if (!(error instanceof HttpError)) return undefined; // out of reach
+    if (error.status === 451) return 'removed';
+    console.warn(`[resourcePack] Unexpected status response (HTTP ${error.status}) for ${packId}`);
+  }
+  return undefined;
+}
+
+/** One that is gone already counts as deleted. */
+export async function deletePack(packId: string, token: string): Promise<void> {
+  const address = addressOf(packPath(packId));
+  try {
+    await requestText(address, {
+      method: 'DELETE',
+      headers: { authorization: `Bearer ${token}`, 'x-delete-token': token },
+      checkUrl: ({ origin }) => {
+        if (origin !== new URL(address).origin) throw new Error(`The token is not for ${origin}`);
+      },
+    });
+  } catch (error) {
+    if (!(error instanceof HttpError)) throw error;
+    if (error.status !== 404 && error.status !== 410) throw refusalOfService('Delete', error);
+  }
+}

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { FoundProject } from './found-project';
+import { ResultStream } from './result-stream';
+import { SearchResults } from './search-results';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const found = (name: string, downloads: number): FoundProject => ({
+  project: {
+    source: 'modrinth',
+    id: name,
+    slug: name,
+    name,
+    summary: '',
+    downloads,
+    gameVersions: [],
+    loaders: [],
+    isFlagged: false,
+  },
+  categories: [],
+  pictures: [],
+  links: [],
+});
+
+/** A catalogue that has something with each of these downloads, and answers with so many at once. */
+function catalogue(
+  name: string,
+  downloads: readonly number[],
+  { batch = 2, delayMs = 0, isShort = false } = {},
+) {
+  let rest = downloads;
+  const read = vi.fn(async () => {
+    await new Promise((resolve) => setTimeout(resolve, delayMs));
+    const now = rest.slice(0, batch);
+    rest = rest.slice(batch);
+    return { found: now.map((count) => found(`${name}${count}`, count)), remaining: rest.length };
+  });
+  return { read, stream: new ResultStream(read, isShort) };
+}
+
+async function namesOf(results: SearchResults, page: number): Promise<string> {
+  const names = results.page(page).then((all) => all.map(({ project }) => project.name).join(' '));
+  await vi.runAllTimersAsync();
+  return names;
+}
+
+it('shows what two catalogues have in one row, and reads no more than is looked at', async () => {
+  const [a, b] = [catalogue('a', [9, 7, 5, 3, 1]), catalogue('b', [8, 2])];
+  const results = new SearchResults([a.stream, b.stream], 3);
+  expect(await namesOf(results, 1)).toBe('a9 b8 a7');
+  expect([a.read.mock.calls.length, b.read.mock.calls.length]).toEqual([1, 1]);
+  expect(results.pageCount).toBe(3);
+  expect(await namesOf(results, 3)).toBe('a1');
+  expect(await namesOf(results, 2)).toBe('a5 a3 b2');
+});
+
+it('does not let a slow catalogue hold up the other one, nor change what is shown already', async () => {
+  const results = new SearchResults(
+    [catalogue('a', [5, 4, 3]).stream, catalogue('b', [9, 8], { delayMs: 20_000 }).stream],
+    2,
+  );
+  const first = results.page(1);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect((await first).map(({ project }) => project.name)).toEqual(['a5', 'a4']);
+  await vi.runAllTimersAsync();
+  expect(await namesOf(results, 2)).toBe('b9 b8');
+  expect(await namesOf(results, 1)).toBe('a5 a4');
+});
+
+it('shows what there is when a catalogue fails, and why there is no more', async () => {
+  const failing = new ResultStream(() => Promise.reject(new Error('no answer')));
+  const results = new SearchResults([failing, catalogue('b', [2, 1]).stream], 5);
+  expect(await namesOf(results, 1)).toBe('b2 b1');
+  expect(results.problems).toEqual([new Error('no answer')]);
+  expect(results.pageCount).toBe(1);
+});
+
+it('knows the number of pages for certain once a short catalogue is read to its end', async () => {
+  // Of many that were announced, few fit.
+  const batches = [
+    { found: [found('a', 3)], remaining: 100 },
+    { found: [], remaining: 50 },
+    { found: [found('b', 2)], remaining: 0 },
+  ];
+  const stream = new ResultStream(async () => batches.shift() ?? { found: [], remaining: 0 }, true);
+  const results = new SearchResults([stream], 1);
+  expect(await namesOf(results, 1)).toBe('a');
+  expect(results.pageCount).toBe(10);
+  await results.settle();
+  expect(results.pageCount).toBe(2);
+});

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import type { ContentFile } from '#shared/types/content';
+import { gameVersionsText, versionsToShow } from './version-rules';
+
+const file = (
+  versionName: string,
+  publishedAt: number,
+  gameVersions: readonly string[],
+  more: Partial<ContentFile> = {},
+): ContentFile => ({
+  source: 'modrinth',
+  projectId: 'p',
+  versionId: `${versionName} ${publishedAt}`,
+  name: versionName,
+  versionName,
+  fileName: `lamps-${versionName}.jar`,
+  digests: {},
+  stability: 'release',
+  publishedAt,
+  downloads: 0,
+  gameVersions,
+  loaders: [],
+  needs: [],
+  ...more,
+});
+
+const FILES = [
+  file('1.0', 1, ['1.21.10']),
+  file('1.2', 3, ['1.20.1', '1.21.8']),
+  file('1.1', 2, ['1.19.2'], { stability: 'beta' }),
+  file('1.2', 4, ['1.21.8'], { fileName: 'LAMPS-1.2.jar' }), // once more, for another loader
+];
+const ALL = { search: '', showsUnstable: true, order: 'latest' } as const;
+
+test.each([
+  [{}, '1.2 4, 1.1 2, 1.0 1'],
+  [{ showsUnstable: false }, '1.2 4, 1.0 1'],
+  [{ search: ' 1.21 ' }, '1.2 4, 1.0 1'],
+  [{ search: 'caves' }, ''],
+  [{ order: 'newestGame' as const }, '1.0 1, 1.2 4, 1.1 2'],
+  [{ order: 'oldestGame' as const }, '1.1 2, 1.2 4, 1.0 1'],
+])('of all versions, %j shows %s', (filter, expected) => {
+  const shown = versionsToShow(FILES, { ...ALL, ...filter });
+  expect(shown.map(({ versionId }) => versionId).join(', ')).toBe(expected);
+});
+
+test.each([
+  [['1.20.1', '1.21.10', '1.21.8'], undefined, '1.21.10 +2'],
+  [['1.20.1', '1.21.10'], '1.20.1', '1.20.1 +1'],
+  [['1.21'], '1.21.8', '1.21'],
+  [[], undefined, ''],
+])('the versions %j are called, where %s is looked for, %s', (versions, wanted, text) => {
+  expect(gameVersionsText(versions, wanted)).toBe(text);
+});

@@ -1,0 +1,58 @@
+import { Archive, Folder, Pencil } from 'lucide-react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { Card } from '../../../ui/Card';
+import { Field } from '../../../ui/Field';
+import { Input } from '../../../ui/Input';
+import { Tooltip } from '../../../ui/Tooltip';
+import { backUp, moveBackups, useBackupWork } from './backup-work';
+
+interface Props {
+  readonly server: ServerRecord;
+  /** The folder of its backups. */
+  readonly location: string;
+}
+
+export function CreateBackupCard({ server, location }: Props) {
+  const { t } = useTranslation('dashboard');
+  const work = useBackupWork(server.id);
+  const isBackingUp = work === 'backup';
+  const isMoving = work === 'move';
+  return (
+    <Card className="flex min-w-0 flex-col gap-4 p-4">
+      <div>
+        <h3 className="font-semibold">{t('backups.createBackup')}</h3>
+        <p className="text-xs text-muted">{t('backups.createBackupDesc')}</p>
+      </div>
+      <div className="flex items-end gap-2">
+        <Field label={t('backups.backupLocation')} className="min-w-0 flex-1">
+          <Input mono readOnly icon={<Folder aria-hidden />} value={location} title={location} />
+        </Field>
+        <Tooltip text={t(isBackingUp ? 'backups.cannotChangeWhileBackingUp' : 'backups.chooseFolderTooltip')}>
+          {/* A disabled button takes no pointer: the frame around it explains why. */}
+          <span>
+            <Button
+              disabled={work !== undefined && !isMoving}
+              loading={isMoving}
+              onClick={() => void moveBackups(server.id, location)}
+            >
+              <Pencil aria-hidden />
+              {t(isMoving ? 'backups.movingBackupsBtn' : 'backups.changeLocation')}
+            </Button>
+          </span>
+        </Tooltip>
+      </div>
+      <Button
+        variant={isBackingUp ? 'soft' : 'main'}
+        disabled={work !== undefined && !isBackingUp}
+        loading={isBackingUp}
+        onClick={() => void backUp(server)}
+        className="mt-auto"
+      >
+        <Archive aria-hidden />
+        {t(isBackingUp ? 'backups.creatingBackup' : 'backups.backupNow')}
+      </Button>
+    </Card>
+  );
+}

@@ -1,0 +1,63 @@
+import { History } from 'lucide-react';
+import { useState } from 'react';
+import type { BackupInfo } from '#shared/types/control/backups';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { Checkbox } from '../../../ui/Checkbox';
+import { Dialog } from '../../../ui/Dialog';
+import { Notice } from '../../../ui/Notice';
+import { BackupFacts } from './BackupFacts';
+import { restore, useBackupWork } from './backup-work';
+
+interface Props {
+  readonly server: ServerRecord;
+  readonly backup: BackupInfo;
+  readonly open: boolean;
+  readonly onClose: () => void;
+}
+
+export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [isFull, setIsFull] = useState(false);
+  const work = useBackupWork(server.id);
+  const isRestoring = work === 'restore';
+  const isRunning = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onClose}
+      width="medium"
+      title={t('backups.restoreTitle')}
+      description={t('backups.restoreConfirm')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant="main"
+            disabled={work !== undefined && !isRestoring}
+            loading={isRestoring}
+            onClick={() => void restore(server, backup, isFull, onClose)}
+          >
+            <History aria-hidden />
+            {t(isRestoring ? 'backups.restoring' : 'backups.restoreAction')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <BackupFacts backup={backup} />
+        <Notice tone="warning" title={t('backups.warningTitle')}>
+          <p>{t(isRunning ? 'backups.restoreWarningOnline' : 'backups.restoreWarningOffline')}</p>
+          <p className="text-muted">{t('backups.restoreWarningDuration')}</p>
+        </Notice>
+        <Checkbox checked={isFull} disabled={isRestoring} onCheckedChange={setIsFull}>
+          {t('backups.fullRestoreLabel')}
+        </Checkbox>
+      </div>
+    </Dialog>
+  );
+}

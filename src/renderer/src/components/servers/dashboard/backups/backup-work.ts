@@ -1,0 +1,174 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import type { BackupSchedule } from '#shared/rules/backup-schedule';
+import type { CreatedBackup } from '#shared/types/contract/servers/backups';
+import type { BackupInfo } from '#shared/types/control/backups';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import { failureText, toastFailure } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { t } from '../../../../locales/i18n';
+import { failureIn } from '../../../../locales/useHostTexts';
+import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+
+export type BackupWork = 'backup' | 'move' | 'restore';
+
+/** What is done with the backups of each server. It goes on when the tab is left. */
+const useBackupsStore = create<ReadonlyMap<string, BackupWork>>()(() => new Map());
+
+export const useBackupWork = (serverId: string): BackupWork | undefined =>
+  useBackupsStore((works) => works.get(serverId));
+
+/** One work at a time: each of them needs the folder for itself. */
+async function during(serverId: string, work: BackupWork, run: () => Promise<unknown>): Promise<void> {
+  if (useBackupsStore.getState().has(serverId)) return;
+  useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, work), true);
+  try {
+    await run();
+  } finally {
+    const works = new Map(useBackupsStore.getState());
+    works.delete(serverId);
+    useBackupsStore.setState(works, true);
+  }
+}
+
+export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<void> =>
+  during(id, 'backup', async () => {
+    try {
+      const created = JSON.parse(await host().createBackup(id, 'manual', maxBackupsToKeep)) as CreatedBackup;
+      if ('skipped' in created) {
+        toast.warning(failureText({ failure: { code: 'serverBeingBackedUp', values: { server: name } } }));
+        return;
+      }
+      toast.success(t('dashboard:backups.backupCreated'), {
+        description: t('dashboard:backups.backupCreatedDesc'),
+      });
+    } catch (error) {
+      toastFailure(t('dashboard:backups.backupFailed'), error);
+    }
+  });
+
+/** Stops a server that starts or runs, and waits until nothing works in its folder any more. */
+async function stop(serverId: string, isStarting: boolean): Promise<void> {
+  const server = { serverId, waitForFullState: true };
+  if (isStarting && (await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, server)).success) return;
+  const stopped = await host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, server);
+  // A start that was cancelled has left nothing to stop.
+  if (!stopped.success && failureIn(stopped).code !== 'serverNotActive') throw stopped;
+}
+
+/**
+ * Gives the server the content of a backup, and lets it run again if it did. `onRestored` is called when the content
+ * is there. One toast tells of all of it.
+ */
+export const restore = (
+  { id: serverId }: ServerRecord,
+  { path, name }: BackupInfo,
+  fullRestore: boolean,
+  onRestored: () => void,
+): Promise<void> =>
+  during(serverId, 'restore', async () => {
+    const id = `restore ${serverId}`;
+    const status = useServerStatusStore.getState().statuses.get(serverId)?.status;
+    const wasRunning = status === 'online' || status === 'starting';
+    try {
+      if (wasRunning) {
+        toast.loading(t('dashboard:backups.stoppingServer'), {
+          id,
+          description: t('dashboard:backups.stoppingServerDesc'),
+        });
+        await stop(serverId, status === 'starting');
+      }
+    } catch (problem) {
+      return toastFailure(t('dashboard:backups.errorStoppingServer'), problem, { id });
+    }
+    try {
+      toast.loading(t('dashboard:backups.restoringBackupToast'), {
+        id,
+        description: t('dashboard:backups.restoringBackupDesc', { name }),
+      });
+      await host().restoreBackup(path, serverId, fullRestore);
+    } catch (problem) {
+      const toStart = wasRunning && t('dashboard:backups.restoreFailedManualRestart');
+      return toast.error(t('dashboard:backups.restoreFailed'), {
+        id,
+        description: [failureText(problem), toStart].filter(Boolean).join(' '),
+      });
+    }
+    onRestored();
+    if (!wasRunning) {
+      return toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
+    }
+    toast.loading(t('dashboard:backups.startingServer'), {
+      id,
+      description: t('dashboard:backups.startingServerWithRestoredData'),
+    });
+    try {
+      const started = await host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId });
+      if (!started.success) throw started;
+      toast.success(t('dashboard:backups.serverStarted'), {
+        id,
+        description: t('dashboard:backups.serverStartedDesc'),
+      });
+    } catch (problem) {
+      toastFailure(t('serverControl.startFailed'), problem, { id });
+    }
+  });
+
+/** Returns whether it is gone. */
+export async function deleteBackup(serverId: string, { path, name }: BackupInfo): Promise<boolean> {
+  try {
+    await host().deleteBackup(path, serverId);
+    toast.error(t('dashboard:backups.backupDeleted'), {
+      description: t('dashboard:backups.backupDeletedDesc', { name }),
+    });
+    return true;
+  } catch (error) {
+    toastFailure(t('dashboard:backups.deleteFailed'), error);
+    return false;
+  }
+}
+
+/** Lets the user choose a folder and takes the backups there. */
+export const moveBackups = (serverId: string, location: string): Promise<void> =>
+  during(serverId, 'move', async () => {
+    let path: string | null | undefined;
+    try {
+      path = await host().pickDirectory({ directory: location.replace(/[/\\][^/\\]*$/, '') });
+    } catch (error) {
+      return toastFailure(t('dashboard:backups.errorSelectingLocation'), error);
+    }
+    if (!path) return;
+    const id = toast.loading(t('dashboard:backups.movingBackups'), {
+      description: t('dashboard:backups.transferringBackups', { path }),
+    });
+    try {
+      await host().ipc.invoke(IPC_CHANNELS.UPDATE_BACKUP_PATH, { serverId, newBackupPath: path });
+      toast.success(t('dashboard:backups.locationUpdated'), {
+        id,
+        description: t('dashboard:backups.locationUpdatedDesc', { path }),
+      });
+    } catch (error) {
+      toastFailure(t('dashboard:backups.failedToMoveLocation'), error, { id });
+    }
+  });
+
+export async function openBackupsFolder(path: string): Promise<void> {
+  try {
+    await host().ipc.invoke(IPC_CHANNELS.OPEN_FOLDER, path);
+    toast(t('dashboard:backups.openingBackupsFolder'), {
+      description: t('dashboard:backups.backupsFolderOpened'),
+    });
+  } catch (error) {
+    toastFailure(t('dashboard:server.errorOpeningFolder'), error);
+  }
+}
+
+/** The fields follow the record, which the host changes. */
+export async function changeSchedule(serverId: string, updates: BackupSchedule): Promise<void> {
+  try {
+    await host().autoBackups.update({ serverId, updates });
+  } catch (error) {
+    toastFailure(t('common.error'), error);
+  }
+}

@@ -1,0 +1,24 @@
+/** What can be said of the next automatic backup. */
+export type NextBackup =
+  | { readonly kind: 'none' }
+  /** Its time has come. */
+  | { readonly kind: 'due' }
+  | { readonly kind: 'planned'; readonly at: number; readonly countdown: string };
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0');
+
+/** "1d 2:03:04", "2:03:04" or "3:04". */
+export function formatCountdown(remainingMs: number): string {
+  const seconds = Math.floor(remainingMs / 1000);
+  const [days, hours] = [Math.floor(seconds / 86_400), Math.floor(seconds / 3600) % 24];
+  const minutes = Math.floor(seconds / 60) % 60;
+  const end = twoDigits(seconds % 60);
+  if (days === 0 && hours === 0) return `${minutes}:${end}`;
+  return `${days > 0 ? `${days}d ` : ''}${hours}:${twoDigits(minutes)}:${end}`;
+}
+
+export function nextBackupAt(planned: string | null | undefined, now: number): NextBackup {
+  const at = Date.parse(planned ?? '');
+  if (Number.isNaN(at)) return { kind: 'none' };
+  return at <= now ? { kind: 'due' } : { kind: 'planned', at, countdown: formatCountdown(at - now) };
+}

@@ -1,0 +1,25 @@
+import type { ServerRecord } from '#shared/types/server-record';
+import { PlayerActionsDialog } from './PlayerActionsDialog';
+import { useOnlineNames, usePlayerData } from './usePlayerData';
+
+interface Props {
+  readonly server: ServerRecord;
+  readonly name: string;
+  readonly open: boolean;
+  readonly onClose: () => void;
+}
+
+/** What can be done to somebody of whom only the name is known, until the host has told the rest. */
+export function OnlinePlayerActions({ server, name, open, onClose }: Props) {
+  const known = usePlayerData(server.id).items?.find((player) => player.name === name);
+  const isOnline = useOnlineNames(server.id).has(name);
+  const stranger = { id: '', name, isOp: false, isWhitelisted: false, isBanned: false };
+  return (
+    <PlayerActionsDialog
+      server={server}
+      player={{ ...(known ?? stranger), isOnline }}
+      open={open}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,169 @@
+import { useId, useState } from 'react';
+import { toast } from 'sonner';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { cx } from '../../../../lib/cx';
+import { toastFailure } from '../../../../lib/failure-text';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { Dialog } from '../../../ui/Dialog';
+import { Field } from '../../../ui/Field';
+import { Head } from '../../../ui/Head';
+import { Input } from '../../../ui/Input';
+import { Notice } from '../../../ui/Notice';
+import { type ActionTarget, actionsFor, type PlayerAction } from './player-actions';
+import { useHasWhitelist } from './usePlayerData';
+
+const TONES = { starting: 'text-starting!', online: 'text-online!', danger: 'text-danger!' } as const;
+
+interface Props {
+  readonly server: ServerRecord;
+  readonly player: ActionTarget;
+  /** It fades with its last content. */
+  readonly open: boolean;
+  readonly onClose: () => void;
+}
+
+/** What can be done to one player: first which of it, then whether really. */
+export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
+  const { t } = useTranslation('dashboard');
+  const formId = useId();
+  const [action, setAction] = useState<PlayerAction>();
+  const [reason, setReason] = useState('');
+  const [isRunning, setIsRunning] = useState(false);
+  const place = {
+    isBedrock: server.serverType === 'bedrock',
+    isRunning: useLiveStatus(server.id, ({ status }) => status === 'online') ?? false,
+    hasWhitelist: useHasWhitelist(server.id),
+  };
+  const { name } = player;
+  const labelOf = ({ id }: PlayerAction) => t(`players.actions.${id}.label`);
+
+  const pick = (next: PlayerAction | undefined) => {
+    setAction(next);
+    setReason('');
+  };
+  const close = () => {
+    onClose();
+    pick(undefined);
+  };
+  const run = async (chosen: PlayerAction) => {
+    if (isRunning) return;
+    setIsRunning(true);
+    const label = labelOf(chosen);
+    const problem = await chosen.run(server, player, reason);
+    if (problem) {
+      toastFailure(t('players.dialog.actionFailed', { action: label.toLowerCase() }), problem);
+    } else {
+      toast(t('players.dialog.actionSuccess', { action: label }), {
+        description: t('players.dialog.actionSuccessDesc', { name }),
+      });
+    }
+    setIsRunning(false);
+    close();
+  };
+
+  if (!action) {
+    return (
+      <Dialog
+        open={open}
+        onOpenChange={close}
+        width="small"
+        title={t('players.dialog.title')}
+        description={t('players.dialog.selectAction', { name })}
+        footer={
+          <Button variant="quiet" onClick={close}>
+            {t('players.dialog.cancel')}
+          </Button>
+        }
+      >
+        <div className="flex items-center gap-3 pb-3">
+          <Head name={name} state={player.isOnline ? 'online' : 'offline'} />
+          <div className="min-w-0">
+            <p className="selectable truncate font-medium">{name}</p>
+            <p className={cx('text-xs', player.isOnline ? 'text-online' : 'text-muted')}>
+              {t(player.isOnline ? 'players.online' : 'players.offline')}
+            </p>
+          </div>
+        </div>
+        <ul className="-mx-2 flex flex-col">
+          {actionsFor(player, place).map((offered) => (
+            <li key={offered.id}>
+              <Button
+                variant="quiet"
+                onClick={() => pick(offered)}
+                className={cx(
+                  'w-full justify-start! [&_svg]:shrink-0',
+                  offered.tone ? TONES[offered.tone] : 'text-text!',
+                )}
+              >
+                <offered.icon aria-hidden />
+                <span className="truncate">{labelOf(offered)}</span>
+              </Button>
+            </li>
+          ))}
+        </ul>
+      </Dialog>
+    );
+  }
+
+  const { id, isGrave } = action;
+  const takesReason = action.takesReason?.(place) ?? false;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={() => !isRunning && close()}
+      width="small"
+      title={labelOf(action)}
+      description={t(`players.actions.${id}.desc`)}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isRunning} onClick={() => pick(undefined)}>
+            {t('players.dialog.back')}
+          </Button>
+          <Button
+            type="submit"
+            form={formId}
+            variant={isGrave ? 'danger' : 'main'}
+            loading={isRunning}
+            autoFocus={!isGrave}
+          >
+            {t(isRunning ? 'players.dialog.executing' : 'players.dialog.confirm')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void run(action);
+        }}
+      >
+        <div className="flex items-center gap-3">
+          <Head name={name} />
+          <p className="selectable truncate font-medium">{name}</p>
+        </div>
+        {takesReason && (
+          <Field
+            label={t('players.dialog.reasonOptional')}
+            hint={id === 'banip' ? t('players.dialog.banIpNote') : undefined}
+          >
+            <Input
+              autoFocus
+              placeholder={t('players.dialog.reasonPlaceholder', { action: labelOf(action).toLowerCase() })}
+              value={reason}
+              onChange={(event) => setReason(event.target.value)}
+            />
+          </Field>
+        )}
+        {id === 'delete' && (
+          <Notice tone="error" title={t('players.dialog.deleteWarning')}>
+            {t('players.dialog.deleteWarningDesc', { name })}
+          </Notice>
+        )}
+      </form>
+    </Dialog>
+  );
+}

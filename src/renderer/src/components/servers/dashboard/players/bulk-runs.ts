@@ -1,0 +1,92 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import type { PlayerEntry } from '#shared/types/contract/servers/live';
+import { t } from '../../../../locales/i18n';
+import { changeList, deleteData, type ListChange } from './player-commands';
+
+export interface BulkRun {
+  readonly deletes: boolean;
+  /** The player whose turn it is, counted from one. */
+  readonly current: number;
+  readonly total: number;
+}
+
+/** What is being done to many players, by server. It goes on when its tab is left. */
+const useRuns = create<ReadonlyMap<string, BulkRun>>()(() => new Map());
+
+export const useBulkRun = (serverId: string): BulkRun | undefined => useRuns((runs) => runs.get(serverId));
+
+function show(serverId: string, run: BulkRun | undefined): void {
+  const runs = new Map(useRuns.getState());
+  if (run) runs.set(serverId, run);
+  else runs.delete(serverId);
+  useRuns.setState(runs, true);
+}
+
+/** One player after the other, also after a failure. Returns for how many it worked. */
+async function forEachPlayer(
+  serverId: string,
+  players: readonly PlayerEntry[],
+  deletes: boolean,
+  work: (player: PlayerEntry, current: number) => Promise<unknown>,
+): Promise<number> {
+  const total = players.length;
+  let succeeded = 0;
+  try {
+    for (const [index, player] of players.entries()) {
+      show(serverId, { deletes, current: index + 1, total });
+      if (!(await work(player, index + 1))) succeeded++;
+    }
+  } finally {
+    show(serverId, undefined);
+  }
+  return succeeded;
+}
+
+const isBusy = (serverId: string): boolean => useRuns.getState().has(serverId);
+
+/** `action` is what the user has chosen, in their words. */
+export async function changeListForAll(
+  serverId: string,
+  players: readonly PlayerEntry[],
+  change: ListChange,
+  action: string,
+): Promise<void> {
+  if (players.length === 0 || isBusy(serverId)) return;
+  const succeeded = await forEachPlayer(serverId, players, false, ({ name }) =>
+    changeList(serverId, change, name),
+  );
+  const failed = players.length - succeeded;
+  if (failed === 0) {
+    const description = t('dashboard:players.bulkCompletedDesc', { action, count: succeeded });
+    toast.success(t('dashboard:players.bulkCompleted'), { description });
+  } else if (succeeded > 0) {
+    const description = t('dashboard:players.bulkPartialDesc', { succeeded, failed });
+    toast.warning(t('dashboard:players.bulkPartial'), { description });
+  } else {
+    toast.error(t('dashboard:players.bulkFailed'), {
+      description: t('dashboard:players.bulkFailedDesc', { action }),
+    });
+  }
+}
+
+export async function deleteDataOfAll(serverId: string, players: readonly PlayerEntry[]): Promise<void> {
+  const total = players.length;
+  if (total === 0 || isBusy(serverId)) return;
+  const id = toast.loading(t('dashboard:players.bulkDeleteProgress', { current: 0, total }), {
+    description: t('dashboard:players.bulkDeleteStarting'),
+  });
+  const succeeded = await forEachPlayer(serverId, players, true, (player, current) => {
+    toast.loading(t('dashboard:players.bulkDeleteProgress', { current, total }), {
+      id,
+      description: player.name,
+    });
+    return deleteData(serverId, player.id, player.name);
+  });
+  const failed = total - succeeded;
+  const end = { id, description: undefined };
+  if (failed === 0) toast.success(t('dashboard:players.bulkDeleteSuccess', { count: succeeded }), end);
+  else if (succeeded > 0) {
+    toast.warning(t('dashboard:players.bulkDeletePartial', { succeeded, failed }), end);
+  } else toast.error(t('dashboard:players.bulkDeleteFailed'), end);
+}

@@ -1,0 +1,118 @@
+import {
+  Ban,
+  Gavel,
+  ListPlus,
+  ListX,
+  type LucideIcon,
+  ShieldMinus,
+  ShieldPlus,
+  Trash2,
+  Undo2,
+  UserX,
+} from 'lucide-react';
+import type { PlayerEntry } from '#shared/types/contract/servers/live';
+import type { ServerRecord } from '#shared/types/server-record';
+import { banWithReason, changeList, deleteData, sendAway } from './player-commands';
+
+/** A player with what matters to the actions. */
+export interface ActionTarget extends Omit<PlayerEntry, 'uuid'> {
+  readonly isOnline: boolean;
+}
+
+/** What of the server decides which actions there are. */
+export interface ActionPlace {
+  readonly isBedrock: boolean;
+  readonly isRunning: boolean;
+  readonly hasWhitelist: boolean;
+}
+
+type ActionId = 'kick' | 'whitelist' | 'op' | 'ban' | 'unban' | 'deop' | 'unwhitelist' | 'banip' | 'delete';
+
+export interface PlayerAction {
+  readonly id: ActionId;
+  readonly icon: LucideIcon;
+  readonly tone?: 'starting' | 'online' | 'danger';
+  /** It hurts: its last button is red. */
+  readonly isGrave?: boolean;
+  /** Whether a reason reaches the player. A server that is off notes a ban without one. */
+  readonly takesReason?: (place: ActionPlace) => boolean;
+  readonly isOffered: (player: ActionTarget, place: ActionPlace) => boolean;
+  /** Returns why it has failed, if it has. */
+  readonly run: (server: ServerRecord, player: ActionTarget, reason: string) => Promise<unknown>;
+}
+
+/** Everything that can be done to one player, in the order of the dialog. */
+const PLAYER_ACTIONS: readonly PlayerAction[] = [
+  {
+    id: 'kick',
+    icon: UserX,
+    isGrave: true,
+    takesReason: () => true,
+    isOffered: ({ isOnline }) => isOnline,
+    run: (server, { name }, reason) => sendAway(server, 'kick', name, reason),
+  },
+  {
+    id: 'whitelist',
+    icon: ListPlus,
+    isOffered: ({ isWhitelisted }, { hasWhitelist }) => hasWhitelist && !isWhitelisted,
+    run: ({ id }, { name }) => changeList(id, 'whitelist', name),
+  },
+  {
+    id: 'op',
+    icon: ShieldPlus,
+    tone: 'starting',
+    isOffered: ({ isOp }) => !isOp,
+    run: ({ id }, { name }) => changeList(id, 'op', name),
+  },
+  {
+    id: 'ban',
+    icon: Ban,
+    tone: 'danger',
+    isGrave: true,
+    takesReason: ({ isRunning }) => isRunning,
+    isOffered: ({ isBanned }, { isBedrock }) => !isBedrock && !isBanned,
+    run: ({ id }, { name }, reason) =>
+      reason.trim() ? banWithReason(id, name, reason) : changeList(id, 'ban', name),
+  },
+  {
+    id: 'unban',
+    icon: Undo2,
+    tone: 'online',
+    isOffered: ({ isBanned }) => isBanned,
+    run: ({ id }, { name }) => changeList(id, 'unban', name),
+  },
+  {
+    id: 'deop',
+    icon: ShieldMinus,
+    tone: 'danger',
+    isOffered: ({ isOp }) => isOp,
+    run: ({ id }, { name }) => changeList(id, 'deop', name),
+  },
+  {
+    id: 'unwhitelist',
+    icon: ListX,
+    tone: 'danger',
+    isOffered: ({ isWhitelisted }, { hasWhitelist }) => hasWhitelist && isWhitelisted,
+    run: ({ id }, { name }) => changeList(id, 'unwhitelist', name),
+  },
+  {
+    id: 'banip',
+    icon: Gavel,
+    tone: 'danger',
+    isGrave: true,
+    takesReason: () => true,
+    isOffered: ({ isOnline }, { isBedrock }) => !isBedrock && isOnline,
+    run: (server, { name }, reason) => sendAway(server, 'ban-ip', name, reason),
+  },
+  {
+    id: 'delete',
+    icon: Trash2,
+    isGrave: true,
+    // The files bear the id.
+    isOffered: ({ id }) => id !== '',
+    run: ({ id: serverId }, { id, name }) => deleteData(serverId, id, name),
+  },
+];
+
+export const actionsFor = (player: ActionTarget, place: ActionPlace): readonly PlayerAction[] =>
+  PLAYER_ACTIONS.filter(({ isOffered }) => isOffered(player, place));

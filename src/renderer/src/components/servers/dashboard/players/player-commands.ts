@@ -1,0 +1,61 @@
+import { nameInCommand } from '#shared/rules/player-commands';
+import { isValidPlayerName } from '#shared/rules/player-lines';
+import type { Failure } from '#shared/texts/failures';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import type { ServerRecord } from '#shared/types/server-record';
+import { host } from '../../../../lib/host';
+
+/** Why a request has failed: what it answered or threw. Nothing when it has not. */
+export const problemOf = (asked: Promise<PlainResult>): Promise<unknown> =>
+  asked.then(
+    (answer) => (answer.success ? undefined : answer),
+    (error: unknown) => error,
+  );
+
+/** What puts players on a list of the server, or takes them off, as its console calls it. */
+const LIST_CHANGES = {
+  op: 'op',
+  deop: 'deop',
+  whitelist: 'whitelist add',
+  unwhitelist: 'whitelist remove',
+  ban: 'ban',
+  unban: 'pardon',
+} as const;
+export type ListChange = keyof typeof LIST_CHANGES;
+
+export const changeList = (serverId: string, change: ListChange, name: string): Promise<unknown> =>
+  problemOf(
+    host().ipc.invoke(IPC_CHANNELS.MODIFY_PLAYER, {
+      serverId,
+      command: `${LIST_CHANGES[change]} ${nameInCommand(name)}`,
+    }),
+  );
+
+export const deleteData = (serverId: string, playerId: string, playerName: string): Promise<unknown> =>
+  problemOf(host().ipc.invoke(IPC_CHANNELS.DELETE_PLAYER_DATA, { serverId, playerId, playerName }));
+
+/** A second line would be a command of its own. */
+const inOneLine = (reason: string): string => reason.replace(/\s+/g, ' ').trim();
+
+export const banWithReason = (serverId: string, playerName: string, reason: string): Promise<unknown> =>
+  problemOf(host().ipc.invoke(IPC_CHANNELS.BAN_PLAYER, { serverId, playerName, reason: inOneLine(reason) }));
+
+const failed = (code: Failure['code'], values: Failure['values']) => ({ failure: { code, values } });
+
+/** Tells a running game to send somebody away; it alone knows their address. */
+export async function sendAway(
+  { id: serverId, name: server }: Pick<ServerRecord, 'id' | 'name'>,
+  word: 'kick' | 'ban-ip',
+  player: string,
+  reason: string,
+): Promise<unknown> {
+  if (!isValidPlayerName(player)) return failed('playerNameInvalid', { player });
+  const command = [word, nameInCommand(player), inOneLine(reason)].filter(Boolean).join(' ');
+  try {
+    const { sent } = await host().ipc.invoke(IPC_CHANNELS.SERVER_SEND_COMMAND, { serverId, command });
+    return sent ? undefined : failed('serverMustRun', { server });
+  } catch (error) {
+    return error;
+  }
+}

@@ -1,0 +1,43 @@
+import type { PlayerEntry } from '#shared/types/contract/servers/live';
+
+/** The lists of a server on which somebody can be put. */
+export const PLAYER_LISTS = {
+  whitelist: {
+    tab: 'players.tabWhitelist',
+    change: 'whitelist',
+    addLabel: 'players.actions.addToWhitelist',
+    target: 'players.targetWhitelist',
+    has: ({ isWhitelisted }: PlayerEntry) => isWhitelisted,
+  },
+  operators: {
+    tab: 'players.tabOperators',
+    change: 'op',
+    addLabel: 'players.actions.addAsOperator',
+    target: 'players.targetOperators',
+    has: ({ isOp }: PlayerEntry) => isOp,
+  },
+  banned: {
+    tab: 'players.tabBanned',
+    change: 'ban',
+    addLabel: 'players.actions.addToBanList',
+    target: 'players.targetBanList',
+    has: ({ isBanned }: PlayerEntry) => isBanned,
+  },
+} as const;
+
+export type PlayerListId = keyof typeof PLAYER_LISTS;
+
+/** Those on a list, or everybody, whose name or id holds what is looked for. */
+export function findPlayers(
+  players: readonly PlayerEntry[],
+  list: PlayerListId | 'all',
+  query: string,
+): readonly PlayerEntry[] {
+  const sought = query.trim().toLowerCase();
+  if (list === 'all' && !sought) return players;
+  return players.filter(
+    (player) =>
+      (list === 'all' || PLAYER_LISTS[list].has(player)) &&
+      (player.name.toLowerCase().includes(sought) || player.id.toLowerCase().includes(sought)),
+  );
+}

@@ -1,0 +1,78 @@
+import { useEffect, useMemo } from 'react';
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import type { PropertyValue } from '#shared/rules/server-properties';
+import type { PlayerEntry } from '#shared/types/contract/servers/live';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useLiveStatus, useServerProperty } from '../../../../hooks/server-hooks';
+import { type Followed, useFollowed } from '../../../../hooks/useFollowed';
+import { toastFailure } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { t } from '../../../../locales/i18n';
+import { problemOf } from './player-commands';
+
+const PLAYER_DATA: Parameters<typeof useFollowed<PlayerEntry>>[1] = {
+  hear: (serverId, take) =>
+    host().ipc.on(IPC_CHANNELS.PLAYER_DATA_UPDATED, (data) => {
+      if (data.serverId === serverId) take(data.players);
+    }),
+  begin: (serverId) => host().ipc.invoke(IPC_CHANNELS.SUBSCRIBE_PLAYER_DATA, serverId),
+  end: (serverId) =>
+    void host()
+      .ipc.invoke(IPC_CHANNELS.UNSUBSCRIBE_PLAYER_DATA, serverId)
+      .catch(() => {}),
+};
+
+/** Everybody whom the files of a server know, in the host's order. */
+export const usePlayerData = (serverId: string): Followed<PlayerEntry> => useFollowed(serverId, PLAYER_DATA);
+
+const NOBODY: readonly string[] = [];
+
+/** The names of those who play at the moment. */
+export function useOnlineNames(serverId: string): ReadonlySet<string> {
+  const names = useLiveStatus(serverId, (live) => live.onlinePlayers) ?? NOBODY;
+  return useMemo(() => new Set(names), [names]);
+}
+
+const isOn = (value: PropertyValue | undefined): boolean => String(value) === 'true';
+
+/** Whether the server lets in only those who are on its whitelist, which Bedrock calls the allow-list. */
+export function useHasWhitelist(serverId: string): boolean {
+  const names = ['white-list', 'allow-list', 'enforce-whitelist'] as const;
+  return [
+    useServerProperty(names[0], serverId, isOn),
+    useServerProperty(names[1], serverId, isOn),
+    useServerProperty(names[2], serverId, isOn),
+  ].includes(true);
+}
+
+/** The servers that are being asked who is online. */
+const useRefreshing = create<ReadonlySet<string>>()(() => new Set());
+
+/** Has the host ask a running server who is online; the answer comes as its live status. */
+export async function refreshPlayers(serverId: string): Promise<void> {
+  const refreshing = useRefreshing.getState();
+  if (refreshing.has(serverId)) return;
+  useRefreshing.setState(new Set(refreshing).add(serverId), true);
+  const id = `players-refreshed ${serverId}`;
+  const problem = await problemOf(host().ipc.invoke(IPC_CHANNELS.REFRESH_ONLINE_PLAYERS, serverId));
+  if (problem) toastFailure(t('dashboard:players.failedToRefresh'), problem, { id });
+  else toast.dismiss(id);
+  useRefreshing.setState(new Set([...useRefreshing.getState()].filter((other) => other !== serverId)), true);
+}
+
+export const useIsRefreshing = (serverId: string): boolean =>
+  useRefreshing((servers) => servers.has(serverId));
+
+const REFRESH_MS = 120_000;
+
+/** Keeps the online players of a running server right, also where its console has told nothing. */
+export function useRegularRefresh(serverId: string): void {
+  const isOnline = useLiveStatus(serverId, ({ status }) => status === 'online') ?? false;
+  useEffect(() => {
+    if (!isOnline) return;
+    void refreshPlayers(serverId);
+    const clock = setInterval(() => void refreshPlayers(serverId), REFRESH_MS);
+    return () => clearInterval(clock);
+  }, [serverId, isOnline]);
+}

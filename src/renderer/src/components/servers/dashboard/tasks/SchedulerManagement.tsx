@@ -1,0 +1,30 @@
+import { useState } from 'react';
+import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
+import { useFollowed } from '../../../../hooks/useFollowed';
+import { host } from '../../../../lib/host';
+import type { TabProps } from '../tab-props';
+import { TaskCreationForm } from './TaskCreationForm';
+import { TaskList } from './TaskList';
+
+const TASKS: Parameters<typeof useFollowed<ScheduledTask>>[1] = {
+  hear: (serverId, take) =>
+    host().ipc.on('SCHEDULER_TASKS_UPDATED', (update) => {
+      if (update.serverId === serverId) take(update.tasks);
+    }),
+  begin: async (serverId) => {
+    host().ipc.send('SUBSCRIBE_SCHEDULER', { serverId });
+    return { success: true };
+  },
+  end: (serverId) => host().ipc.send('UNSUBSCRIBE_SCHEDULER', { serverId }),
+};
+
+/** What the server does by itself. */
+export function SchedulerManagement({ server }: TabProps) {
+  const { items } = useFollowed(server.id, TASKS);
+  const [form, setForm] = useState<{ readonly task?: ScheduledTask }>();
+  return form ? (
+    <TaskCreationForm serverId={server.id} task={form.task} onClose={() => setForm(undefined)} />
+  ) : (
+    <TaskList serverId={server.id} tasks={items} onEdit={(task) => setForm({ task })} />
+  );
+}

@@ -1,0 +1,132 @@
+import { ArrowDown, ArrowUp, ChevronDown, Plus, X } from 'lucide-react';
+import { useId } from 'react';
+import { toast } from 'sonner';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { IconButton } from '../../../ui/IconButton';
+import { Input } from '../../../ui/Input';
+import { Menu } from '../../../ui/Menu';
+import { NumberField } from '../../../ui/NumberField';
+import { KINDS_IN_ORDER, newStep, STEP_KINDS, type StepKind, type StepRow } from './task-steps';
+
+interface Props {
+  readonly steps: readonly StepRow[];
+  readonly onChange: (steps: readonly StepRow[]) => void;
+  readonly error?: string;
+}
+
+/** What a task does, one step after the other. */
+export function StepsEditor({ steps, onChange, error }: Props) {
+  const { t } = useTranslation('dashboard');
+  const errorId = useId();
+  const kindEntries = (choose: (kind: StepKind) => void) =>
+    KINDS_IN_ORDER.map((kind) => {
+      const { label, Icon } = STEP_KINDS[kind];
+      return {
+        kind: 'action' as const,
+        id: kind,
+        label: t(label),
+        icon: <Icon aria-hidden />,
+        onSelect: () => choose(kind),
+      };
+    });
+  const changeStep = (id: number, part: Partial<StepRow>) =>
+    onChange(steps.map((step) => (step.id === id ? { ...step, ...part } : step)));
+  const move = (index: number, by: 1 | -1) => {
+    const moved = [...steps];
+    moved.splice(index + by, 0, ...moved.splice(index, 1));
+    onChange(moved);
+  };
+  const remove = (id: number) => {
+    if (steps.length === 1) toast.warning(t('scheduler.validation.atLeastOneStep'));
+    else onChange(steps.filter((step) => step.id !== id));
+  };
+
+  return (
+    <section aria-label={t('scheduler.form.stepsLabel')} aria-describedby={error && errorId}>
+      <div className="mb-1.5 flex items-center justify-between">
+        <h3 className="font-medium">{t('scheduler.form.stepsLabel')}</h3>
+        <Menu entries={kindEntries((kind) => onChange([...steps, newStep({ kind })]))}>
+          <Button size="small" variant="soft">
+            <Plus aria-hidden />
+            {t('scheduler.form.addStep')}
+          </Button>
+        </Menu>
+      </div>
+      <ol className="rounded-xl border bg-card py-1">
+        {steps.map(({ id, kind, command, seconds }, index) => {
+          const { label, Icon } = STEP_KINDS[kind];
+          return (
+            <li
+              key={id}
+              className="group/step flex h-10 items-center gap-2 px-3 transition-colors hover:bg-raised/40"
+            >
+              <span aria-hidden className="w-5 shrink-0 text-xs text-muted tabular-nums">
+                {index + 1}
+              </span>
+              <Menu align="start" entries={kindEntries((next) => changeStep(id, { kind: next }))}>
+                <Button
+                  title={t(label)}
+                  className="w-48 justify-start! *:w-full @max-[560px]:w-14 @max-[560px]:px-2"
+                >
+                  <Icon aria-hidden className="shrink-0" />
+                  <span className="truncate @max-[560px]:sr-only">{t(label)}</span>
+                  <ChevronDown aria-hidden className="ml-auto shrink-0 text-muted" />
+                </Button>
+              </Menu>
+              {kind === 'command' && (
+                <Input
+                  mono
+                  className="min-w-0 flex-1"
+                  icon={<span className="font-mono text-accent">/</span>}
+                  aria-label={t(label)}
+                  title={command}
+                  placeholder={t('scheduler.form.commandPlaceholder')}
+                  value={command}
+                  onChange={(event) => changeStep(id, { command: event.target.value.replace(/^\/+/, '') })}
+                />
+              )}
+              {kind === 'wait' && (
+                <>
+                  <NumberField
+                    className="w-20"
+                    label={t('scheduler.form.seconds')}
+                    min={1}
+                    value={seconds}
+                    onValueChange={(value) => changeStep(id, { seconds: value })}
+                  />
+                  <span className="text-muted">{t('scheduler.form.seconds')}</span>
+                </>
+              )}
+              {/* Takes its room only when it is needed. */}
+              <span className="ml-auto flex max-w-0 overflow-hidden opacity-0 group-focus-within/step:max-w-none group-focus-within/step:opacity-100 group-hover/step:max-w-none group-hover/step:opacity-100">
+                <IconButton
+                  label={t('scheduler.form.moveUp')}
+                  disabled={index === 0}
+                  onClick={() => move(index, -1)}
+                >
+                  <ArrowUp aria-hidden />
+                </IconButton>
+                <IconButton
+                  label={t('scheduler.form.moveDown')}
+                  disabled={index === steps.length - 1}
+                  onClick={() => move(index, 1)}
+                >
+                  <ArrowDown aria-hidden />
+                </IconButton>
+                <IconButton label={t('scheduler.form.removeStep')} onClick={() => remove(id)}>
+                  <X aria-hidden />
+                </IconButton>
+              </span>
+            </li>
+          );
+        })}
+      </ol>
+      {error && (
+        <p id={errorId} role="alert" className="mt-1.5 text-xs text-danger">
+          {error}
+        </p>
+      )}
+    </section>
+  );
+}

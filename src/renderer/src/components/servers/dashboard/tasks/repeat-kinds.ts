@@ -1,0 +1,29 @@
+import { Clock, type LucideIcon, Play, PowerOff, Repeat } from 'lucide-react';
+import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
+
+export type RepeatType = ScheduledTask['repeatType'];
+
+export const REPEAT_KINDS = {
+  once: { label: 'scheduler.repeatOnce', Icon: Clock },
+  interval: { label: 'scheduler.form.repeatInterval', Icon: Repeat },
+  on_start: { label: 'scheduler.repeatOnStart', Icon: Play },
+  on_stop: { label: 'scheduler.repeatOnStop', Icon: PowerOff },
+  daily: { label: 'scheduler.repeatDaily', Icon: Repeat },
+  on_empty: { label: 'scheduler.repeatOnEmpty', Icon: Clock },
+  cron: { label: 'scheduler.repeatCron', Icon: Clock },
+} as const satisfies Readonly<Record<RepeatType, { readonly label: string; readonly Icon: LucideIcon }>>;
+
+/** Files that were written by hand may hold anything. */
+export const repeatKindOf = (repeatType: RepeatType | undefined) =>
+  REPEAT_KINDS[repeatType ?? 'once'] ?? REPEAT_KINDS.once;
+
+/** What the form offers. A task of another kind keeps it until the user chooses one of these. */
+export const OFFERED_REPEATS = [
+  'once',
+  'interval',
+  'on_start',
+  'on_stop',
+] as const satisfies readonly RepeatType[];
+
+export const needsTime = (repeatType: RepeatType): boolean =>
+  ['once', 'interval', 'daily'].includes(repeatType);

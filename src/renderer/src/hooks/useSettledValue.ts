@@ -1,0 +1,31 @@
+import { useEffect, useRef, useState } from 'react';
+import { useStableCallback } from './useStableCallback';
+
+const SETTLED_MS = 600;
+
+/**
+ * A value that lies elsewhere and is changed by typing: it shows at once, and is stored when the user has stopped
+ * changing it, or leaves.
+ */
+export function useSettledValue<Value>(
+  stored: Value,
+  store: (value: Value) => Promise<unknown>,
+): readonly [Value, (value: Value) => void] {
+  const [draft, setDraft] = useState<{ readonly value: Value }>();
+  const waiting = useRef<{ readonly value: Value; readonly timer: ReturnType<typeof setTimeout> }>(undefined);
+  const save = useStableCallback(async () => {
+    if (!waiting.current) return;
+    const { value, timer } = waiting.current;
+    clearTimeout(timer);
+    waiting.current = undefined;
+    await store(value);
+    if (!waiting.current) setDraft(undefined);
+  });
+  useEffect(() => () => void save(), [save]);
+  const change = (value: Value) => {
+    clearTimeout(waiting.current?.timer);
+    waiting.current = { value, timer: setTimeout(() => void save(), SETTLED_MS) };
+    setDraft({ value });
+  };
+  return [draft ? draft.value : stored, change];
+}

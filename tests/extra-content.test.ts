@@ -1,0 +1,129 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { fabric, forge } from '../sandbox/stand-ins/loaders';
+import { modrinth } from '../sandbox/stand-ins/modrinth';
+import { paper } from '../sandbox/stand-ins/paper';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { zipOf } from '../sandbox/zip';
+import { type RunningApplication, TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+vi.setConfig({ testTimeout: 180_000 });
+const SOON = { timeout: 60_000 };
+
+let user: TestUser;
+let world: OutsideWorld;
+let mods: ReturnType<typeof modrinth>;
+let application: RunningApplication;
+let page: Page;
+/** Beside the application: it makes no servers in its own folder. */
+let home: string;
+beforeEach(async () => {
+  user = new TestUser();
+  home = mkdtempSync(join(tmpdir(), 'home-'));
+  mods = modrinth();
+  world = await OutsideWorld.start(user, [fabric(), forge(), paper(), mods, webApi()]);
+  ({ application, page } = await user.open({ env: { ...world.env, HOME: home } }));
+  await page.getByRole('button', { name: 'Custom Server Setup' }).click(SOON);
+});
+afterEach(async () => {
+  application.process.kill('SIGTERM'); // it ends the servers
+  await application.exited;
+  await user.leave();
+  await world.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+});
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const heading = (name: string) => page.getByRole('heading', { name, exact: true });
+
+async function choose(type: string): Promise<void> {
+  await page.getByRole('radio', { checked: true }).focus();
+  const wanted = page.getByRole('radio', { name: new RegExp(`^${type}`) });
+  for (let presses = 0; presses < 10 && !(await wanted.isChecked()); presses++) {
+    await page.keyboard.press('ArrowRight');
+  }
+  await button('Next').click();
+}
+
+/** Goes on to a running server and answers what is in a folder of it. */
+async function launch(folder: string): Promise<readonly string[]> {
+  await button('Next').click();
+  await heading('World Setup').waitFor();
+  await expect.poll(() => button('Next').isEnabled(), SOON).toBe(true); // versions and Java are found
+  await button('Next').click();
+  await heading('Performance Setup').waitFor();
+  await button('Next').click();
+  await button('Launch Server').click();
+  await button('Continue to Dashboard').click(SOON);
+  await page.getByText('Online', { exact: true }).first().waitFor(SOON);
+  const [server] = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
+  return readdirSync(join(server.serverPath, folder));
+}
+
+it('finds mods as one types, and adds them to a new server with all they need', async () => {
+  await choose('Fabric');
+  await button('Add mods').click();
+  const search = page.getByRole('searchbox');
+  await button('Fabric API').waitFor(SOON);
+
+  // The answer to what was typed first comes last.
+  mods.behave({ delayMs: 1500, times: 1 });
+  await search.fill('lantern');
+  await page.waitForTimeout(500);
+  await search.fill('mill');
+  await button('Water Mill').waitFor(SOON);
+  await page.waitForTimeout(1500);
+  expect(await button('Lantern Lights').count()).toBe(0);
+
+  await button('Water Mill').click();
+  await button('Add mod').click();
+  // Nobody has made one of its needs for Fabric.
+  await page.getByText('It also needs Steam').waitFor(SOON);
+  await button('Done').click();
+  for (const name of ['Water Mill', 'Gears', 'Cogs', 'Axles']) await heading(name).waitFor();
+
+  // From now on, only what goes with these is found.
+  await button('Add mods').click();
+  await button('MC Version: MC 1.21.1').waitFor();
+  expect(await search.inputValue()).toBe('mill');
+  await button('Done').click();
+  const jars = ['axles-1.0.0.jar', 'cogs-1.0.0.jar', 'gears-1.0.0.jar', 'water-mill-1.0.0.jar'];
+  expect(await launch('mods')).toEqual(expect.arrayContaining(jars));
+});
+
+it('adds plugins to a Paper server, the user’s own as well', async () => {
+  await choose('Paper');
+  const own = join(home, 'Signs.JAR');
+  writeFileSync(own, await zipOf({ 'plugin.yml': 'name: Signs\nmain: Signs\nversion: 1\n' }));
+  writeFileSync(join(home, 'notes.txt'), '');
+  const place = await page.getByText('No plugins added.').boundingBox();
+  const at = { x: (place?.x ?? 0) + 5, y: (place?.y ?? 0) + 5 };
+  const data = { items: [], files: [own, join(home, 'notes.txt')], dragOperationsMask: 1 };
+  const devTools = await page.context().newCDPSession(page);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, ...at, data });
+  }
+  await heading('Signs.JAR').waitFor();
+  await button('Add Plugins').click();
+  await button('ViaVersion').click(SOON);
+  await button('Add plugin').click();
+  await button('Done').click();
+  await heading('ViaVersion').waitFor();
+  expect(await page.getByRole('heading', { name: 'notes' }).count()).toBe(0);
+  expect(await launch('plugins')).toEqual(expect.arrayContaining(['Signs.JAR', 'ViaVersion-5.6.0.jar']));
+});
+
+it('asks before a window opens for what only browsers may fetch, and takes no answer for a no', async () => {
+  await choose('Forge');
+  await button('Add mods').click();
+  await button('Guarded Gates').click(SOON);
+  await button('Add mod').click();
+  await page.getByRole('alertdialog', { name: 'Manual download required' }).waitFor(SOON);
+  await page.keyboard.press('Escape');
+  await page.getByText('Download cancelled or failed').waitFor();
+  await page.getByText('No mods added.').waitFor();
+});

@@ -1,0 +1,96 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { installGame } from '../sandbox/game';
+import { modrinth } from '../sandbox/stand-ins/modrinth';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+let user: TestUser;
+let world: OutsideWorld;
+const catalogue = modrinth();
+beforeEach(async () => {
+  user = new TestUser();
+  world = await OutsideWorld.start(user, [catalogue, webApi()]);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+});
+
+it('adds mods to a running server, switches one off for good and takes in one of the user', async () => {
+  const folder = join(user.home, 'servers', 'mill');
+  await installGame(folder);
+  mkdirSync(user.userData, { recursive: true });
+  const server = {
+    id: 'mill',
+    name: 'Mill',
+    serverPath: folder,
+    serverType: 'fabric',
+    version: '1.21.1',
+    ram: 256,
+  };
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
+  const jars = (name: string) =>
+    existsSync(join(folder, name))
+      ? readdirSync(join(folder, name)).filter((jar) => !/^fabric-api/.test(jar))
+      : [];
+
+  const { page } = await user.open({ env: world.env });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const mods = button('Mods');
+  const online = page.getByText('Online', { exact: true }).first();
+  await button('Mill').press('Enter');
+  await button('Start').click();
+  await online.waitFor();
+
+  await mods.click();
+  await button('Add Mods').click();
+  await page.getByRole('dialog').getByPlaceholder('Search mods…').fill('cogs');
+  await page.getByRole('dialog').getByRole('button', { name: /Cogs/ }).click();
+  catalogue.behave({ delayMs: 2000, route: 'GET /data/:project/versions/:id/:file' });
+  await button('Add mod').click();
+  await button('Done').click();
+  await button('Console').click();
+  await mods.click();
+  await page.getByRole('article').filter({ hasText: 'Cogs' }).getByText('Installing…').waitFor();
+  catalogue.behave();
+  await page.getByText('Cogs added').waitFor();
+  expect(jars('mods').sort()).toEqual([
+    'axles-1.0.0.jar',
+    'cogs-1.0.0.jar',
+    'gears-1.0.0.jar',
+    'water-mill-1.0.0.jar',
+  ]);
+
+  await page.getByRole('switch', { name: 'Toggle Axles' }).click();
+  await button('Create Backup & Proceed').click();
+  await page.getByText('Axles is now disabled').waitFor();
+  await button('Stop').click();
+  await button('Start').click();
+  await online.waitFor();
+  expect(jars('mods-disabled')).toEqual(['axles-1.0.0.jar']);
+  expect(jars('mods')).not.toContain('axles-1.0.0.jar');
+
+  const own = join(user.home, 'mine.jar');
+  writeFileSync(own, 'mine');
+  const place = await page.getByRole('tabpanel').boundingBox();
+  const at = { x: (place?.x ?? 0) + 50, y: (place?.y ?? 0) + 50 };
+  const devTools = await page.context().newCDPSession(page);
+  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+    devTools.send('Input.dispatchDragEvent', {
+      type,
+      ...at,
+      data: { items: [], files: [own], dragOperationsMask: 1 },
+    });
+  await drag('dragEnter');
+  await drag('dragOver');
+  await page.getByText('Drop .jar files to install').waitFor();
+  await drag('drop');
+  await page.getByText('Successfully imported 1 file(s)').waitFor();
+  await button('Remove mine').press('Enter');
+  await page.getByText('Mod removed from server').waitFor();
+  await expect.poll(() => page.getByRole('article').filter({ hasText: 'mine' }).count()).toBe(0);
+  expect(jars('mods')).not.toContain('mine.jar');
+}, 120_000);
