@@ -59,6 +59,7 @@ it('starts the servers that are marked for it, once, and lets them save when it 
 
 it('ends what a killed application has left running, and nothing else', async () => {
   const bystander = spawn('sleep', ['600']);
+  onTestFinished(() => void bystander.kill());
   await writeServers({
     left: { startOnAppLaunch: true, game: { saveMs: 500 } },
     stale: { pid: bystander.pid, lastActive: Date.now() },
@@ -75,7 +76,6 @@ it('ends what a killed application has left running, and nothing else', async ()
   expect(isSaved('left')).toBe(true);
   expect(record('stale')).not.toHaveProperty('pid');
   expect(bystander.exitCode ?? bystander.signalCode).toBeNull();
-  bystander.kill();
   second.process.kill('SIGTERM');
   await second.exited;
 });

@@ -16,6 +16,7 @@ const digestOf = (bytes: Uint8Array, algorithm = 'sha1') => createHash(algorithm
 export function resourcePacks() {
   const uploads = new Map<string, Map<number, Buffer>>();
   const packs = new Map<string, HostedPack>();
+  let hosted = 0;
   const standIn = new StandIn(
     'resource packs',
     {
@@ -39,7 +40,7 @@ export function resourcePacks() {
         if (!sent || !isWhole)
           return { status: 422, json: { error: 'INVALID_PARTS', message: 'Parts differ.' } };
         const archive = Buffer.concat(parts.map(({ partNumber }) => sent.get(partNumber) as Buffer));
-        const id = digestOf(Buffer.from(`${packs.size}`), 'md5').toUpperCase();
+        const id = digestOf(Buffer.from(`pack ${++hosted}`), 'md5').toUpperCase();
         packs.set(id, { archive, token: `token of ${id}`, status: 'active' });
         const url = `${standIn.url}/packs/${id}.zip`;
         return {

@@ -12,6 +12,8 @@ export const FAILURES = {
   startCancelled: 'Start cancelled',
   serverNotFound: 'Server {{serverId}} not found',
   serverFolderMissing: 'The folder of {{server}} is missing: {{folder}}',
+  serverFoldersLeft:
+    'The server is off the list, but these folders could not be deleted: {{folders}}. Close what uses them, then delete them yourself.',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
   serverMustStop: '{{server}} is running. Stop it first.',
   newServerWithoutFolder: 'The new server needs a folder. Choose a place for it.',
@@ -94,6 +96,7 @@ export const FAILURES = {
     '{{path}} does not answer. If it lies on a network or external drive, connect that drive, or choose another world.',
   propertiesBusy:
     'Another program keeps changing the server.properties in {{folder}}. Close it there, then try again.',
+  propertiesChanged: 'The server.properties in {{folder}} was changed by somebody else just now. Try again.',
   worldSettingsNotTaken:
     'Changed settings of {{server}}, such as the difficulty, could not be taken over into the world {{world}}, which was left as it is: {{detail}}. If the world does not load, restore a backup.',
   archiveNotThere: 'Archive file does not exist or is not accessible',
@@ -124,6 +127,12 @@ export const FAILURES = {
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:
     '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',
+  logsEmpty: 'All log contents are empty',
+  logTooLarge: "Log '{{log}}' size ({{size}} MB) exceeds the 25 MB limit",
+  logReportRefused: 'Failed to initialize log report',
+  logSharingLimited: 'Rate limit reached. Please wait a few minutes before sharing again.',
+  logRefusedForSize: 'Log file exceeds maximum allowed size of 25 MB.',
+  logNotShared: 'Upload failed: {{detail}}',
   logServiceNotSetUp: 'This application has no service that shows shared logs.',
   ...RESOURCE_PACK_FAILURES,
 } as const;

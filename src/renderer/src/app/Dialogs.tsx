@@ -13,6 +13,9 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   'close-behavior': loadLater(
     async () => (await import('../components/app/CloseBehaviorDialog')).CloseBehaviorDialog,
   ),
+  'edit-server': loadLater(
+    async () => (await import('../components/servers/edit/EditServerModal')).EditServerModal,
+  ),
 };
 
 /** Stands above the screens: a change of the screen closes no dialog and loses nothing that was typed in it. */

@@ -1,4 +1,4 @@
-import { useUIStateStore } from '../stores/useUIStateStore';
+import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../stores/useUIStateStore';
 import type { ServerDashboardTab } from './dashboard-tabs';
 import { ROUTES } from './routes';
 
@@ -12,8 +12,10 @@ interface Target {
   readonly navigate: (path: string) => void;
 }
 
-/** The one way to a server's dashboard. */
+/** The one way to a server's dashboard. Another one that is shown may still have something to ask. */
 export function openServerDashboard({ serverId, tab, navigate }: Target): void {
-  useUIStateStore.getState().setSelectedServerId(serverId);
-  navigate(buildServerDashboardPath(serverId, tab));
+  void navigateWithDashboardLeaveGuard(() => {
+    useUIStateStore.getState().setSelectedServerId(serverId);
+    navigate(buildServerDashboardPath(serverId, tab));
+  });
 }

@@ -135,7 +135,7 @@ test('two servers that change at the same time keep what each of them got', asyn
   const found = (await stage.list.readServerList()).filter(({ id }) =>
     ['one', 'two', 'three', 'new'].includes(id),
   );
-  expect(found.map(({ id, required_mods = [] }) => [id, required_mods.map((mod) => mod.id)])).toEqual([
+  expect(found.map(({ id, required_mods = [] }) => [id, required_mods.map((mod) => mod.id).sort()])).toEqual([
     ['one', ['AxlesMod', 'Lantern1']],
     ['two', ['Lantern1']],
     ['new', []],

@@ -16,7 +16,8 @@ async function syncJars(serverId: string, { record, serverPath, kind }: Changing
 /** The same for whoever looks at the list. A folder that is being moved or restored says nothing. */
 export async function syncServerModFilesInternal(serverId: string): Promise<void> {
   const { kind } = await findServer(serverId);
-  if (kind && !isServerFolderHeld(serverId)) await changingJars(serverId, (server) => syncJars(serverId, server));
+  if (kind && !isServerFolderHeld(serverId))
+    await changingJars(serverId, (server) => syncJars(serverId, server));
 }
 
 export const toggleServerMod = (serverId: string, fileName: string, enable: boolean): Promise<void> =>

@@ -1,3 +1,4 @@
+import { knownFailureOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failure, type Result, success } from '#shared/types/result';
 import { wrapIpc } from '../../app/failures';
@@ -15,7 +16,8 @@ async function inServerFolder<Value>(
     if (!server) throw new Error(`${serverPath} is not the folder of a server`);
     return success(await work({ id: server.id, serverPath }));
   } catch (cause) {
-    return failure(ServerSetupErrors.serverPreparationFailed({ serverDirectory: serverPath }, cause));
+    const error = ServerSetupErrors.serverPreparationFailed({ serverDirectory: serverPath }, cause);
+    return failure({ ...error, failure: knownFailureOf(cause) });
   }
 }
 
@@ -23,9 +25,9 @@ export function registerPropertiesChannels(): void {
   wrapIpc(IPC_CHANNELS.READ_SERVER_PROPERTIES, (_event, { serverPath }) =>
     inServerFolder(serverPath, async () => ({ content: await readServerProperties(serverPath) })),
   );
-  wrapIpc(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, (_event, { serverDirectory, content }) =>
+  wrapIpc(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, (_event, { serverDirectory, content, baseContent }) =>
     inServerFolder(serverDirectory, async (server) => {
-      await writeServerProperties(server, content);
+      await writeServerProperties(server, content, baseContent);
       return { success: true };
     }),
   );

@@ -36,6 +36,14 @@ it('moves a server with what its record names, and its backups', async () => {
   expect(readdirSync(place('servers'))).toEqual([]);
 });
 
+it('takes the backups along from where they lie as long as nobody has chosen a place', async () => {
+  await stage.addServer('a', { backupPath: undefined });
+  await makeFiles(place('servers', 'a', 'backups', 'first.zip'));
+  await moveBackups(place('elsewhere'));
+  expect(readdirSync(place('elsewhere', 'a-backups'))).toEqual(['first.zip']);
+  expect(readdirSync(place('servers', 'a'))).not.toContain('backups');
+});
+
 it('stores a place for backups that are yet to come, unless somebody has it', async () => {
   await stage.list.upsert(server('a', { backupPath: place('missing') }));
   expect(await moveBackups(place('new'))).toMatchObject([{ backupPath: place('new', 'a-backups') }]);

@@ -77,8 +77,8 @@ export class ServerRelocation {
     const target = join(checkedParent(newParent, 'backup'), `${toServerFolderName(server.name)}-backups`);
     return holdingFolder(server, async () => {
       const store = () => this.list.update(serverId, { backupPath: target });
-      const { backupPath } = server;
-      if (backupPath && (await exists(backupPath))) return this.#move(server, backupPath, target, store);
+      const present = server.backupPath || join(folderOf(server), 'backups');
+      if (await exists(present)) return this.#move(server, present, target, store);
       await this.#checkTarget(target, serverId);
       await makeWay(target); // what somebody else keeps there would be deleted with this server
       return store();

@@ -4,6 +4,7 @@ import { handle } from '../../../channels';
 import { getServerRecord } from '../list';
 import { listServerLogFiles } from './files';
 import { readServerLogFile } from './reading';
+import { shareServerLog, uploadAppLogs } from './sharing';
 
 const NO_FOLDER = 'Server path not found';
 
@@ -31,4 +32,8 @@ export function registerServerLogsHandlers(): void {
       return refuse(messageOf(error));
     }
   });
+  handle(IPC_CHANNELS.SHARE_SERVER_LOG, (_event, serverId, fileName, category, options) =>
+    shareServerLog(serverId, fileName, category, options),
+  );
+  handle(IPC_CHANNELS.UPLOAD_APP_LOGS, (_event, options) => uploadAppLogs(options));
 }

@@ -54,6 +54,13 @@ async function readEnd(source: AsyncIterable<Buffer>): Promise<{ bytes: Buffer; 
   return { bytes: bytes.subarray(excess), truncated: truncated || excess > 0 };
 }
 
+/** The last part of a log of any program. Fails when there is no such file. */
+export async function readLogEnd(path: string): Promise<string> {
+  const { size } = await stat(path);
+  const start = Math.max(0, size - MAX_LOG_READ_BYTES);
+  return (await readEnd(createReadStream(path, { start }))).bytes.toString('utf8');
+}
+
 /** Counts the lines, and cuts off those before the last ones that are wanted. */
 function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCount: number } {
   // What stands behind the last line break is a line of its own, unless nothing does.

@@ -87,9 +87,14 @@ export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promi
     if (text !== undefined) setCachedServerProperties(id, text);
   });
 
-/** Replaces the whole text. */
-export const writeServerProperties = (server: ServerFolder, text: string): Promise<void> =>
-  inTurn(server.id, () => write(server, text));
+/** Replaces the whole text. With `before`, only while that is what the file still says. */
+export const writeServerProperties = (server: ServerFolder, text: string, before?: string): Promise<void> =>
+  inTurn(server.id, () =>
+    write(server, text, before).catch((error) => {
+      if (!(error instanceof ChangedMeanwhile)) throw error;
+      throw new FailureError('propertiesChanged', { folder: server.serverPath });
+    }),
+  );
 
 /** Writes what `change` makes of the properties as they stand at that moment, and nothing when that is the same. */
 export const changeServerProperties = (

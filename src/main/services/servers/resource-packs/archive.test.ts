@@ -72,8 +72,7 @@ it.each<[string, Parameters<typeof check>[0], ((zip: Buffer) => Buffer)?]>([
   ['McmetaNotJson', { 'pack.mcmeta': `\uFEFF${MCMETA}` }],
   ['McmetaWithoutFormat', mcmeta({ pack_format: '15' })],
   ['McmetaWithoutFormat', { 'pack.mcmeta': 'null' }],
-  // It says that its description is smaller than it is.
-  ['Unreadable', { 'pack.mcmeta': MCMETA }, renamed('\u0000pack.mcmeta', '\u0000pack.mcmetb')],
+  ['Unreadable', { 'pack.mcmeta': MCMETA }, (zip) => zip.fill(0xff, 41, 60)],
 ])('refuses an archive: %s', async (code, files, change) => {
   const answer = await check(files, change);
   expect(answer).toMatchObject({ valid: false, fileName: 'Pack.ZIP', size: expect.any(Number) });

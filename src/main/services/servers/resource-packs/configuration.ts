@@ -1,7 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceFileWith } from '#node/safe-file';
@@ -77,9 +76,9 @@ function inTurn<Value>(serverId: string, work: () => Promise<Value>): Promise<Va
 async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
   if (resolve(archive) === resolve(copy)) return true;
   try {
-    await replaceFileWith(copy, (file) =>
-      pipeline(createReadStream(archive), file.createWriteStream({ autoClose: false })),
-    );
+    await replaceFileWith(copy, async (file) => {
+      for await (const chunk of createReadStream(archive)) await file.appendFile(chunk);
+    });
     return true;
   } catch (error) {
     console.warn('[resourcePack] Failed to store local pack copy (continuing):', messageOf(error));

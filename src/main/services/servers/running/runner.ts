@@ -128,7 +128,11 @@ export class ServerRunner {
   /** Ends what an earlier run of the application has left running. A start waits for that as for any other end. */
   async endLeftover(server: StoredServer): Promise<void> {
     const isRunning = server.serverPath && (await gameRunningIn(server.serverPath));
-    if (!isRunning || this.#state !== 'offline') return; // a start that has begun meanwhile sees to it itself
+    if (this.#state !== 'offline') return; // a start that has begun meanwhile sees to it itself
+    if (!isRunning) {
+      if (server.pid !== undefined) await updateServerInList(this.serverId, { pid: undefined });
+      return;
+    }
     const run = new Run(this.serverId, this.#run.number + 1, 'by hand');
     run.server = server;
     run.isLaunched = true;

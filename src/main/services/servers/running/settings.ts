@@ -1,6 +1,8 @@
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
+import { analyticsService } from '../../app/analytics';
+import { redactText } from '../../app/failures';
 import { resolveEffectiveVezorivariveContentEnabled } from '../companion';
 import {
   askService,
@@ -65,4 +67,21 @@ export async function syncSettings(server: StoredServer, change: ServerChange): 
     propsOnly: true,
   };
   await askService(service, 'POST /sync-config', { body });
+}
+
+/** Tells the analytics which programs of a server could not be brought up to date. */
+export function trackFailedUpdates(
+  { id: serverId, serverType = 'paper' }: StoredServer,
+  failures: FolderState['failures'],
+): void {
+  for (const { step, message } of failures) {
+    const error = redactText(message);
+    if (step === 'geyser') {
+      void analyticsService.track('geyser_update_check_failed', { serverId, serverType, error });
+    } else if (step === 'serverJar' && serverType === 'bedrock') {
+      void analyticsService.track('bedrock_update_check_failed', { serverId, serverType, error });
+    } else if (step === 'serverJar') {
+      void analyticsService.track('server_update_check_failed', { serverId, error });
+    }
+  }
 }

@@ -14,7 +14,7 @@ import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
 import { startMcServerWithSecurity } from './java-security';
 import type { Run } from './run';
-import { syncFolder } from './settings';
+import { syncFolder, trackFailedUpdates } from './settings';
 
 export const DEFAULT_JAVA = 'java';
 const GREETING_MS = 750;
@@ -87,6 +87,7 @@ export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<
   );
   run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
   if (failures.length === 0) return;
+  trackFailedUpdates(record, failures);
   const detail = failures.map(({ message }) => message).join('; ');
   throw new FailureError('serverNotInLine', { server: record.name, detail });
 }

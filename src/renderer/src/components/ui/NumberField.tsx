@@ -9,6 +9,8 @@ interface Props extends NumberBounds {
   readonly value: number;
   /** Only ever gets whole numbers within the bounds. */
   readonly onValueChange: (value: number) => void;
+  /** The highest number is a recommendation, at which the arrows end: a higher one can be typed. */
+  readonly allowsHigher?: boolean;
   /** Stands behind the number: "MB". */
   readonly unit?: ReactNode;
   readonly disabled?: boolean;
@@ -22,7 +24,8 @@ const REPEAT_MS = 60;
 
 /** A whole number: typed, or changed with the arrow keys and the small arrows. */
 export function NumberField(props: Props) {
-  const { value, onValueChange, unit, disabled, label, className, ...bounds } = props;
+  const { value, onValueChange, allowsHigher, unit, disabled, label, className, ...bounds } = props;
+  const typedBounds = allowsHigher ? { ...bounds, max: undefined } : bounds;
   const [draft, setDraft] = useState<string>();
   const repeat = useRef<ReturnType<typeof setTimeout>>(undefined);
   const latest = useRef({ value, bounds, onValueChange });
@@ -38,11 +41,11 @@ export function NumberField(props: Props) {
     setDraft(text);
     const written = readWholeNumber(text);
     // On the way to 4096 stands a 4, which may be too low for now.
-    if (written !== undefined && keepInBounds(written, bounds) === written) change(written);
+    if (written !== undefined && keepInBounds(written, typedBounds) === written) change(written);
   };
   const settle = () => {
     const written = draft === undefined ? undefined : readWholeNumber(draft);
-    if (written !== undefined) change(keepInBounds(written, bounds));
+    if (written !== undefined) change(keepInBounds(written, typedBounds));
     setDraft(undefined);
   };
   const step = (direction: 1 | -1) => {
@@ -68,7 +71,7 @@ export function NumberField(props: Props) {
 
   const arrow = (direction: 1 | -1) => {
     const Icon = direction === 1 ? ChevronUp : ChevronDown;
-    const isAtEnd = value === (direction === 1 ? bounds.max : bounds.min);
+    const isAtEnd = direction === 1 ? value >= (bounds.max ?? Infinity) : value === bounds.min;
     return (
       <span
         onPointerDown={(event) => {

@@ -8,6 +8,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   startCancelled: 'Inicio cancelado',
   serverNotFound: 'No se encontró el servidor {{serverId}}',
   serverFolderMissing: 'Falta la carpeta de {{server}}: {{folder}}',
+  serverFoldersLeft:
+    'El servidor ya no está en la lista, pero estas carpetas no se pudieron eliminar: {{folders}}. Cierra lo que las usa y elimínalas tú.',
   serverFolderHeld: '{{server}} se está moviendo, copiando o eliminando',
   serverMustStop: '{{server}} está en marcha. Detenlo primero.',
   newServerWithoutFolder: 'El nuevo servidor necesita una carpeta. Elige un lugar para ella.',
@@ -91,6 +93,7 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{path}} no responde. Si está en una unidad de red o externa, conéctala o elige otro mundo.',
   propertiesBusy:
     'Otro programa cambia sin parar el server.properties de {{folder}}. Ciérralo allí e inténtalo de nuevo.',
+  propertiesChanged: 'Alguien acaba de cambiar el server.properties de {{folder}}. Inténtalo de nuevo.',
   worldSettingsNotTaken:
     'Los ajustes cambiados de {{server}}, como la dificultad, no se pudieron pasar al mundo {{world}}, que se dejó como está: {{detail}}. Si el mundo no carga, restaura una copia de seguridad.',
   archiveNotThere: 'El archivo no existe o no es accesible',
@@ -121,6 +124,12 @@ export const esFailures: Translated<typeof FAILURES> = {
   fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
   jarNotDeleted:
     'No se pudo eliminar {{file}}, quizá porque {{server}} lo está usando. Detén el servidor y elimínalo de nuevo.',
+  logsEmpty: 'Todos los registros están vacíos',
+  logTooLarge: "El registro '{{log}}' ({{size}} MB) supera el límite de 25 MB",
+  logReportRefused: 'No se pudo preparar el informe de registros',
+  logSharingLimited: 'Se alcanzó el límite. Espera unos minutos antes de volver a compartir.',
+  logRefusedForSize: 'El archivo de registro supera el tamaño máximo de 25 MB.',
+  logNotShared: 'La subida falló: {{detail}}',
   logServiceNotSetUp: 'Esta aplicación no tiene ningún servicio que muestre registros compartidos.',
   ...esResourcePackFailures,
 };

@@ -10,7 +10,15 @@ export interface ServerFilesRequests {
     Result<{ readonly content: string }>
   >;
   WRITE_SERVER_PROPERTIES: Request<
-    [{ readonly serverDirectory: string; readonly content: string; readonly serverId?: string }],
+    [
+      {
+        readonly serverDirectory: string;
+        readonly content: string;
+        readonly serverId?: string;
+        /** The text that the new one was made of: when another one stands there by now, `propertiesChanged` is the answer. */
+        readonly baseContent?: string;
+      },
+    ],
     Result<{ readonly success: true }>
   >;
 

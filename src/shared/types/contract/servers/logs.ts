@@ -25,6 +25,29 @@ export interface LogText {
   readonly lineCount: number;
 }
 
+/** Where shared logs can be read, by everybody who has the address. */
+export type LogReportResult = PlainResult<{ readonly reportId: string; readonly viewUrl: string }>;
+
+type NamedLogs = Readonly<Record<string, string>>;
+
+export interface ShareServerLogOptions {
+  /** Shared in place of the file. */
+  readonly customContent?: string;
+  readonly serverName?: string;
+  readonly serverType?: string;
+  /** Further logs by their names. */
+  readonly extraLogs?: NamedLogs;
+  /** What else the page is told about the log. */
+  readonly customMeta?: Readonly<Record<string, unknown>>;
+}
+
+export interface UploadAppLogsOptions {
+  readonly serverId?: string;
+  /** Adds the current log of that server. */
+  readonly includeServerLog?: boolean;
+  readonly extraLogs?: NamedLogs;
+}
+
 export interface ServerLogsRequests {
   /** The current log first, then the newest. */
   LIST_SERVER_LOG_FILES: Request<
@@ -36,4 +59,10 @@ export interface ServerLogsRequests {
     [serverId: string, fileName: string, category?: LogCategory, lastLines?: number],
     PlainResult<LogText>
   >;
+  SHARE_SERVER_LOG: Request<
+    [serverId: string, fileName: string, category?: LogCategory, options?: ShareServerLogOptions],
+    LogReportResult
+  >;
+  /** The logs of the application, for those who help with it. */
+  UPLOAD_APP_LOGS: Request<[options?: UploadAppLogsOptions], LogReportResult>;
 }

@@ -3,6 +3,7 @@ import { useLocation, useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
+import { useStableCallback } from '../../../hooks/useStableCallback';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { readLocal, writeLocal } from '../../../lib/local-store';
 import { ROUTES } from '../../../lib/routes';
@@ -76,7 +77,11 @@ interface Props {
 export function ServerDashboard({ server, askedTab }: Props) {
   const navigate = useNavigate();
   const tabBar = useTabBarWidth();
-  const [{ id, Screen }, setTab] = useOpenTab(server, tabOfRoute(askedTab));
+  const [{ id, Screen }, showTab] = useOpenTab(server, tabOfRoute(askedTab));
+  // A tab may still have something to ask before it goes.
+  const setTab = useStableCallback((tab: ServerDashboardTab) => {
+    if (tab !== id) void navigateWithDashboardLeaveGuard(() => showTab(tab));
+  });
   const tabIds = useMemo(() => tabsOf(server).map((tab) => tab.id), [server]);
   useControlShortcuts(server.id);
   useRegisterShortcut('dashboard.jump-console', () => setTab('console'), 'dashboard');

@@ -4,6 +4,7 @@ import {
   ChartLine,
   type LucideIcon,
   Package,
+  Settings,
   SquareTerminal,
   Users,
 } from 'lucide-react';
@@ -23,7 +24,8 @@ interface DashboardTab {
     | 'sidebar.backups'
     | 'sidebar.scheduler'
     | 'sidebar.mods'
-    | 'sidebar.pluginsAndMods';
+    | 'sidebar.pluginsAndMods'
+    | 'sidebar.settings';
   readonly icon: LucideIcon;
   /** Together with Alt or Ctrl it opens the tab. */
   readonly digit: number;
@@ -83,6 +85,13 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
     ...MODS_TAB,
     label: 'sidebar.mods',
     isFor: (kind) => kind !== SERVER_KINDS.bedrock && kind?.content !== 'plugins',
+  },
+  {
+    id: 'settings',
+    label: 'sidebar.settings',
+    icon: Settings,
+    digit: 8,
+    Screen: loadLater(async () => (await import('./settings/ServerSettings')).ServerSettings),
   },
 ];
 

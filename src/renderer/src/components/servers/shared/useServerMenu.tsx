@@ -1,4 +1,13 @@
-import { Folder, type LucideIcon, OctagonX, Pin, PinOff, RotateCw, SquareTerminal } from 'lucide-react';
+import {
+  Folder,
+  type LucideIcon,
+  OctagonX,
+  Pencil,
+  Pin,
+  PinOff,
+  RotateCw,
+  SquareTerminal,
+} from 'lucide-react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
@@ -6,6 +15,7 @@ import { openServerDashboard } from '../../../lib/server-dashboard';
 import { useTranslation } from '../../../locales/useTranslation';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import type { MenuEntry } from '../../ui/menu-entries';
+import { editServer } from '../edit/edited-server';
 import { openServerFolder } from './open-server-folder';
 import { controlServer } from './server-controls';
 import { togglePin } from './toggle-pin';
@@ -23,6 +33,7 @@ interface ServerMenuRow {
   readonly label:
     | 'sidebar.console'
     | 'sidebar.serverFiles'
+    | 'serverCard.editServer'
     | 'localServers.pinServer'
     | 'localServers.unpinServer'
     | 'serverControl.restart'
@@ -69,6 +80,12 @@ const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
       label: 'sidebar.serverFiles',
       icon: Folder,
       run: ({ server }) => openServerFolder(server),
+    },
+    {
+      id: 'edit',
+      label: 'serverCard.editServer',
+      icon: Pencil,
+      run: ({ server }) => editServer(server.id),
     },
     {
       id: 'pin',

@@ -1,5 +1,5 @@
 import { FolderOpen, History, Trash2 } from 'lucide-react';
-import { memo, useDeferredValue, useMemo } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { BackupInfo } from '#shared/types/control/backups';
 import type { Followed } from '../../../../hooks/useFollowed';
 import { failureText } from '../../../../lib/failure-text';
@@ -14,9 +14,16 @@ import { Skeleton } from '../../../ui/Skeleton';
 import { Table } from '../../../ui/Table';
 import { openBackupsFolder } from './backup-work';
 
-/** More than a window shows; the others are drawn when there is time. */
-const AT_ONCE = 20;
-const NONE: readonly BackupInfo[] = [];
+/** More than a window shows; as many again are drawn when the user comes near their end. */
+const AT_ONCE = 30;
+const DATE = {
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+  second: '2-digit',
+} as const;
 
 interface Props {
   readonly backups: Followed<BackupInfo>;
@@ -66,11 +73,19 @@ export const BackupHistory = memo(
 
 function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo[] } & Pick<Props, 'onAsk'>) {
   const { t, language } = useTranslation('dashboard');
-  const drawn = useDeferredValue(backups, NONE);
-  const dates = useMemo(
-    () => new Intl.DateTimeFormat(language, { dateStyle: 'short', timeStyle: 'medium' }),
-    [language],
-  );
+  const [drawn, setDrawn] = useState(AT_ONCE);
+  const end = useRef<HTMLDivElement>(null);
+  const hasMore = drawn < backups.length;
+  useEffect(() => {
+    const element = end.current;
+    if (!element || !hasMore) return;
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some(({ isIntersecting }) => isIntersecting)) setDrawn(drawn + AT_ONCE);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [drawn, hasMore]);
+  const dates = useMemo(() => new Intl.DateTimeFormat(language, DATE), [language]);
 
   const actions = (backup: BackupInfo) => (
     <span className="flex justify-end gap-1">
@@ -90,53 +105,58 @@ function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo
     );
 
   return (
-    <Table
-      label={t('backups.history')}
-      rows={drawn === backups ? backups : backups.slice(0, AT_ONCE)}
-      rowKey={({ id }) => id}
-      columns={[
-        {
-          id: 'name',
-          header: t('backups.colName'),
-          cell: ({ name }) => (
-            <span title={name} className="selectable">
-              {name}
-            </span>
-          ),
-        },
-        {
-          id: 'date',
-          header: t('backups.colDate'),
-          width: 'w-46',
-          cell: ({ ts }) => <span className="text-muted tabular-nums">{dates.format(ts)}</span>,
-        },
-        {
-          id: 'size',
-          header: t('backups.colSize'),
-          align: 'end',
-          width: 'w-24',
-          cell: ({ size }) => <span className="text-muted">{size}</span>,
-        },
-        { id: 'type', header: t('backups.colType'), width: 'w-28', cell: type },
-        { id: 'actions', header: t('backups.colActions'), align: 'end', width: 'w-26', cell: actions },
-      ]}
-      narrow={{
-        below: 640,
-        row: (backup) => (
-          <div className="flex items-center gap-3">
-            <div className="min-w-0 flex-1">
-              <p title={backup.name} className="selectable truncate">
-                {backup.name}
-              </p>
-              <p className="truncate text-xs text-muted">
-                {dates.format(backup.ts)} · {backup.size}
-              </p>
+    <div className="relative">
+      <Table
+        className="px-1"
+        label={t('backups.history')}
+        rows={backups.slice(0, drawn)}
+        rowKey={({ id }) => id}
+        columns={[
+          {
+            id: 'name',
+            header: t('backups.colName'),
+            cell: ({ name }) => (
+              <span title={name} className="selectable">
+                {name}
+              </span>
+            ),
+          },
+          {
+            id: 'date',
+            header: t('backups.colDate'),
+            width: 'w-44',
+            cell: ({ ts }) => <span className="text-muted tabular-nums">{dates.format(ts)}</span>,
+          },
+          {
+            id: 'size',
+            header: t('backups.colSize'),
+            align: 'end',
+            width: 'w-20',
+            cell: ({ size }) => <span className="text-muted">{size}</span>,
+          },
+          { id: 'type', header: t('backups.colType'), width: 'w-26', cell: type },
+          { id: 'actions', header: t('backups.colActions'), align: 'end', width: 'w-24', cell: actions },
+        ]}
+        narrow={{
+          below: 640,
+          row: (backup) => (
+            <div className="flex items-center gap-3">
+              <div className="min-w-0 flex-1">
+                <p title={backup.name} className="selectable truncate">
+                  {backup.name}
+                </p>
+                <p className="truncate text-xs text-muted">
+                  {dates.format(backup.ts)} · {backup.size}
+                </p>
+              </div>
+              {type(backup)}
+              {actions(backup)}
             </div>
-            {type(backup)}
-            {actions(backup)}
-          </div>
-        ),
-      }}
-    />
+          ),
+        }}
+      />
+      {/* Reaches up from the end, so that there is more before the user arrives. */}
+      <div ref={end} className="pointer-events-none absolute inset-x-0 bottom-0 h-96" />
+    </div>
   );
 }

@@ -25,34 +25,38 @@ export function CreateBackupCard({ server, location }: Props) {
         <h3 className="font-semibold">{t('backups.createBackup')}</h3>
         <p className="text-xs text-muted">{t('backups.createBackupDesc')}</p>
       </div>
-      <div className="flex items-end gap-2">
-        <Field label={t('backups.backupLocation')} className="min-w-0 flex-1">
-          <Input mono readOnly icon={<Folder aria-hidden />} value={location} title={location} />
-        </Field>
-        <Tooltip text={t(isBackingUp ? 'backups.cannotChangeWhileBackingUp' : 'backups.chooseFolderTooltip')}>
-          {/* A disabled button takes no pointer: the frame around it explains why. */}
-          <span>
-            <Button
-              disabled={work !== undefined && !isMoving}
-              loading={isMoving}
-              onClick={() => void moveBackups(server.id, location)}
-            >
-              <Pencil aria-hidden />
-              {t(isMoving ? 'backups.movingBackupsBtn' : 'backups.changeLocation')}
-            </Button>
-          </span>
-        </Tooltip>
+      {/* In one column, the button has room beside the location. */}
+      <div className="flex flex-1 flex-col gap-4 @min-[600px]:@max-[735px]:flex-row @min-[600px]:@max-[735px]:items-end @min-[600px]:@max-[735px]:gap-2">
+        <div className="flex min-w-0 flex-1 items-end gap-2 self-stretch">
+          <Field label={t('backups.backupLocation')} className="min-w-0 flex-1">
+            <Input mono readOnly icon={<Folder aria-hidden />} value={location} title={location} />
+          </Field>
+          <Tooltip
+            text={t(isBackingUp ? 'backups.cannotChangeWhileBackingUp' : 'backups.chooseFolderTooltip')}
+          >
+            {/* A disabled button takes no pointer: the frame around it explains why. */}
+            <span>
+              <Button
+                disabled={work !== undefined && !isMoving}
+                loading={isMoving}
+                onClick={() => void moveBackups(server.id, location)}
+              >
+                <Pencil aria-hidden />
+                {t(isMoving ? 'backups.movingBackupsBtn' : 'backups.changeLocation')}
+              </Button>
+            </span>
+          </Tooltip>
+        </div>
+        <Button
+          variant={isBackingUp ? 'soft' : 'main'}
+          disabled={work !== undefined && !isBackingUp}
+          loading={isBackingUp}
+          onClick={() => void backUp(server)}
+        >
+          <Archive aria-hidden />
+          {t(isBackingUp ? 'backups.creatingBackup' : 'backups.backupNow')}
+        </Button>
       </div>
-      <Button
-        variant={isBackingUp ? 'soft' : 'main'}
-        disabled={work !== undefined && !isBackingUp}
-        loading={isBackingUp}
-        onClick={() => void backUp(server)}
-        className="mt-auto"
-      >
-        <Archive aria-hidden />
-        {t(isBackingUp ? 'backups.creatingBackup' : 'backups.backupNow')}
-      </Button>
     </Card>
   );
 }

@@ -15,9 +15,11 @@ interface Props {
   readonly console: Console;
   readonly tabs: readonly ServerDashboardTab[];
   readonly onAction: (action: InsightAction) => void;
+  readonly onShare: () => void;
 }
 
-export function FullScreenConsole({ open, onOpenChange, console, tabs, onAction }: Props) {
+export function FullScreenConsole(props: Props) {
+  const { open, onOpenChange, console, tabs, onAction, onShare } = props;
   const { t } = useTranslation('dashboard');
   const { selectedFile, counts, filter, setFilter } = console;
   return (
@@ -43,7 +45,7 @@ export function FullScreenConsole({ open, onOpenChange, console, tabs, onAction 
               <Badge>{t('logs.linesCount', { count: console.foundCount })}</Badge>
               <LevelFilterButtons counts={counts} value={filter} onValueChange={setFilter} />
               {console.search !== undefined && <LogSearchBar console={console} />}
-              <LogActions {...console.actions} isFullScreen setFullScreen={onOpenChange} />
+              <LogActions {...console.actions} share={onShare} isFullScreen setFullScreen={onOpenChange} />
             </header>
             <ConsoleBody console={console} hasInsightsExpanded={false} tabs={tabs} onAction={onAction} />
           </Dialog.Content>

@@ -1,4 +1,4 @@
-import { Copy, Download, Maximize2, Minimize2, Search } from 'lucide-react';
+import { Copy, Download, Maximize2, Minimize2, Search, Share2 } from 'lucide-react';
 import { memo } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { IconButton } from '../../../ui/IconButton';
@@ -10,6 +10,7 @@ interface Props {
   readonly isEmpty: boolean;
   readonly copy: () => void;
   readonly download: () => void;
+  readonly share: () => void;
   readonly isFullScreen: boolean;
   readonly setFullScreen: (isFullScreen: boolean) => void;
 }
@@ -17,7 +18,7 @@ interface Props {
 /** What can be done with the lines that are shown. */
 export const LogActions = memo(function LogActions(props: Props) {
   const { t } = useTranslation('dashboard');
-  const { isSearching, toggleSearch, isEmpty, copy, download, isFullScreen, setFullScreen } = props;
+  const { isSearching, toggleSearch, isEmpty, copy, download, share, isFullScreen, setFullScreen } = props;
   return (
     <div className="ml-auto flex gap-1">
       <IconButton label={t('aria.search')} aria-pressed={isSearching} onClick={toggleSearch}>
@@ -28,6 +29,9 @@ export const LogActions = memo(function LogActions(props: Props) {
       </IconButton>
       <IconButton label={t('logs.downloadLogTitle')} disabled={isEmpty} onClick={download}>
         <Download />
+      </IconButton>
+      <IconButton label={t('logs.shareLogTitle')} disabled={isEmpty} onClick={share}>
+        <Share2 />
       </IconButton>
       <IconButton
         label={t(isFullScreen ? 'logs.exitFullscreen' : 'logs.openFullscreen')}

@@ -9,6 +9,7 @@ import { LevelFilterButtons } from './LevelFilterButtons';
 import { LogActions } from './LogActions';
 import { LogFileSelect } from './LogFileSelect';
 import { LogSearchBar } from './LogSearchBar';
+import { ShareLogDialog } from './ShareLogDialog';
 import { useConsole } from './useConsole';
 
 const TAB_OF = { 'open-settings': 'settings', 'open-mods': 'mods' } as const;
@@ -17,6 +18,8 @@ const TAB_OF = { 'open-settings': 'settings', 'open-mods': 'mods' } as const;
 export function LogsManagement({ server, tabs, openTab }: TabProps) {
   const console = useConsole(server.id);
   const [isFullScreen, setIsFullScreen] = useState(false);
+  const [isSharing, setIsSharing] = useState(false);
+  const share = useStableCallback(() => setIsSharing(true));
 
   const onAction = useStableCallback((action: InsightAction) => {
     if (action.type === 'open-crash-report') void console.showCrashReport(action.payload.fileName);
@@ -47,7 +50,7 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
           />
         </div>
         {console.search !== undefined && !isFullScreen && <LogSearchBar console={console} />}
-        <LogActions {...console.actions} isFullScreen={false} setFullScreen={setIsFullScreen} />
+        <LogActions {...console.actions} share={share} isFullScreen={false} setFullScreen={setIsFullScreen} />
       </header>
       <ConsoleBody console={console} isBehind={isFullScreen} tabs={tabs} onAction={onAction} />
       <FullScreenConsole
@@ -56,6 +59,13 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
         console={console}
         tabs={tabs}
         onAction={onAction}
+        onShare={share}
+      />
+      <ShareLogDialog
+        serverId={server.id}
+        file={{ name: console.selectedFile, category: console.isCrashReport ? 'crash-report' : 'log' }}
+        open={isSharing}
+        onClose={() => setIsSharing(false)}
       />
     </section>
   );

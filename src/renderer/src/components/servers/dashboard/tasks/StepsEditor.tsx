@@ -59,7 +59,7 @@ export function StepsEditor({ steps, onChange, error }: Props) {
           return (
             <li
               key={id}
-              className="group/step flex h-10 items-center gap-2 px-3 transition-colors hover:bg-raised/40"
+              className="group/step flex h-10 items-center gap-2 pr-1 pl-3 transition-colors hover:bg-raised/40"
             >
               <span aria-hidden className="w-5 shrink-0 text-xs text-muted tabular-nums">
                 {index + 1}
@@ -67,10 +67,10 @@ export function StepsEditor({ steps, onChange, error }: Props) {
               <Menu align="start" entries={kindEntries((next) => changeStep(id, { kind: next }))}>
                 <Button
                   title={t(label)}
-                  className="w-48 justify-start! *:w-full @max-[560px]:w-14 @max-[560px]:px-2"
+                  className="w-52 justify-start! *:w-full @max-[600px]:w-14 @max-[600px]:px-2"
                 >
                   <Icon aria-hidden className="shrink-0" />
-                  <span className="truncate @max-[560px]:sr-only">{t(label)}</span>
+                  <span className="truncate @max-[600px]:sr-only">{t(label)}</span>
                   <ChevronDown aria-hidden className="ml-auto shrink-0 text-muted" />
                 </Button>
               </Menu>
@@ -88,13 +88,14 @@ export function StepsEditor({ steps, onChange, error }: Props) {
               )}
               {kind === 'wait' && (
                 <>
-                  <NumberField
-                    className="w-20"
-                    label={t('scheduler.form.seconds')}
-                    min={1}
-                    value={seconds}
-                    onValueChange={(value) => changeStep(id, { seconds: value })}
-                  />
+                  <span className="w-20 shrink-0">
+                    <NumberField
+                      label={t('scheduler.form.seconds')}
+                      min={1}
+                      value={seconds}
+                      onValueChange={(value) => changeStep(id, { seconds: value })}
+                    />
+                  </span>
                   <span className="text-muted">{t('scheduler.form.seconds')}</span>
                 </>
               )}

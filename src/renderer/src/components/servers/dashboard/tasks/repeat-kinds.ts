@@ -1,14 +1,14 @@
-import { Clock, type LucideIcon, Play, PowerOff, Repeat } from 'lucide-react';
+import { Clock, type LucideIcon, Play, Power, RefreshCw } from 'lucide-react';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 
 export type RepeatType = ScheduledTask['repeatType'];
 
 export const REPEAT_KINDS = {
   once: { label: 'scheduler.repeatOnce', Icon: Clock },
-  interval: { label: 'scheduler.form.repeatInterval', Icon: Repeat },
+  interval: { label: 'scheduler.form.repeatInterval', Icon: RefreshCw },
   on_start: { label: 'scheduler.repeatOnStart', Icon: Play },
-  on_stop: { label: 'scheduler.repeatOnStop', Icon: PowerOff },
-  daily: { label: 'scheduler.repeatDaily', Icon: Repeat },
+  on_stop: { label: 'scheduler.repeatOnStop', Icon: Power },
+  daily: { label: 'scheduler.repeatDaily', Icon: RefreshCw },
   on_empty: { label: 'scheduler.repeatOnEmpty', Icon: Clock },
   cron: { label: 'scheduler.repeatCron', Icon: Clock },
 } as const satisfies Readonly<Record<RepeatType, { readonly label: string; readonly Icon: LucideIcon }>>;

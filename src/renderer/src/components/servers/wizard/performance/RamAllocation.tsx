@@ -8,7 +8,7 @@ import { NumberField } from '../../../ui/NumberField';
 import { Slider } from '../../../ui/Slider';
 import { assessRam, LEAST_RAM, RAM_STEP, type RamRating, roundRam } from './ram-rules';
 
-const RATINGS = {
+export const RATINGS = {
   insufficient: { tone: 'error', text: 'insufficient' },
   exceeds: { tone: 'error', text: 'exceeds' },
   optimal: { tone: 'success', text: 'optimal' },

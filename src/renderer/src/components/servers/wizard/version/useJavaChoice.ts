@@ -8,7 +8,7 @@ import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorSt
 import { betterJava, type NeededJava, type OfferedJava, offeredJavas } from './java-rules';
 
 /** The runtimes of this computer; undefined until somebody has looked. */
-function useInstalledJavas(): readonly CachedJavaEntry[] | undefined {
+export function useInstalledJavas(): readonly CachedJavaEntry[] | undefined {
   const [installed, setInstalled] = useState<readonly CachedJavaEntry[]>();
   useEffect(() => {
     const { ipc, javaGetAllVersions } = host();

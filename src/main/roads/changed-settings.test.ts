@@ -1,0 +1,34 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gunzipSync, gzipSync } from 'node:zlib';
+import nbt from 'prismarine-nbt';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { javaLevel, putFiles } from '../../../sandbox/worlds';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  stage = await stageServers();
+});
+afterAll(() => stage.leave());
+
+it('changed settings reach a world before the game opens it, and a damaged one is left to the game', async () => {
+  const { startExistingServer, stopExistingServer } = stage.runtime;
+  const folder = await stage.addServer('settled');
+  const level = join(folder, 'world', 'level.dat');
+  putFiles(folder, { 'world/level.dat': gzipSync(javaLevel({ gameType: 1 })) });
+  writeFileSync(join(folder, 'server.properties'), '\ndifficulty=hard', { flag: 'a' });
+  expect(await startExistingServer('settled')).toEqual({ success: true });
+  const { Data } = nbt.simplify(nbt.parseUncompressed(gunzipSync(readFileSync(level)), 'big'));
+  expect(Data).toMatchObject({ GameType: 1, Difficulty: 3, difficulty: 'hard' });
+  await stopExistingServer('settled', { waitForFullState: true });
+
+  writeFileSync(level, 'nothing of the game');
+  expect(await startExistingServer('settled')).toMatchObject({
+    success: true,
+    warnings: [{ code: 'worldSettingsNotTaken', values: { server: 'settled', world: 'world' } }],
+  });
+  expect(readFileSync(level, 'utf8')).toBe('nothing of the game');
+});

@@ -1,0 +1,46 @@
+import { setImmediate } from 'node:timers/promises';
+import { redactText } from '../../app/failures';
+
+const OCTET = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
+const GROUP = '[\\da-f]{1,4}';
+
+/**
+ * What tells who somebody is or where they live, and does not look like a secret. Versions of mods may have four numbers
+ * as well; in the lists that loaders print of them, they follow a bar or the name of the mod.
+ */
+const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
+  [
+    new RegExp(
+      `(?<![\\w.|-]|\\bv(?:ersion)?:? ?|(?:\\t-|--) \\S{1,80} )(?!127\\.|0\\.0\\.0\\.0)(?:${OCTET}\\.){3}${OCTET}(?![\\w-]|\\.\\w)`,
+      'gi',
+    ),
+    '[address]',
+  ],
+  [new RegExp(`(?<![\\w:.])(?:${GROUP}:){7}${GROUP}(?![\\w:])`, 'gi'), '[address]'],
+  [new RegExp(`(?<![\\w:.])(?=[a-f:]*\\d)(?:${GROUP}:){1,6}(?::${GROUP}){1,6}(?![\\w:])`, 'gi'), '[address]'],
+  [/[\w.+-]{1,64}@(?:[\w-]{1,63}\.)+[a-z]{2,}\b/gi, '[e-mail]'],
+  [/([\\/]{1,2})(Users|home)\1(?!\[user\])[^\\/\s"':;,)]+/g, '$1$2$1[user]'],
+  [/^((?:USER(?:NAME|DOMAIN)?|LOGNAME|COMPUTERNAME|HOSTNAME)=).*$/gm, '$1[user]'],
+  [/(--\w*(?:token|password|secret)) +\S+/gi, '$1 [REDACTED]'],
+];
+
+const redactPart = (text: string): string =>
+  PERSONAL.reduce((left, [found, replacement]) => left.replace(found, replacement), redactText(text));
+
+const PART = 128 * 1024;
+
+/**
+ * Takes out of a log what its readers must not know: whoever has the address of a shared log reads it. Between the parts
+ * of a long one, the host does other things.
+ */
+export async function redactLog(log: string): Promise<string> {
+  const parts: string[] = [];
+  for (let from = 0; from < log.length; ) {
+    const lineEnd = log.indexOf('\n', from + PART);
+    const to = lineEnd < 0 ? log.length : lineEnd + 1;
+    parts.push(redactPart(log.slice(from, to)));
+    from = to;
+    await setImmediate();
+  }
+  return parts.join('');
+}

@@ -1,0 +1,110 @@
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { HttpError, requestJson, requestText } from '#node/http';
+import { services } from '#node/services';
+import { application } from '../../../application';
+import { redactLog } from './redaction';
+
+const MAX_LOG_SIZE_BYTES = 25 * 1024 * 1024;
+const REPORT_DAYS = 30;
+const UPLOAD_MS = 30_000;
+
+/** Logs by their names, in the order in which they are shown. */
+export type Logs = ReadonlyMap<string, string>;
+
+export interface LogReport {
+  readonly reportId: string;
+  readonly viewUrl: string;
+}
+
+/** What the service answers when it takes a report. Where it says nothing about a log, the usual way is meant. */
+interface OpenedReport {
+  readonly success?: unknown;
+  readonly report_id?: unknown;
+  readonly view_url?: unknown;
+  readonly upload_urls?: Readonly<
+    Record<
+      string,
+      { readonly url?: string; readonly method?: string; readonly headers?: Record<string, string> }
+    >
+  >;
+}
+
+function messageIn(body: string): string | undefined {
+  try {
+    const message: unknown = JSON.parse(body)?.message;
+    return typeof message === 'string' && message ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function refusalOfService(error: unknown): FailureError {
+  if (error instanceof FailureError) return error;
+  if (error instanceof HttpError) {
+    if (error.status === 429) return new FailureError('logSharingLimited');
+    if (error.status === 413) return new FailureError('logRefusedForSize');
+    const detail = messageIn(error.body);
+    if (detail) return new FailureError('unexpected', { detail });
+  }
+  return new FailureError('logNotShared', { detail: messageOf(error) }, { cause: error });
+}
+
+async function readyToShare(logs: Logs): Promise<Logs> {
+  const ready = new Map<string, string>();
+  for (const [name, log] of logs) {
+    if (!log.trim()) continue;
+    const bytes = Buffer.byteLength(log);
+    if (bytes > MAX_LOG_SIZE_BYTES) {
+      throw new FailureError('logTooLarge', { log: name, size: (bytes / 1024 / 1024).toFixed(1) });
+    }
+    ready.set(name, log);
+  }
+  if (ready.size === 0) throw new FailureError('logsEmpty');
+  for (const [name, log] of ready) ready.set(name, await redactLog(log));
+  return ready;
+}
+
+async function openReport(site: string, logs: Logs, meta: Readonly<Record<string, unknown>>) {
+  const opened = (await requestJson(`${site}/api/reports/init`, {
+    method: 'POST',
+    body: {
+      logs: [...logs.keys()],
+      app_version: application.version,
+      os: process.platform,
+      custom_meta: meta,
+      expires_after_days: REPORT_DAYS,
+    },
+  })) as OpenedReport | undefined;
+  const { success, report_id, view_url, upload_urls = {} } = opened ?? {};
+  if (!success || !report_id) throw new FailureError('logReportRefused');
+  const reportId = String(report_id);
+  const viewUrl = typeof view_url === 'string' && view_url ? view_url : `${site}/${reportId}`;
+  return { reportId, viewUrl, uploads: upload_urls };
+}
+
+/**
+ * Gives logs to the service that shows them to everybody who has the address of their page. Nothing goes there that
+ * tells secrets, addresses or who the user is.
+ */
+export async function shareLogs(logs: Logs, meta: Readonly<Record<string, unknown>>): Promise<LogReport> {
+  const site = services().logReports.replace(/\/$/, '');
+  if (!site) throw new FailureError('logServiceNotSetUp');
+  const ready = await readyToShare(logs);
+  try {
+    const { reportId, viewUrl, uploads } = await openReport(site, ready, meta);
+    for (const [name, log] of ready) {
+      const usual = `${site}/api/reports/${encodeURIComponent(reportId)}/upload/${encodeURIComponent(name)}`;
+      const { url = usual, method = 'PUT', headers } = uploads[name] ?? {};
+      await requestText(url, {
+        method,
+        headers: headers ?? { 'content-type': 'text/plain; charset=utf-8' },
+        body: log,
+        timeoutMs: UPLOAD_MS,
+      });
+    }
+    return { reportId, viewUrl };
+  } catch (error) {
+    throw refusalOfService(error);
+  }
+}

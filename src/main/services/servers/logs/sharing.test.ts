@@ -1,0 +1,113 @@
+import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { logReports } from '../../../../../sandbox/stand-ins/log-reports';
+import { putFiles } from '../../../../../sandbox/worlds';
+import { WatchingWindow } from '../running/testing/window';
+
+const service = logReports();
+let folder: string;
+let page: WatchingWindow;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'log-sharing-'));
+  await service.start();
+  writeServicesFile([service], join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  vi.resetModules();
+  const { receiveFromPage } = await import('../../../channels');
+  const { upsertServerInList } = await import('../list');
+  const { registerServerLogsHandlers } = await import('.');
+  registerServerLogsHandlers();
+  page = new WatchingWindow(receiveFromPage);
+  const files = { 'logs/latest.log': 'Steve[/203.0.113.9:51234] logged in\n', 'logs/empty.log': '' };
+  const serverPath = putFiles(join(folder, 'cove'), files);
+  await upsertServerInList({ id: 'cove', name: 'Cove', serverPath, serverType: 'paper' });
+  mkdirSync(join(folder, 'new'));
+  await upsertServerInList({ id: 'new', name: 'New', serverPath: join(folder, 'new') });
+});
+afterAll(async () => {
+  await service.stop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+beforeEach(() => service.behave());
+
+const share = (...args: readonly unknown[]) => page.ask('share-server-log', ...args);
+const latest = () => [...service.reports.values()].at(-1);
+
+it('puts the log of a server on a page, without addresses', async () => {
+  const extraLogs = { 'wizard/installation': 'token=abc', blank: ' ', odd: 7 };
+  const answer = await share('cove', 'latest.log', undefined, { extraLogs, customMeta: { category: 'own' } });
+  expect(answer).toEqual({ success: true, reportId: '1', viewUrl: `${service.url}/1` });
+  expect(latest()?.meta).toEqual({
+    logs: ['minecraft', 'wizard/installation'],
+    app_version: expect.any(String),
+    os: process.platform,
+    custom_meta: { server_name: 'Cove', server_type: 'paper', file_name: 'latest.log', category: 'own' },
+    expires_after_days: 30,
+  });
+  expect(Object.fromEntries(latest()?.logs ?? [])).toEqual({
+    minecraft: 'Steve[/[address]:51234] logged in\n',
+    'wizard/installation': 'token=[REDACTED]',
+  });
+});
+
+it.each([
+  ['cove', '', {}, 'Server ID and file name are required'],
+  ['gone', 'latest.log', {}, 'Server not found'],
+  ['cove', 'gone.log', {}, 'File not found'],
+  ['cove', '../server.properties', {}, 'Invalid log file path'],
+  ['cove', 'empty.log', {}, 'Failed to read log file'],
+  ['x', 'x.log', { customContent: ' ' }, 'All log contents are empty'],
+  [
+    'x',
+    'x.log',
+    { customContent: 'a', extraLogs: { big: 'x'.repeat(25 * 1024 * 1024 + 1) } },
+    "Log 'big' size (25.0 MB) exceeds the 25 MB limit",
+  ],
+])('sends nothing of %s "%s" when there is nothing to share', async (id, name, options, error) => {
+  const before = service.requests.length;
+  expect(await share(id, name, 'log', options)).toMatchObject({ success: false, error });
+  expect(service.requests.length).toBe(before);
+});
+
+it.each([
+  [{ refuse: 429 }, 'Rate limit reached. Please wait a few minutes before sharing again.'],
+  [
+    { refuse: 413, route: 'PUT /api/reports/:id/upload/:key' },
+    'Log file exceeds maximum allowed size of 25 MB.',
+  ],
+  [{ refuse: 500 }, /^Upload failed: /],
+])('says why the service takes no log: %j', async (behaviour, error) => {
+  service.behave(behaviour);
+  expect(await share('cove', 'latest.log')).toMatchObject({
+    success: false,
+    error: expect.stringMatching(error),
+  });
+});
+
+it('puts the logs of the application on a page, with that of a server', async () => {
+  expect(await page.ask('upload-app-logs')).toMatchObject({ success: true });
+  expect([...(latest()?.logs ?? [])]).toEqual([
+    ['application', 'No console output recorded.'],
+    ['playit', '[Playit] No Playit agent log found on disk or Playit has not been started.'],
+  ]);
+
+  const tunnelLog = join(folder, 'user-data', 'playit.log');
+  writeFileSync(tunnelLog, '');
+  truncateSync(tunnelLog, 26 * 1024 * 1024);
+  writeFileSync(tunnelLog, 'secret_key = abc', { flag: 'a' });
+  await page.ask('upload-app-logs', { serverId: 'new', includeServerLog: true });
+  const { logs, meta } = latest() ?? {};
+  expect(logs?.get('minecraft')).toBe('[Server Log] No latest.log found for server New.');
+  expect(logs?.get('playit')).toMatch(/secret_key=\[REDACTED\]$/);
+  expect(meta?.custom_meta).toEqual({
+    type: 'app-support-diagnostics',
+    has_server_log: true,
+    attached_server_name: 'New',
+  });
+});

@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest';
+import { nextBackupAt } from './next-backup';
+
+const NOW = Date.parse('2027-01-01T12:00:00Z');
+const inMs = (ms: number) => new Date(NOW + ms).toISOString();
+
+it.each([
+  [inMs(90_061_000), '1d 1:01:01'],
+  [inMs(86_400_000), '1d 0:00:00'],
+  [inMs(3_600_000), '1:00:00'],
+  [inMs(3_599_000), '59:59'],
+  [inMs(59_999), '0:59'],
+  [inMs(0), 'due'],
+  [null, 'none'],
+  ['soon', 'none'],
+])('counts down to %s', (planned, expected) => {
+  const next = nextBackupAt(planned, NOW);
+  expect(next.kind === 'planned' ? next.countdown : next.kind).toBe(expected);
+});

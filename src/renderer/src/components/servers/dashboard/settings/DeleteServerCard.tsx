@@ -1,0 +1,108 @@
+import { Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failureText } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { ROUTES } from '../../../../lib/routes';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { Dialog } from '../../../ui/Dialog';
+import { Input } from '../../../ui/Input';
+import { Notice } from '../../../ui/Notice';
+import { SettingsCard } from './SettingsCard';
+import { useServerSettings } from './settings-context';
+
+/** The same in every language: it is to be typed on purpose. */
+const CONFIRMATION = 'delete';
+
+/** Takes the server away with everything that belongs to it. */
+export function DeleteServerCard({ className }: { readonly className: string }) {
+  const { t } = useTranslation('dashboard');
+  const navigate = useNavigate();
+  const { id, name } = useServerSettings().server;
+  const [isDeleting, setIsDeleting] = useState(false);
+  const [isAsking, setIsAsking] = useState(false);
+  const [typed, setTyped] = useState('');
+
+  const ask = (open: boolean) => {
+    setTyped('');
+    setIsAsking(open);
+  };
+  const remove = async () => {
+    setIsDeleting(true);
+    setIsAsking(false);
+    try {
+      const answer = await host().ipc.invoke(IPC_CHANNELS.REMOVE_SERVER, id);
+      if (!answer.success) throw answer;
+      const left = answer.leftFolders ?? [];
+      toast.warning(t('deleteServer.serverDeleted'), {
+        description:
+          left.length > 0
+            ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
+            : t('deleteServer.serverDeletedDesc', { name }),
+      });
+      navigate(ROUTES.home);
+    } catch (problem) {
+      setIsDeleting(false);
+      toast.error(t('deleteServer.deletionFailed'), {
+        description: `${t('deleteServer.couldNotDelete', { name })}: ${failureText(problem)}`,
+      });
+    }
+  };
+
+  return (
+    <SettingsCard
+      className={className}
+      title={t('deleteServer.title')}
+      description={t('deleteServer.subtitle')}
+      icon={Trash2}
+    >
+      <div className="flex flex-col gap-3 px-4 py-2">
+        <div className="flex items-center justify-between gap-4">
+          <span className="min-w-0 truncate">{t('server.server', { name })}</span>
+          <Button variant="danger" loading={isDeleting} onClick={() => ask(true)}>
+            <Trash2 aria-hidden />
+            {t(isDeleting ? 'deleteServer.deleting' : 'deleteServer.title')}
+          </Button>
+        </div>
+        <Notice form="line" tone="warning" title={t('deleteServer.warningLabel')}>
+          {t('deleteServer.warningText')}
+        </Notice>
+      </div>
+      <Dialog
+        open={isAsking}
+        onOpenChange={ask}
+        title={t('deleteDialog.title')}
+        footer={
+          <>
+            <Button variant="quiet" onClick={() => ask(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button variant="danger" disabled={typed.trim() !== CONFIRMATION} onClick={() => void remove()}>
+              {t('deleteDialog.deleteButton')}
+            </Button>
+          </>
+        }
+      >
+        <div className="flex flex-col gap-3">
+          <p>
+            {t('deleteDialog.bodyPrefix')} <strong className="break-words">{name}</strong>
+            {t('deleteDialog.typePrompt')}{' '}
+            <code className="rounded-sm bg-raised px-1 font-mono">{CONFIRMATION}</code>{' '}
+            {t('deleteDialog.belowAndClick')}{' '}
+            <span className="text-danger">{t('deleteDialog.deleteAction')}</span>
+          </p>
+          <p className="text-muted">{t('deleteDialog.warning')}</p>
+          <Input
+            aria-label={t('deleteDialog.inputPlaceholder')}
+            placeholder={t('deleteDialog.inputPlaceholder')}
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+        </div>
+      </Dialog>
+    </SettingsCard>
+  );
+}

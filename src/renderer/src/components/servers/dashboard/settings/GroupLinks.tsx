@@ -1,0 +1,66 @@
+import { useStore } from 'zustand';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { ChangedDot } from '../../../ui/ChangedDot';
+import { ScrollArea } from '../../../ui/ScrollArea';
+import { PROPERTY_FIELDS, type PropertyField } from './property-fields';
+import type { Changes, RecordSettings } from './save';
+import { useServerSettings } from './settings-context';
+
+type Group = PropertyField['group'] | 'startup' | 'version';
+
+const GROUP_OF_RECORD: Readonly<Record<keyof RecordSettings, Group>> = {
+  vezorivariveContentEnabled: 'performance',
+  ram: 'performance',
+  enableNogui: 'startup',
+  startOnAppLaunch: 'startup',
+  autoRestartOnCrash: 'startup',
+  jvmText: 'startup',
+  javaPath: 'startup',
+  program: 'version',
+};
+
+/** Lines without a field here belong to the resource pack, which is part of the gameplay. */
+const changedGroups = ({ properties, record }: Changes): ReadonlySet<Group> =>
+  new Set([
+    ...Object.keys(properties).map(
+      (key) => PROPERTY_FIELDS.find((field) => field.key === key)?.group ?? 'gameplay',
+    ),
+    ...Object.keys(record).map((key) => GROUP_OF_RECORD[key as keyof RecordSettings]),
+  ]);
+
+/** Ways to the cards where all stand below each other, and which of them hold something unsaved. */
+export function GroupLinks() {
+  const { t } = useTranslation('dashboard');
+  const { server, edition, session } = useServerSettings();
+  const changed = changedGroups(useStore(session.store, ({ changes }) => changes));
+  const hasVersion = server.serverType === 'vanilla' || server.serverType === 'paper';
+  const links: readonly (readonly [Group, string])[] = [
+    ['gameplay', t('gameplay.title')],
+    ['performance', t('performance.title')],
+    ['security', t('security.title')],
+    ...(edition === 'java' ? [['startup', t('startupJvm.title')] as const] : []),
+    ...(hasVersion ? [['version', t('version.title')] as const] : []),
+  ];
+  const go = (group: Group) => {
+    const card = document.getElementById(`settings-${group}`);
+    card?.parentElement?.scrollIntoView({ block: 'start' });
+    card?.focus({ preventScroll: true });
+  };
+  return (
+    <ScrollArea>
+      <nav aria-label={t('serverSettings.title')} className="flex gap-0.5 p-1">
+        {links.map(([group, label]) => (
+          <button
+            key={group}
+            type="button"
+            onClick={() => go(group)}
+            className="flex h-7 shrink-0 items-center gap-2 rounded-lg px-2.5 text-xs font-medium text-muted transition-colors hover:bg-raised hover:text-text"
+          >
+            {label}
+            {changed.has(group) && <ChangedDot />}
+          </button>
+        ))}
+      </nav>
+    </ScrollArea>
+  );
+}

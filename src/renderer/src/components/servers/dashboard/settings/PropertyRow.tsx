@@ -1,0 +1,75 @@
+import { useTranslation } from '../../../../locales/useTranslation';
+import { NumberField } from '../../../ui/NumberField';
+import { Select } from '../../../ui/Select';
+import { SettingRow } from '../../../ui/SettingRow';
+import { Switch } from '../../../ui/Switch';
+import { MotdEntry } from './MotdEntry';
+import { neededFor, type PropertyField } from './property-fields';
+import { useProperty, useServerSettings } from './settings-context';
+
+const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
+function usePropertyTexts({ label }: PropertyField) {
+  const { t } = useTranslation('dashboard');
+  return typeof label === 'string' ? { label: t(label), explanation: t(`${label}Desc`) } : label;
+}
+
+/** One line of `server.properties`. */
+export function PropertyRow({ field }: { readonly field: PropertyField }) {
+  const { changed } = useProperty(field.key);
+  return (
+    <SettingRow {...usePropertyTexts(field)} low stacked={field.control.type === 'motd'} changed={changed}>
+      <PropertyControl field={field} />
+    </SettingRow>
+  );
+}
+
+function PropertyControl({ field }: { readonly field: PropertyField }) {
+  const { t } = useTranslation('dashboard');
+  const { key, control, usual } = field;
+  const { label } = usePropertyTexts(field);
+  const { changeProperty } = useServerSettings();
+  const { value } = useProperty(key);
+  const change = (next: string) => changeProperty(key, next);
+  const needed = useProperty(neededFor(key) ?? key).value;
+  switch (control.type) {
+    case 'switch': {
+      const isOn = value === 'true';
+      return (
+        <Switch
+          checked={isOn}
+          onCheckedChange={(on) => change(String(on))}
+          disabled={neededFor(key) !== undefined && needed === 'false'}
+          stateText={t(isOn ? 'settingField.enabled' : 'settingField.disabled')}
+        />
+      );
+    }
+    case 'choice': {
+      // What somebody wrote into the file by hand stays in sight.
+      const options =
+        !value || control.options.includes(value) ? control.options : [value, ...control.options];
+      return (
+        <Select
+          value={value || undefined}
+          onValueChange={change}
+          placeholder={t('settingField.selectPlaceholder', { label })}
+          options={options.map((option) => ({ value: option, label: capitalized(option) }))}
+          className="max-w-32"
+        />
+      );
+    }
+    case 'number':
+      return (
+        <NumberField
+          min={control.min}
+          max={control.max}
+          allowsHigher
+          value={Number.parseInt(value, 10) || (value.trim() === '0' ? 0 : Number(usual))}
+          onValueChange={(number) => change(String(number))}
+          className="max-w-20"
+        />
+      );
+    case 'motd':
+      return <MotdEntry />;
+  }
+}

@@ -1,0 +1,184 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { useStore } from 'zustand';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
+import { toastFailure } from '../../../../lib/failure-text';
+import { t as text } from '../../../../locales/i18n';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerListStore } from '../../../../stores/useServerListStore';
+import { useServerPropertiesStore } from '../../../../stores/useServerPropertiesStore';
+import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+import { Button } from '../../../ui/Button';
+import { ChangedDot } from '../../../ui/ChangedDot';
+import { TabPage } from '../../../ui/TabPage';
+import type { TabProps } from '../tab-props';
+import { CopyServerCard } from './CopyServerCard';
+import { DeleteServerCard } from './DeleteServerCard';
+import { GroupLinks } from './GroupLinks';
+import { LeaveQuestion } from './LeaveQuestion';
+import { PropertiesFileDialog } from './PropertiesFileDialog';
+import { GameplayCard, PerformanceCard, SecurityCard } from './property-cards';
+import { warningFor } from './property-fields';
+import { SecurityQuestion } from './SecurityQuestion';
+import { StartupCard } from './StartupCard';
+import { isChanged } from './save';
+import { changeWithCoupled, SettingsContext } from './settings-context';
+import { createSettingsSession, type SettingsSession } from './settings-session';
+import { settingsOf } from './stored-settings';
+import { useIsAtLeast } from './useIsAtLeast';
+import { VersionCard } from './VersionCard';
+import { writeSettings } from './write-settings';
+
+/** What the host says now of the settings of a server. */
+function heardOf(serverId: string) {
+  const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
+  return server && settingsOf(server, useServerPropertiesStore.getState().byServer.get(serverId));
+}
+
+function beginSession(server: ServerRecord): SettingsSession {
+  const { id } = server;
+  return createSettingsSession(heardOf(id) ?? settingsOf(server), {
+    write: (write) => writeSettings(id, write),
+    onSaved: () => {
+      const isOnline = useServerStatusStore.getState().statuses.get(id)?.status === 'online';
+      toast.success(text('dashboard:serverSettings.settingsSaved'), {
+        description: text(
+          isOnline ? 'dashboard:serverSettings.restartRequired' : 'dashboard:serverSettings.updated',
+        ),
+      });
+    },
+    onFailed: ({ name }, problem) =>
+      toastFailure(
+        text(
+          name === 'properties'
+            ? 'dashboard:serverSettings.saveFailed'
+            : 'dashboard:serverSettings.errorSaving',
+        ),
+        problem,
+      ),
+  });
+}
+
+/** Lives as long as the tab, which belongs to one server. */
+function useSettingsSession(server: ServerRecord): SettingsSession {
+  const [session] = useState(() => beginSession(server));
+  const { id } = server;
+  useEffect(() => {
+    const hear = () => {
+      const settings = heardOf(id);
+      if (settings) session.hear(settings);
+    };
+    hear();
+    const ends = [useServerListStore.subscribe(hear), useServerPropertiesStore.subscribe(hear)];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [id, session]);
+  return session;
+}
+
+/** Everything that can be set of a server, saved in one go. */
+export function ServerSettings({ server }: TabProps) {
+  const { t } = useTranslation('dashboard');
+  const session = useSettingsSession(server);
+  const page = useRef<HTMLDivElement>(null);
+  const isWide = useIsAtLeast(768, page);
+  const [question, setQuestion] = useState<{ readonly key: string; readonly value: string }>();
+  const edition = server.serverType === 'bedrock' ? 'bedrock' : 'java';
+  const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
+  useRegisterShortcut('settings.save', () => void session.save(), 'dashboard');
+
+  const changeProperty = useCallback(
+    (key: string, value: string) => {
+      if (warningFor(key, value)) setQuestion({ key, value });
+      else changeWithCoupled({ session, edition }, key, value);
+    },
+    [session, edition],
+  );
+  const context = useMemo(
+    () => ({ server, edition, session, changeProperty }) as const,
+    [server, edition, session, changeProperty],
+  );
+  const { serverType } = server;
+
+  return (
+    <SettingsContext value={context}>
+      <div ref={page} className="h-full">
+        <TabPage
+          title={t('serverSettings.title')}
+          description={t('serverSettings.subtitle')}
+          toolbar={isWide ? undefined : <GroupLinks />}
+          actions={
+            <>
+              {isUnsaved && <UnsavedWarning onReset={session.reset} />}
+              <PropertiesFileDialog server={server} isShort={!isWide} />
+              <SaveButton session={session} />
+            </>
+          }
+        >
+          {/* In one column, the cards of both stand in the order of their numbers, and the focus follows what is seen. */}
+          <div className="@container">
+            <div className="flex flex-col gap-3 [reading-flow:flex-visual] @min-[736px]:grid @min-[736px]:grid-cols-2 @min-[736px]:items-start @min-[736px]:[reading-flow:normal] *:contents *:flex-col *:gap-3 @min-[736px]:*:flex">
+              <div>
+                <GameplayCard id="settings-gameplay" className="order-1" />
+                <SecurityCard id="settings-security" className="order-3" />
+                <CopyServerCard className="order-6" />
+              </div>
+              <div>
+                <PerformanceCard id="settings-performance" className="order-2" />
+                {edition === 'java' && <StartupCard id="settings-startup" className="order-4" />}
+                {(serverType === 'vanilla' || serverType === 'paper') && (
+                  <VersionCard id="settings-version" serverType={serverType} className="order-5" />
+                )}
+                <DeleteServerCard className="order-7" />
+              </div>
+            </div>
+          </div>
+        </TabPage>
+      </div>
+      <SecurityQuestion
+        change={question}
+        onAnswer={(isWanted) => {
+          if (isWanted && question) changeWithCoupled(context, question.key, question.value);
+          setQuestion(undefined);
+        }}
+      />
+      <LeaveQuestion session={session} />
+    </SettingsContext>
+  );
+}
+
+function UnsavedWarning({ onReset }: { readonly onReset: () => void }) {
+  const { t } = useTranslation(['dashboard', 'common']);
+  return (
+    <p
+      role="status"
+      className="flex max-w-44 flex-wrap items-center justify-end gap-x-2 text-xs font-medium text-starting @min-[768px]:max-w-none"
+    >
+      <span className="flex items-center gap-2">
+        <ChangedDot />
+        {t('common.unsavedChanges')}
+      </span>
+      <button type="button" onClick={onReset} className="rounded-sm font-normal text-text underline">
+        {t('serverSettings.reset')}
+      </button>
+    </p>
+  );
+}
+
+function SaveButton({ session }: { readonly session: SettingsSession }) {
+  const { t } = useTranslation(['dashboard', 'common']);
+  const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
+  const isSaving = useStore(session.store, ({ writes }) => writes.length > 0);
+  return (
+    <Button
+      variant="main"
+      disabled={!isUnsaved && !isSaving}
+      loading={isSaving}
+      onClick={() => void session.save()}
+    >
+      {t(isSaving ? 'common.saving' : 'serverSettings.saveChanges')}
+    </Button>
+  );
+}

@@ -1,0 +1,152 @@
+import { Rocket } from 'lucide-react';
+import { useState } from 'react';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failureText } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { Input } from '../../../ui/Input';
+import { SettingRow } from '../../../ui/SettingRow';
+import { Switch } from '../../../ui/Switch';
+import { updateServer } from '../../edit/write-properties';
+import { JavaSelect } from '../../wizard/version/JavaSelect';
+import { offeredJavas } from '../../wizard/version/java-rules';
+import { useInstalledJavas } from '../../wizard/version/useJavaChoice';
+import { SettingsCard } from './SettingsCard';
+import { useRecordSetting, useServerSettings } from './settings-context';
+import { cleanJvmText } from './stored-settings';
+
+interface Props {
+  readonly id: string;
+  readonly className: string;
+}
+
+/** How the program of the server is started. */
+export function StartupCard(props: Props) {
+  const { t } = useTranslation('dashboard');
+  const { server } = useServerSettings();
+  const scriptNote = server.hasCustomStartScript ? t('startupJvm.customStartupScript') : undefined;
+  return (
+    <SettingsCard
+      {...props}
+      title={t('startupJvm.title')}
+      description={t('startupJvm.subtitle')}
+      icon={Rocket}
+    >
+      <JavaRow />
+      <SwitchRow field="startOnAppLaunch" text="startupJvm.startOnAppLaunch" />
+      <SwitchRow field="autoRestartOnCrash" text="startupJvm.autoRestartOnCrash" />
+      <SwitchRow field="enableNogui" text="startupJvm.useNogui" locked={scriptNote} />
+      <ArgumentsRow locked={scriptNote} />
+    </SettingsCard>
+  );
+}
+
+function JavaRow() {
+  const { t } = useTranslation('dashboard');
+  const { server } = useServerSettings();
+  const { value: javaPath, changed, change } = useRecordSetting('javaPath');
+  const installed = useInstalledJavas();
+  const [isPicking, setIsPicking] = useState(false);
+  const [refusal, setRefusal] = useState<string>();
+  const offered = installed && offeredJavas(installed, undefined, javaPath);
+
+  const pick = async () => {
+    setIsPicking(true);
+    setRefusal(undefined);
+    try {
+      const picked = await host().ipc.invoke(IPC_CHANNELS.JAVA_SELECT_MANUAL);
+      if (!picked.success) return setRefusal(picked.message || t('startupJvm.javaSelectError'));
+      change(picked.path);
+      // It is stored at once. Where that fails, it stays a change like any other.
+      await updateServer(server.id, { javaPath: picked.path });
+    } catch (problem) {
+      setRefusal(failureText(problem));
+    } finally {
+      setIsPicking(false);
+    }
+  };
+
+  return (
+    <SettingRow
+      label={t('startupJvm.javaExecutable')}
+      explanation={t('startupJvm.javaExecutableDesc')}
+      low
+      stacked
+      changed={changed}
+    >
+      <div className="flex flex-wrap gap-2">
+        <div className="min-w-40 flex-1">
+          <JavaSelect
+            javas={offered}
+            // A server without one starts with the first.
+            selectedPath={javaPath || (offered?.[0]?.path ?? '')}
+            onValueChange={({ path }) => change(path)}
+            disabled={isPicking}
+          />
+        </div>
+        <Button loading={isPicking} onClick={() => void pick()}>
+          {t(isPicking ? 'startupJvm.selecting' : 'startupJvm.selectJavaManually')}
+        </Button>
+        {refusal && (
+          <p role="alert" className="w-full text-xs text-danger">
+            {refusal}
+          </p>
+        )}
+      </div>
+    </SettingRow>
+  );
+}
+
+interface SwitchRowProps {
+  readonly field: 'startOnAppLaunch' | 'autoRestartOnCrash' | 'enableNogui';
+  readonly text: 'startupJvm.startOnAppLaunch' | 'startupJvm.autoRestartOnCrash' | 'startupJvm.useNogui';
+  /** Why it cannot be changed. */
+  readonly locked?: string;
+}
+
+function SwitchRow({ field, text, locked }: SwitchRowProps) {
+  const { t } = useTranslation('dashboard');
+  const { value, changed, change } = useRecordSetting(field);
+  return (
+    <SettingRow label={t(text)} description={locked} explanation={t(`${text}Desc`)} low changed={changed}>
+      <Switch
+        checked={value}
+        onCheckedChange={change}
+        disabled={locked !== undefined}
+        stateText={t(value ? 'settingField.enabled' : 'settingField.disabled')}
+      />
+    </SettingRow>
+  );
+}
+
+function ArgumentsRow({ locked }: { readonly locked?: string }) {
+  const { t } = useTranslation('dashboard');
+  const { server } = useServerSettings();
+  const { value, changed, change } = useRecordSetting('jvmText');
+  const current = (server.jvmArgs ?? []).join(' ');
+  return (
+    <SettingRow
+      label={t('startupJvm.extraJvmArgs')}
+      description={locked}
+      explanation={t('startupJvm.extraJvmArgsDesc')}
+      low
+      stacked
+      changed={changed}
+    >
+      <Input
+        mono
+        value={value}
+        onChange={(event) => change(event.target.value)}
+        onBlur={() => change(cleanJvmText(value))}
+        disabled={locked !== undefined}
+        placeholder={t('startupJvm.extraJvmArgsDesc')}
+      />
+      {current && !changed && (
+        <p className="selectable text-xs text-muted">
+          {t('startupJvm.currentJvmArgs')} <code className="font-mono break-all">{current}</code>
+        </p>
+      )}
+    </SettingRow>
+  );
+}

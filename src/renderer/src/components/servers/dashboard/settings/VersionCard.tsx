@@ -1,0 +1,52 @@
+import { PackageCheck } from 'lucide-react';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { SettingRow } from '../../../ui/SettingRow';
+import { useVersionLists } from '../../wizard/version/useVersionLists';
+import { VersionField } from '../../wizard/version/VersionField';
+import { SettingsCard } from './SettingsCard';
+import { useRecordSetting, useServerSettings } from './settings-context';
+
+interface Props {
+  readonly serverType: 'vanilla' | 'paper';
+  readonly id: string;
+  readonly className: string;
+}
+
+/** The version that the server runs from its next start on. */
+export function VersionCard({ serverType, ...props }: Props) {
+  const { t } = useTranslation('dashboard');
+  const { server } = useServerSettings();
+  const { value: program, changed, change } = useRecordSetting('program');
+  const lists = useVersionLists(serverType, program.version || undefined);
+  const builds = lists.programs[0]?.list.entries ?? [];
+  // The one that is taken where none is chosen.
+  const newest = (builds.find(({ stable }) => stable) ?? builds[0])?.value;
+  const { version, paperBuild } = server;
+  return (
+    <SettingsCard
+      {...props}
+      title={t('version.title')}
+      description={t('version.subtitle')}
+      icon={PackageCheck}
+    >
+      <SettingRow
+        label={t('version.selectNewVersion')}
+        explanation={t(
+          serverType === 'paper' ? 'version.selectNewVersionPaper' : 'version.selectNewVersionVanilla',
+        )}
+        low
+        stacked
+        changed={changed}
+      >
+        <VersionField
+          serverType={serverType}
+          lists={lists}
+          game={program.version || undefined}
+          onGameChange={(game) => change(game === version ? { version, paperBuild } : { version: game })}
+          programs={{ selectedPaperBuild: program.paperBuild ?? Number(newest) }}
+          onProgramChange={(_, build) => change({ ...program, paperBuild: Number(build) })}
+        />
+      </SettingRow>
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,219 @@
+import { compareGameVersions } from '#shared/rules/game-versions';
+import { DEFAULT_MOTD_TEMPLATE } from '#shared/rules/motd';
+import type { PropertyValue } from '#shared/rules/server-properties';
+import type { TextKey } from '../../../../locales/keys';
+
+/*
+ * The lines of `server.properties` that have a field of their own. All values are text here, as in the file.
+ */
+
+export type Edition = 'java' | 'bedrock';
+
+type Control =
+  | { readonly type: 'switch' }
+  | { readonly type: 'choice'; readonly options: readonly string[] }
+  /** The highest one is a recommendation. */
+  | { readonly type: 'number'; readonly min: number; readonly max: number }
+  | { readonly type: 'motd' };
+
+type Label = Extract<TextKey<'dashboard'>, `property.${string}`>;
+type Named = { [Key in Label]: `${Key}Desc` extends Label ? Key : never }[Label];
+
+export interface PropertyField {
+  readonly key: string;
+  /** The table of texts explains each in a second one, which ends in "Desc". */
+  readonly label: Named | { readonly label: string; readonly explanation: string };
+  readonly control: Control;
+  /** What the game takes where the file says nothing. */
+  readonly usual: string;
+  readonly group: 'gameplay' | 'performance' | 'security';
+  /** Left out where both have it. */
+  readonly edition?: Edition;
+  /** The first version of the game that knows it. */
+  readonly since?: string;
+}
+
+const SWITCH: Control = { type: 'switch' };
+const distance = { type: 'number', min: 2, max: 16 } as const;
+
+/** Cards show their fields in this order. */
+export const PROPERTY_FIELDS: readonly PropertyField[] = [
+  {
+    key: 'gamemode',
+    label: 'property.gameMode',
+    control: { type: 'choice', options: ['survival', 'creative', 'adventure', 'spectator'] },
+    usual: 'survival',
+    group: 'gameplay',
+  },
+  {
+    key: 'force-gamemode',
+    label: 'property.forceGameMode',
+    control: SWITCH,
+    usual: 'false',
+    group: 'gameplay',
+  },
+  {
+    key: 'difficulty',
+    label: 'property.difficulty',
+    control: { type: 'choice', options: ['peaceful', 'easy', 'normal', 'hard'] },
+    usual: 'easy',
+    group: 'gameplay',
+  },
+  {
+    key: 'motd',
+    label: 'property.motd',
+    control: { type: 'motd' },
+    usual: DEFAULT_MOTD_TEMPLATE,
+    group: 'gameplay',
+  },
+  {
+    key: 'max-players',
+    label: 'property.maxPlayers',
+    control: { type: 'number', min: 1, max: 100 },
+    usual: '20',
+    group: 'performance',
+  },
+  {
+    key: 'view-distance',
+    label: 'property.viewDistance',
+    control: distance,
+    usual: '10',
+    group: 'performance',
+  },
+  {
+    key: 'simulation-distance',
+    label: 'property.simulationDistance',
+    control: distance,
+    usual: '8',
+    group: 'performance',
+  },
+  {
+    key: 'max-threads',
+    label: 'property.maxThreads',
+    control: distance,
+    usual: '8',
+    group: 'performance',
+    edition: 'bedrock',
+  },
+  {
+    key: 'spawn-protection',
+    label: 'property.spawnProtection',
+    control: { type: 'number', min: 0, max: 64 },
+    usual: '16',
+    group: 'security',
+    edition: 'java',
+  },
+  { key: 'pvp', label: 'property.enablePvp', control: SWITCH, usual: 'true', group: 'gameplay' },
+  {
+    key: 'allow-cheats',
+    label: 'property.allowCheats',
+    control: SWITCH,
+    usual: 'true',
+    group: 'gameplay',
+    edition: 'bedrock',
+  },
+  { key: 'allow-flight', label: 'property.allowFlight', control: SWITCH, usual: 'false', group: 'gameplay' },
+  {
+    key: 'enable-command-block',
+    label: 'property.enableCommandBlock',
+    control: SWITCH,
+    usual: 'false',
+    group: 'gameplay',
+  },
+  {
+    key: 'white-list',
+    label: 'property.enableWhitelist',
+    control: SWITCH,
+    usual: 'false',
+    group: 'security',
+    edition: 'java',
+  },
+  {
+    key: 'allow-list',
+    label: 'property.enableWhitelist',
+    control: SWITCH,
+    usual: 'false',
+    group: 'security',
+    edition: 'bedrock',
+  },
+  {
+    key: 'enforce-whitelist',
+    label: 'property.enforceWhitelist',
+    control: SWITCH,
+    usual: 'false',
+    group: 'security',
+    edition: 'java',
+  },
+  { key: 'online-mode', label: 'property.onlineMode', control: SWITCH, usual: 'true', group: 'security' },
+  {
+    key: 'enforce-secure-profile',
+    label: {
+      label: 'Enforce Secure Profile',
+      explanation:
+        'Require Mojang-signed public keys for chat. Disable this if Bedrock players using Geyser cannot send chat messages.',
+    },
+    control: SWITCH,
+    usual: 'true',
+    group: 'security',
+    edition: 'java',
+    since: '1.19',
+  },
+  { key: 'hardcore', label: 'property.hardcore', control: SWITCH, usual: 'false', group: 'gameplay' },
+  {
+    key: 'experimental',
+    label: 'property.experimentalFeatures',
+    control: SWITCH,
+    usual: 'false',
+    group: 'gameplay',
+    edition: 'bedrock',
+  },
+];
+
+export const fieldsOf = (
+  group: PropertyField['group'],
+  edition: Edition,
+  gameVersion = '',
+): readonly PropertyField[] =>
+  PROPERTY_FIELDS.filter(
+    (field) =>
+      field.group === group &&
+      (field.edition ?? edition) === edition &&
+      (!field.since || compareGameVersions(gameVersion, field.since) >= 0),
+  );
+
+/** What a change of a line changes with it. */
+export function withCoupled(key: string, value: string, edition: Edition): Record<string, string> {
+  if (key === 'white-list') return { [key]: value, 'enforce-whitelist': String(value === 'true') };
+  if (key === 'online-mode' && edition === 'bedrock' && value === 'false') {
+    return { [key]: value, 'allow-list': 'false' };
+  }
+  return { [key]: value };
+}
+
+/** Lines without which another one does nothing. */
+const NEEDS: Readonly<Record<string, string>> = {
+  'enforce-whitelist': 'white-list',
+  'allow-list': 'online-mode',
+};
+
+export const neededFor = (key: string): string | undefined => NEEDS[key];
+
+const WARNINGS = {
+  'white-list': 'securityWarning.whitelistDisabled',
+  'online-mode': 'securityWarning.onlineModeDisabled',
+  'enforce-whitelist': 'securityWarning.enforceWhitelistDisabled',
+} as const;
+
+/** What to ask before a change that lets strangers in. */
+export const warningFor = (
+  key: string,
+  value: string,
+): (typeof WARNINGS)[keyof typeof WARNINGS] | undefined =>
+  value === 'false' && Object.hasOwn(WARNINGS, key) ? WARNINGS[key as keyof typeof WARNINGS] : undefined;
+
+/** A message may well consist of digits or be called "true". */
+export function typedValue(key: string, text: string): PropertyValue {
+  if (key === 'motd') return text;
+  if (/^(true|false)$/i.test(text)) return text.toLowerCase() === 'true';
+  return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : text;
+}

@@ -1,0 +1,139 @@
+import { expect, it } from 'vitest';
+import type { RecordSettings, Settings, Write } from './save';
+import { createSettingsSession } from './settings-session';
+
+const STORED: Settings = {
+  properties: { pvp: 'true', difficulty: 'easy', motd: 'Hi' },
+  record: {
+    vezorivariveContentEnabled: false,
+    enableNogui: true,
+    startOnAppLaunch: false,
+    autoRestartOnCrash: false,
+    jvmText: '',
+    javaPath: '/java',
+    ram: 2048,
+    program: { version: '1.21.1', paperBuild: 40 },
+  },
+};
+
+type Step =
+  | 'save'
+  | 'written'
+  | 'refused'
+  | 'reset'
+  | { readonly set: Partial<RecordSettings & Record<'pvp' | 'difficulty' | 'motd' | 'hardcore', string>> }
+  /** The host tells new values, whoever wrote them. */
+  | { readonly hear: Readonly<Record<string, string>> };
+
+interface Outcome {
+  /** What was written and what the user was told, in its order. */
+  readonly sent?: readonly string[];
+  /** What still has its dot in the end. */
+  readonly left?: readonly string[];
+  /** How each save ended. */
+  readonly saves?: readonly boolean[];
+}
+
+const isRecordSetting = (key: string) => Object.hasOwn(STORED.record, key);
+const pick = (values: object, wanted: boolean) =>
+  Object.fromEntries(Object.entries(values).filter(([key]) => isRecordSetting(key) === wanted));
+const keysOf = ({ properties, record }: Write['changes']) => [
+  ...Object.keys(properties),
+  ...Object.keys(record),
+];
+
+async function play(steps: readonly Step[]): Promise<Outcome> {
+  const sent: string[] = [];
+  const saves: Promise<boolean>[] = [];
+  let answer: { readonly resolve: () => void; readonly reject: (problem: Error) => void } | undefined;
+  const session = createSettingsSession(STORED, {
+    write: ({ name, changes }) => {
+      sent.push(`${name}: ${keysOf(changes).join(' ')}`);
+      return new Promise<void>((resolve, reject) => {
+        answer = { resolve, reject };
+      });
+    },
+    onSaved: () => sent.push('told: saved'),
+    onFailed: ({ name }) => sent.push(`told: no ${name}`),
+  });
+  for (const step of steps) {
+    if (step === 'save') saves.push(session.save());
+    else if (step === 'written') answer?.resolve();
+    else if (step === 'refused') answer?.reject(new Error('no'));
+    else if (step === 'reset') session.reset();
+    else if ('set' in step)
+      session.change({ properties: pick(step.set, false), record: pick(step.set, true) });
+    else session.hear({ ...STORED, properties: { ...STORED.properties, ...step.hear } });
+    await new Promise(setImmediate);
+  }
+  const outcomes = await Promise.all(saves);
+  return { sent, left: keysOf(session.store.getState().changes), saves: outcomes };
+}
+
+const EVERYTHING = { set: { ram: 4096, pvp: 'false', program: { version: '1.21.4' }, jvmText: '-Xss4M' } };
+
+it.each<readonly [string, readonly Step[], Outcome]>([
+  ['nothing to save', ['save'], { saves: [true] }],
+  [
+    'writes the file, the record, the memory and the version',
+    [EVERYTHING, 'save', 'written', 'written', 'written', 'written'],
+    {
+      sent: ['properties: pvp', 'record: jvmText', 'memory: ram', 'version: program', 'told: saved'],
+      saves: [true],
+    },
+  ],
+  [
+    'begins with nothing else when the file is refused',
+    [EVERYTHING, 'save', 'refused'],
+    {
+      sent: ['properties: pvp', 'told: no properties'],
+      left: ['pvp', 'ram', 'program', 'jvmText'],
+      saves: [false],
+    },
+  ],
+  [
+    'writes the rest after a failure half-way, and only that',
+    [EVERYTHING, 'save', 'written', 'refused', 'save', 'written', 'written', 'written'],
+    {
+      sent: [
+        ...['properties: pvp', 'record: jvmText', 'told: no record'],
+        ...['record: jvmText', 'memory: ram', 'version: program', 'told: saved'],
+      ],
+      saves: [false, true],
+    },
+  ],
+  [
+    'keeps what is changed while it saves',
+    [
+      { set: { motd: 'One', pvp: 'false' } },
+      'save',
+      { set: { motd: 'Two', difficulty: 'hard', ram: 512 } },
+      'written',
+    ],
+    { sent: ['properties: motd pvp', 'told: saved'], left: ['motd', 'difficulty', 'ram'], saves: [true] },
+  ],
+  [
+    'keeps a change back to the old value while the new one is written',
+    [{ set: { pvp: 'false' } }, 'save', { set: { pvp: 'true' } }, { hear: { pvp: 'false' } }, 'written'],
+    { sent: ['properties: pvp', 'told: saved'], left: ['pvp'], saves: [true] },
+  ],
+  [
+    'gives a second wish to save the result of the first',
+    [{ set: { ram: 512 } }, 'save', 'save', 'refused'],
+    { sent: ['memory: ram', 'told: no memory'], left: ['ram'], saves: [false, false] },
+  ],
+  [
+    'forgets what is changed back',
+    [{ set: { ram: 512 } }, { set: { ram: 2048 } }, 'save'],
+    { saves: [true] },
+  ],
+  ['keeps a line that the file lacks', [{ set: { hardcore: 'false' } }], { left: ['hardcore'] }],
+  [
+    'forgets what somebody else has written as well',
+    [{ set: { pvp: 'false', motd: 'New' } }, { hear: { pvp: 'false', motd: 'Other' } }],
+    { left: ['motd'] },
+  ],
+  ['forgets everything on reset', [EVERYTHING, 'reset', 'save'], { saves: [true] }],
+])('%s', async (_, steps, outcome) => {
+  expect(await play(steps)).toEqual({ sent: [], left: [], saves: [], ...outcome });
+});

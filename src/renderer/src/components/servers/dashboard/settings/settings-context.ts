@@ -1,0 +1,55 @@
+import { createContext, useContext } from 'react';
+import { useStore } from 'zustand';
+import type { ServerRecord } from '#shared/types/server-record';
+import { type Edition, PROPERTY_FIELDS, withCoupled } from './property-fields';
+import type { RecordSettings, SaveState } from './save';
+import type { SettingsSession } from './settings-session';
+
+interface ServerSettingsContext {
+  readonly server: ServerRecord;
+  readonly edition: Edition;
+  readonly session: SettingsSession;
+  /** Asks first where the change would let strangers in. */
+  readonly changeProperty: (key: string, value: string) => void;
+}
+
+/** The server whose settings are shown, and what is changed of them. */
+export const SettingsContext = createContext<ServerSettingsContext | undefined>(undefined);
+
+export function useServerSettings(): ServerSettingsContext {
+  const context = useContext(SettingsContext);
+  if (!context) throw new Error('There are no settings around this');
+  return context;
+}
+
+const useSettingsState = <Value>(select: (state: SaveState) => Value): Value =>
+  useStore(useServerSettings().session.store, select);
+
+const usualOf = (key: string): string => PROPERTY_FIELDS.find((field) => field.key === key)?.usual ?? '';
+
+/** A line of `server.properties` as its field shows it, and whether that is not saved yet. */
+export function useProperty(key: string) {
+  const value = useSettingsState(
+    ({ changes, stored }) => changes.properties[key] ?? stored.properties[key] ?? usualOf(key),
+  );
+  const changed = useSettingsState(({ changes }) => Object.hasOwn(changes.properties, key));
+  return { value, changed };
+}
+
+/** A setting that stands in the server's record. */
+export function useRecordSetting<Field extends keyof RecordSettings>(field: Field) {
+  const { session } = useServerSettings();
+  return {
+    value: useSettingsState(
+      ({ changes, stored }) => (changes.record[field] ?? stored.record[field]) as RecordSettings[Field],
+    ),
+    changed: useSettingsState(({ changes }) => Object.hasOwn(changes.record, field)),
+    change: (value: RecordSettings[Field]) => session.change({ record: { [field]: value } }),
+  };
+}
+
+export const changeWithCoupled = (
+  { session, edition }: Pick<ServerSettingsContext, 'session' | 'edition'>,
+  key: string,
+  value: string,
+): void => session.change({ properties: withCoupled(key, value, edition) });

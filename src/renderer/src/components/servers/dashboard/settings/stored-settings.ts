@@ -1,0 +1,56 @@
+import type { PropertyValue } from '#shared/rules/server-properties';
+import type { ServerChange, ServerRecord } from '#shared/types/server-record';
+import type { RecordSettings, Settings } from './save';
+
+export const USUAL_RAM = 2048;
+
+/** The memory has a setting of its own, and other arguments belong to those who set them. */
+const isUsersWord = (word: string): boolean => /^-x/i.test(word) && !/^-xm[sx]/i.test(word);
+
+/** The line of Java arguments as it counts. */
+export const cleanJvmText = (text: string): string => text.trim().split(/\s+/).filter(isUsersWord).join(' ');
+
+/** How a value looks in a field. */
+const textOf = (properties: Readonly<Record<string, PropertyValue>>) =>
+  Object.fromEntries(Object.entries(properties).map(([key, value]) => [key, String(value)]));
+
+/** What a server's record and its properties say, as the settings show it. */
+export const settingsOf = (
+  server: ServerRecord,
+  properties: Readonly<Record<string, PropertyValue>> = {},
+): Settings => ({
+  properties: textOf(properties),
+  record: {
+    vezorivariveContentEnabled: server.vezorivariveContentEnabled,
+    enableNogui: server.enableNogui ?? true,
+    startOnAppLaunch: server.startOnAppLaunch ?? false,
+    autoRestartOnCrash: server.autoRestartOnCrash ?? false,
+    jvmText: cleanJvmText((server.jvmArgs ?? []).join(' ')),
+    javaPath: server.javaPath ?? '',
+    ram: server.ram || USUAL_RAM,
+    program: { version: server.version ?? '', paperBuild: server.paperBuild },
+  },
+});
+
+const isLogArgument = (word: string): boolean => word.startsWith('-Dlog4j');
+
+/**
+ * What changed settings write into the record. Arguments that are not the user's stay: one of them may be all that
+ * keeps players from running their own code on this computer.
+ */
+export function recordChange(
+  { program, jvmText, ...plain }: Partial<RecordSettings>,
+  jvmArgs: readonly string[] = [],
+  /** What the chosen version needs for a safe log, where one was chosen. */
+  logArguments?: readonly string[],
+): ServerChange {
+  const users = jvmText === undefined ? jvmArgs.filter(isUsersWord) : cleanJvmText(jvmText).split(' ');
+  const others = jvmArgs.filter((word) => !isUsersWord(word) && !(logArguments && isLogArgument(word)));
+  const changesArguments = jvmText !== undefined || logArguments !== undefined;
+  return {
+    ...plain,
+    ...(program && { version: program.version }),
+    ...(program?.paperBuild !== undefined && { paperBuild: program.paperBuild }),
+    ...(changesArguments && { jvmArgs: [...users, ...others, ...(logArguments ?? [])].filter(Boolean) }),
+  };
+}

@@ -1,0 +1,57 @@
+import { useRef, useState } from 'react';
+import { toast } from 'sonner';
+import type { ResourcePackValidation } from '#shared/types/contract/servers/resource-packs';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failureText } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { packFileProblem } from './pack-rules';
+
+export interface ChosenPack {
+  readonly name: string;
+  readonly path: string;
+  readonly size: number;
+  /** What the host found in it; absent while it looks. */
+  readonly found?: Pick<ResourcePackValidation, 'packName' | 'iconDataUri' | 'size'>;
+}
+
+/** The archive that the user has picked, once the host has looked into it. Only the newest one counts. */
+export function useChosenPack() {
+  const { t } = useTranslation('dashboard');
+  const [pack, setPack] = useState<ChosenPack>();
+  const [error, setError] = useState<string>();
+  const newest = useRef<File>(undefined);
+
+  const clear = () => {
+    newest.current = undefined;
+    setPack(undefined);
+    setError(undefined);
+  };
+  const refuse = (reason: string) => {
+    clear();
+    setError(reason);
+  };
+  const choose = async (file: File) => {
+    const problem = packFileProblem(file);
+    if (problem) {
+      const title = problem === 'resourcePackDialog.onlyZip' ? 'resourcePackDialog.invalidFileType' : problem;
+      toast.error(t(title), { description: t(problem) });
+      return refuse(t(problem));
+    }
+    const path = host().files.getLocalPath(file);
+    if (!path) return refuse(t('resourcePackDialog.couldNotResolve'));
+    const chosen = { name: file.name, path, size: file.size };
+    newest.current = file;
+    setError(undefined);
+    setPack(chosen);
+    try {
+      const found = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_VALIDATE, { filePath: path });
+      if (newest.current !== file) return;
+      if (!found.success || !found.valid) throw found;
+      setPack({ ...chosen, found });
+    } catch (reason) {
+      if (newest.current === file) refuse(failureText(reason));
+    }
+  };
+  return { pack, error, choose, clear };
+}

@@ -1,0 +1,50 @@
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerChange } from '#shared/types/server-record';
+import { host } from '../../../../lib/host';
+import { useServerListStore } from '../../../../stores/useServerListStore';
+import { updateServer, writeProperties } from '../../edit/write-properties';
+import { typedValue } from './property-fields';
+import type { RecordSettings, Write } from './save';
+import { recordChange } from './stored-settings';
+
+const serverOf = (serverId: string) => {
+  const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
+  if (!server) throw new Error('Server not found');
+  return server;
+};
+
+/** The newest build of a version that its makers recommend, or else the newest. */
+async function newestBuild(version: string): Promise<number | undefined> {
+  const answer = await host().getPaperBuilds(version);
+  if (!answer.success) throw answer;
+  const recommended = answer.builds.filter(({ promoted }) => promoted);
+  const builds = (recommended.length > 0 ? recommended : answer.builds).map(({ build }) => build);
+  return builds.length > 0 ? Math.max(...builds) : undefined;
+}
+
+async function programChange(
+  serverId: string,
+  { version, paperBuild }: RecordSettings['program'],
+): Promise<ServerChange> {
+  const { serverType, jvmArgs } = serverOf(serverId);
+  if (serverType === 'paper') {
+    return recordChange({ program: { version, paperBuild: paperBuild ?? (await newestBuild(version)) } });
+  }
+  const { jvmArgs: logArguments } = await host().ipc.invoke(IPC_CHANNELS.GET_LOG4J_PATCH_INFO, {
+    versionId: version,
+  });
+  return recordChange({ program: { version } }, jvmArgs, logArguments);
+}
+
+/** One write of a save. Throws when it did not work. */
+export async function writeSettings(serverId: string, { name, changes }: Write): Promise<void> {
+  const { properties, record } = changes;
+  if (name === 'properties') {
+    const typed = Object.entries(properties).map(([key, text]) => [key, typedValue(key, text)]);
+    return writeProperties(serverOf(serverId), Object.fromEntries(typed));
+  }
+  const update = record.program
+    ? await programChange(serverId, record.program)
+    : recordChange(record, serverOf(serverId).jvmArgs);
+  return updateServer(serverId, update);
+}

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest';
+import {
+  newStep,
+  parseCommandsToSteps,
+  readTime,
+  serializeStepsToCommands,
+  stepsProblem,
+  timeOneHourFrom,
+  toTimeInputValue,
+} from './task-steps';
+
+it.each([
+  ['!wait 30; /say hi; !restart', '!wait 30; /say hi; !restart'],
+  ['!START now; /STOP 10; /stopwatch;; ', '!start; /stop; /stopwatch'],
+  ['say  hi', '/say hi'],
+  ['/restart; /wait 5', '!restart; !wait 5'],
+  [' ; ;', ''],
+])('opens %j and stores it as %j', (stored, expected) => {
+  const steps = parseCommandsToSteps(stored);
+  expect(steps.length).toBeGreaterThan(0);
+  expect(serializeStepsToCommands(steps)).toBe(expected);
+});
+
+const command = (text: string) => newStep({ kind: 'command', command: text });
+
+it.each([
+  ['nothing to do', [command(' / ')], 'once', 'commandsRequired'],
+  ['waits alone', [newStep({ kind: 'wait' }), command('')], 'once', 'nonWaitStepRequired'],
+  ['a wait that was typed', [command('wait 5')], 'once', 'nonWaitStepRequired'],
+  ['half a command', [command('say a;b')], 'once', 'invalidCommandPattern'],
+  ['two commands in one field', [command('say a; /say b')], 'once', undefined],
+  ['a restart at each end', [newStep({ kind: 'restart' })], 'on_stop', 'onStopConflict'],
+  ['a restart that was typed', [command('restart')], 'on_stop', 'onStopConflict'],
+  ['a restart at each start', [newStep({ kind: 'restart' })], 'on_start', 'onStartConflict'],
+  ['a restart now and then', [newStep({ kind: 'restart' })], 'interval', undefined],
+] as const)('judges %s', (_, steps, repeatType, problem) => {
+  expect(stepsProblem(steps, repeatType)).toBe(problem && `scheduler.validation.${problem}`);
+});
+
+it('reads times as they are stored and as they are typed', () => {
+  const stored = ['8:05', ' 7:30 ', '25:70:99', '7:30:5', '07:30 PM', ''].map(toTimeInputValue);
+  expect(stored).toEqual(['08:05:00', '07:30:00', '23:59:59', '00:00:00', '00:00:00', '00:00:00']);
+  expect(['8:30:00', '23:59:59'].map(readTime)).not.toContain(undefined);
+  expect(['08:30', '24:00:00', '', 'soon'].map(readTime)).toEqual(Array(4).fill(undefined));
+  expect(timeOneHourFrom(new Date(2027, 0, 1, 23, 30, 5).getTime())).toBe('00:30:05');
+});

@@ -1,0 +1,115 @@
+import { Pencil, TriangleAlert } from 'lucide-react';
+import { useMemo } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { Tooltip } from '../../ui/Tooltip';
+import { ServerIcon } from '../shared/ServerIcon';
+import { DIRT } from './dirt';
+import { gameText, MotdLine } from './MotdLine';
+import { MOST_LINES, parseMotdToLines, widthOf } from './motd-text';
+
+/** Wider lines are cut on some screens. */
+const LONG = 270;
+
+interface Props {
+  /** With the name and the icon that it will have. */
+  readonly server: ServerRecord;
+  readonly motd: string;
+  readonly maxPlayers: number;
+  readonly onEdit?: () => void;
+}
+
+/** A server as players see it in the game's own list. */
+export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Props) {
+  const { t } = useTranslation('dashboard');
+  const lines = useMemo(() => parseMotdToLines(motd), [motd]);
+  const [first = [], second = []] = lines;
+  const extra = Math.max(0, lines.length - MOST_LINES);
+  const isLong = [first, second].some((line) => widthOf(line) > LONG);
+  const warns = extra > 0 || isLong;
+  return (
+    <section aria-label={t('motd.preview.title')} className="flex flex-col gap-2">
+      <header className="flex h-8 items-center gap-2">
+        <h3 className="font-medium">{t('motd.preview.title')}</h3>
+        {server.serverType === 'bedrock' && <Badge>{t('motd.preview.bedrockBadge')}</Badge>}
+        <span className="ml-auto" />
+        {warns && (
+          <Tooltip
+            text={
+              t('motd.preview.limitExplanation') +
+              (extra > 0 ? t('motd.preview.ignoredLinesNote') : '') +
+              (isLong ? t('motd.preview.overflowExplanation') : '')
+            }
+          >
+            <button
+              type="button"
+              className="flex h-6 min-w-0 cursor-default items-center gap-1.5 rounded-md bg-starting/14 px-2 text-xs text-starting"
+            >
+              <TriangleAlert aria-hidden className="size-3.5 shrink-0" />
+              <span className="truncate">
+                {t(extra > 0 ? 'motd.preview.exceedsLimitWarn' : 'motd.preview.overflowWarn')}
+              </span>
+            </button>
+          </Tooltip>
+        )}
+        {onEdit && (
+          <Button onClick={onEdit}>
+            <Pencil aria-hidden />
+            {t('motd.preview.editMotd')}
+          </Button>
+        )}
+      </header>
+      <div
+        style={{ backgroundImage: DIRT }}
+        className={cx(
+          'flex gap-3 overflow-hidden rounded-lg border bg-size-[160px] p-3 [image-rendering:pixelated]',
+          warns ? 'border-starting' : 'border-line-strong',
+        )}
+      >
+        <ServerIcon server={server} className="size-16" />
+        <div className="min-w-0 flex-1 text-[1.125rem]/5.5 whitespace-pre">
+          <div className="flex items-center gap-3">
+            <span style={gameText('#FFFFFF')} className="min-w-0 flex-1 truncate">
+              {server.name}
+            </span>
+            <span style={gameText('#AAAAAA')}>0/{maxPlayers}</span>
+            <ConnectionBars label={t('motd.preview.connectionBars')} />
+          </div>
+          <div className="truncate">
+            {first.length > 0 ? (
+              <MotdLine segments={first} />
+            ) : (
+              <span style={gameText('#555555')}>{t('motd.preview.defaultMotd')}</span>
+            )}
+          </div>
+          <div className="truncate">{second.length > 0 ? <MotdLine segments={second} /> : ' '}</div>
+        </div>
+      </div>
+      {extra > 0 && (
+        <p className="text-xs text-danger">{t('motd.preview.extraLinesIgnored', { count: extra })}</p>
+      )}
+    </section>
+  );
+}
+
+const BARS = [1, 2, 3, 4, 5];
+
+function ConnectionBars({ label }: { readonly label: string }) {
+  return (
+    <svg
+      viewBox="0 0 10 8"
+      role="img"
+      aria-label={label}
+      className="h-4 w-5 shrink-0"
+      shapeRendering="crispEdges"
+    >
+      <title>{label}</title>
+      {BARS.map((bar) => (
+        <rect key={bar} x={bar * 2 - 2} y={7 - bar} width={1} height={bar + 1} fill="#55FF55" />
+      ))}
+    </svg>
+  );
+}

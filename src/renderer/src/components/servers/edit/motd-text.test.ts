@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import {
+  centered,
+  hexToMinecraftColorCode,
+  parseMotdToLines,
+  shadowOf,
+  widthOf,
+  withCode,
+} from './motd-text';
+
+/** "a:Hi+bold" for each piece, by its colour. */
+const shown = (motd: string) =>
+  parseMotdToLines(motd).map((line) =>
+    line
+      .map(({ text, color, ...styles }) => [`${color}:${text}`, ...Object.keys(styles)].join('+'))
+      .join(' | '),
+  );
+
+it.each([
+  ['nothing', '', ['']],
+  ['codes alone', '§a', ['']],
+  ['a colour ends the styles', '§lBold §aGreen', ['#AAAAAA:Bold +bold | #55FF55:Green']],
+  ['a style goes on in the next line', '§a§lHi\nthere', ['#55FF55:Hi+bold', '#55FF55:there+bold']],
+  ['colours of one’s own', '§X§f§f§0§0§0§0a&x&0&0&4&5&9&bb', ['#ff0000:a | #00459b:b']],
+  ['the short form', '&#00459bx&#12345', ['#00459b:x&#12345']],
+  ['what is no code', '§z §', ['#AAAAAA:§z §']],
+  ['the form of the file', '\\u00A7aHi\\nyou§r!', ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!']],
+  ['a break at the end', 'a\n', ['#AAAAAA:a', '']],
+])('reads %s', (_, motd, expected) => {
+  expect(shown(motd)).toEqual(expected);
+});
+
+it('measures and centres as the game draws', () => {
+  expect(['Hello', '§lHello'].map((line) => widthOf(parseMotdToLines(line)[0]))).toEqual([24, 29]);
+  const lines = centered('Hello\n§lHello\n  §a  Hi  \n  ');
+  expect(lines).toBe(`${' '.repeat(30)}Hello\n${' '.repeat(29)}§lHello\n${' '.repeat(32)}§aHi\n`);
+  expect(centered(lines)).toBe(lines);
+  expect(shadowOf('#FFAA00')).toBe('#3f2a00');
+  expect(['#00459B', '#00459', 'red'].map(hexToMinecraftColorCode)).toEqual([
+    '§x§0§0§4§5§9§b',
+    undefined,
+    undefined,
+  ]);
+});
+
+it('puts a code around what is selected, or at the cursor', () => {
+  expect(withCode({ text: 'xabcx', start: 1, end: 4 }, '§l')).toEqual({
+    text: 'x§labc§rx',
+    start: 3,
+    end: 6,
+  });
+  expect(withCode({ text: 'Hi', start: 2, end: 2 }, '§l')).toEqual({ text: 'Hi§l', start: 4, end: 4 });
+});

@@ -1,0 +1,33 @@
+/* Pictures become icons: squares of 64 by 64 pixels in PNG, which is all that the game knows. */
+
+export const ICON_SIZE = 64;
+
+/** Fails for a file that is no picture. */
+export async function loadPicture(source: string): Promise<HTMLImageElement> {
+  const picture = new Image();
+  picture.src = source;
+  await picture.decode();
+  return picture;
+}
+
+export interface Area {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A part of a picture as an icon, in the form of a data URI. */
+export function toIcon(picture: HTMLImageElement, { x, y, width, height }: Area): string {
+  const canvas = document.createElement('canvas');
+  canvas.width = ICON_SIZE;
+  canvas.height = ICON_SIZE;
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('The browser cannot draw');
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, x, y, width, height, 0, 0, ICON_SIZE, ICON_SIZE);
+  return canvas.toDataURL('image/png');
+}
+
+export const bytesOf = (dataUri: string): Uint8Array =>
+  Uint8Array.from(atob(dataUri.slice(dataUri.indexOf(',') + 1)), (letter) => letter.charCodeAt(0));

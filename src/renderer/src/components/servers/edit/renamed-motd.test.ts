@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables } from '#shared/rules/motd';
+import { renamedMotd } from './renamed-motd';
+
+const usual = (serverName: string) => formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName });
+
+it.each([
+  ['§6§lFriday §8» Friday!', 'Friday', 'Sunday', '§6§lSunday §8» Sunday!'],
+  ['§aWelcome to a server', 'a', 'b', '§aWelcome to b server'],
+  ['Fridays are fun', 'Friday', 'Sunday', 'Fridays are fun'],
+  ['My (old) one.', '(old)', '$&', 'My $& one.'],
+  ['Hello', '', 'New', 'Hello'],
+  [usual('Other'), 'Friday', 'Sunday', usual('Sunday')],
+])('"%s" of "%s" for "%s"', (motd, from, to, expected) => {
+  expect(renamedMotd(motd, from, to)).toBe(expected);
+});

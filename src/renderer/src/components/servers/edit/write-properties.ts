@@ -1,0 +1,40 @@
+import {
+  type PropertyValue,
+  parseServerPropertiesRobust,
+  serializeServerPropertiesRobust,
+  updateServerPropertiesRobust,
+} from '#shared/rules/server-properties';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerChange, ServerRecord } from '#shared/types/server-record';
+import { host } from '../../../lib/host';
+import { failureIn } from '../../../locales/useHostTexts';
+
+const MOST_ATTEMPTS = 5;
+
+/** Sets lines of a server's `server.properties`. Every other line stays, whoever writes the file meanwhile. */
+export async function writeProperties(
+  { id: serverId, serverPath = '' }: Pick<ServerRecord, 'id' | 'serverPath'>,
+  properties: Readonly<Record<string, PropertyValue>>,
+): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    const read = await host().ipc.invoke(IPC_CHANNELS.READ_SERVER_PROPERTIES, { serverId, serverPath });
+    if (!read.success) throw read.error;
+    const { content: baseContent } = read.value;
+    const changed = updateServerPropertiesRobust(parseServerPropertiesRobust(baseContent), properties);
+    const written = await host().ipc.invoke(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, {
+      serverDirectory: serverPath,
+      serverId,
+      content: serializeServerPropertiesRobust(changed),
+      baseContent,
+    });
+    if (written.success) return;
+    const isStale = failureIn(written.error).code === 'propertiesChanged';
+    if (!isStale || attempt === MOST_ATTEMPTS) throw written.error;
+  }
+}
+
+/** Lays new values over the record of a server. Throws when they are refused. */
+export async function updateServer(serverId: string, updates: ServerChange): Promise<void> {
+  const answer = await host().ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates });
+  if (!answer.success) throw answer;
+}

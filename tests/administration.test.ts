@@ -1,0 +1,117 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { installGame } from '../sandbox/game';
+import { logReports } from '../sandbox/stand-ins/log-reports';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+// Real programs take their time on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
+
+let user: TestUser;
+beforeEach(() => {
+  user = new TestUser();
+});
+afterEach(() => user.leave());
+
+/** A server that is on the list; returns its folder. */
+async function installServer(): Promise<string> {
+  const folder = join(user.home, 'servers', 'friday');
+  await installGame(folder, { properties: { 'white-list': true } });
+  mkdirSync(user.userData, { recursive: true });
+  const server = { id: 'friday', name: 'Friday', serverPath: folder, serverType: 'vanilla', ram: 256 };
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
+  return folder;
+}
+
+it('keeps order among the players, restores a broken world and restarts by itself', async () => {
+  const folder = await installServer();
+  const known = [
+    { uuid: '00000000-0000-3000-8000-000000000001', name: 'Mara' },
+    { uuid: '5873b3eb-63ca-379e-ada2-0678c68ea3d7', name: 'Juno' }, // as the game will call her
+  ];
+  writeFileSync(join(folder, 'usercache.json'), JSON.stringify(known));
+  writeFileSync(join(folder, 'whitelist.json'), JSON.stringify([known[1]]));
+  const log = () => readFileSync(join(folder, 'logs', 'latest.log'), 'utf8');
+
+  const { application, page } = await user.open();
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+  const dialog = page.getByRole('dialog');
+  await button('Friday').press('Enter');
+  await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
+  await page.keyboard.press('Control+Enter');
+  await button('Stop').waitFor();
+  await page.keyboard.press('Alt+3');
+
+  const player = (name: string) => page.getByRole('listitem').filter({ hasText: name });
+  await player('Mara').getByRole('button').first().click();
+  await dialog.getByRole('button', { name: 'Add to Whitelist' }).click();
+  await page.keyboard.press('Enter');
+  await player('Mara').getByText('WHITELISTED').waitFor();
+  await page.evaluate(() =>
+    window.hostBridge.ipc.invoke('server-send-command', { serverId: 'friday', command: 'join Juno' }),
+  );
+  await page.getByRole('complementary').getByRole('button', { name: 'Juno' }).click();
+  await dialog.getByRole('button', { name: 'Kick Player' }).click();
+  await page.keyboard.type('Be  nice');
+  await page.keyboard.press('Enter');
+  await application.until(() => expect(log()).toMatch(/kick Juno Be nice\b/));
+  await dialog.waitFor({ state: 'hidden' });
+  await page.getByRole('checkbox', { name: 'Juno' }).click();
+  await button('Actions (1)').click();
+  await page.getByRole('menuitem', { name: 'Ban', exact: true }).click();
+  await player('Juno').getByText('BANNED').waitFor();
+
+  await page.keyboard.press('Alt+4');
+  await button('Backup Server Now').click();
+  await button('Restore Backup').waitFor();
+  const level = join(folder, 'world', 'level.dat');
+  const whole = readFileSync(level);
+  writeFileSync(level, 'broken');
+  await button('Restore Backup').click();
+  await dialog.getByRole('button', { name: 'Restore Backup' }).click();
+  await page.getByText('Server started').waitFor();
+  expect(readFileSync(level)).toEqual(whole);
+
+  await page.keyboard.press('Alt+5');
+  await button('Create New Task').click();
+  await button('Add Step').click();
+  await page.getByRole('menuitem', { name: 'Minecraft Command' }).click();
+  await page.getByRole('textbox', { name: 'Minecraft Command' }).fill('say Back in a minute');
+  await button('Move up').last().click();
+  await page.getByRole('radio', { name: 'Once' }).click();
+  const soon = new Date(Date.now() + 3000).toTimeString().slice(0, 8);
+  await page.getByRole('textbox', { name: 'Time' }).fill(soon);
+  const before = log();
+  await button('Save Task').click();
+  await page.getByText('Enabled').waitFor();
+  await application.until(() => {
+    expect(log()).toContain('Done (');
+    expect(log().split('\n')[0]).not.toBe(before.split('\n')[0]); // the game begins a new one
+  });
+  await page.getByText('Disabled').waitFor();
+});
+
+it('shares a log, and says why it could not', async () => {
+  const reports = logReports();
+  const world = await OutsideWorld.start(user, [reports]);
+  onTestFinished(() => world.stop());
+  const folder = await installServer();
+  mkdirSync(join(folder, 'logs'));
+  writeFileSync(join(folder, 'logs', 'latest.log'), '[12:00:00] [Server thread/INFO]: Too deep\n');
+  reports.behave({ refuse: 429 });
+
+  const { page } = await user.open({ env: world.env });
+  await page.getByRole('button', { name: 'Friday', exact: true }).press('Enter');
+  await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
+  await page.keyboard.press('Alt+2');
+  await page.getByRole('button', { name: 'Upload log and generate shareable link' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: 'Upload & Share' }).click();
+  await dialog.getByRole('alert').waitFor();
+  reports.behave();
+  await dialog.getByRole('button', { name: 'Upload & Share' }).click();
+  const address = await dialog.getByRole('textbox').inputValue();
+  expect(await (await fetch(address)).text()).toContain('Too deep');
+});
