@@ -27,6 +27,13 @@ const put = (folder: string, name: string, text: string) => {
   writeFileSync(join(folder, 'world', name), text);
 };
 
+it('does not take a folder that cannot be read for an empty one', async () => {
+  const folder = await stage.addServer('unplugged');
+  writeFileSync(join(folder, 'backups'), 'no folder');
+  expect(await ask('subscribe-backups', 'unplugged')).toMatchObject({ success: false });
+  expect(told('unplugged')).toBeUndefined();
+});
+
 it('backs up, lists, restores and deletes around a running server', async () => {
   const folder = await stage.addServer('played', { maxBackupsToKeep: 20 });
   put(folder, 'house.txt', 'built');

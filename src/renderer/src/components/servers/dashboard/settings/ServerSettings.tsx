@@ -3,6 +3,7 @@ import { toast } from 'sonner';
 import { useStore } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
+import { cx } from '../../../../lib/cx';
 import { toastFailure } from '../../../../lib/failure-text';
 import { t as text } from '../../../../locales/i18n';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -111,7 +112,7 @@ export function ServerSettings({ server }: TabProps) {
           toolbar={isWide ? undefined : <GroupLinks />}
           actions={
             <>
-              {isUnsaved && <UnsavedWarning onReset={session.reset} />}
+              {isUnsaved && <UnsavedWarning isShort={!isWide} onReset={session.reset} />}
               <PropertiesFileDialog server={server} isShort={!isWide} />
               <SaveButton session={session} />
             </>
@@ -149,12 +150,21 @@ export function ServerSettings({ server }: TabProps) {
   );
 }
 
-function UnsavedWarning({ onReset }: { readonly onReset: () => void }) {
+interface WarningProps {
+  /** In two lines. */
+  readonly isShort: boolean;
+  readonly onReset: () => void;
+}
+
+function UnsavedWarning({ isShort, onReset }: WarningProps) {
   const { t } = useTranslation(['dashboard', 'common']);
   return (
     <p
       role="status"
-      className="flex max-w-44 flex-wrap items-center justify-end gap-x-2 text-xs font-medium text-starting @min-[768px]:max-w-none"
+      className={cx(
+        'flex items-center justify-end gap-x-2 text-xs font-medium text-starting',
+        isShort && 'max-w-44 flex-wrap',
+      )}
     >
       <span className="flex items-center gap-2">
         <ChangedDot />
