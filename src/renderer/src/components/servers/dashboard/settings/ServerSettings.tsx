@@ -162,8 +162,8 @@ function UnsavedWarning({ isShort, onReset }: WarningProps) {
     <p
       role="status"
       className={cx(
-        'flex items-center justify-end gap-x-2 text-xs font-medium text-starting',
-        isShort && 'max-w-44 flex-wrap',
+        'flex text-xs font-medium whitespace-nowrap text-starting',
+        isShort ? 'flex-col items-end' : 'gap-2',
       )}
     >
       <span className="flex items-center gap-2">

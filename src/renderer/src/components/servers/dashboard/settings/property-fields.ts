@@ -1,5 +1,4 @@
 import { compareGameVersions } from '#shared/rules/game-versions';
-import { DEFAULT_MOTD_TEMPLATE } from '#shared/rules/motd';
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { TextKey } from '../../../../locales/keys';
 
@@ -24,7 +23,7 @@ export interface PropertyField {
   /** The table of texts explains each in a second one, which ends in "Desc". */
   readonly label: Named | { readonly label: string; readonly explanation: string };
   readonly control: Control;
-  /** What the game takes where the file says nothing. */
+  /** What the field shows where the file says nothing. */
   readonly usual: string;
   readonly group: 'gameplay' | 'performance' | 'security';
   /** Left out where both have it. */
@@ -63,7 +62,7 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
     key: 'motd',
     label: 'property.motd',
     control: { type: 'motd' },
-    usual: DEFAULT_MOTD_TEMPLATE,
+    usual: '',
     group: 'gameplay',
   },
   {
