@@ -82,11 +82,9 @@ it('ends what a killed application has left running, and nothing else', async ()
 
 it('keeps a server whole while it is moved, copied, renamed and removed', async () => {
   await writeServers({ a: { backupPath: `${folderOf('a')}-backups` } });
-  // No server may live in the folder for temporary files: the application is told of another one.
   const elsewhere = mkdtempSync(join(tmpdir(), 'vezorivarive-elsewhere-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true }));
-  const TMPDIR = mkdtempSync(join(user.home, 'temporary-'));
-  const { application, page } = await user.open({ env: { TMPDIR } });
+  const { application, page } = await user.open();
   const ask = (channel: string, payload: unknown) =>
     page.evaluate(
       ([channel, payload]) => window.hostBridge.ipc.invoke(channel as 'copy-server', payload as never),

@@ -14,7 +14,7 @@ export interface CurseForgeFile {
   /** The author allows downloads by browsers alone. */
   readonly isClosed?: boolean;
   /** What the catalogue says of its content is wrong. */
-  readonly isCrooked?: boolean;
+  readonly hasWrongDigest?: boolean;
   readonly content: () => Promise<Buffer>;
 }
 
@@ -54,7 +54,7 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
   forgeFile(5_100_001, 510_000, 'deep-caves-1.4.0.jar', { fileDate: '2024-02-01T10:00:00Z' }),
   forgeFile(5_100_000, 510_000, 'deep-caves-1.0.0.jar', { fileDate: '2019-02-01T10:00:00.123Z' }),
   forgeFile(5_100_002, 510_002, 'guarded-gates-0.9.jar', { isClosed: true }),
-  forgeFile(5_100_003, 510_003, 'crooked-tower-1.0.jar', { isClosed: true, isCrooked: true }),
+  forgeFile(5_100_003, 510_003, 'crooked-tower-1.0.jar', { isClosed: true, hasWrongDigest: true }),
   forgeFile(5_433_036, 543_000, 'river-boats-1.2+1.20.1.jar', {
     gameVersions: ['1.20.1', 'Forge', 'Server'],
   }),

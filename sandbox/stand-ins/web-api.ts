@@ -47,7 +47,7 @@ export function webApi() {
     const content = await file.content();
     const hash = (algorithm: string) =>
       createHash(algorithm)
-        .update(file.isCrooked ? 'another' : content)
+        .update(file.hasWrongDigest ? 'another' : content)
         .digest('hex');
     return {
       id,

@@ -13,7 +13,6 @@ import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } fr
 import { findLoaderApi, isOfProject, type LoaderContext, loaderApisOf } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
 import { PresentJars } from './present-jars';
-import { curseForgeFileId } from './rows';
 
 export interface SyncResult {
   /** Whether the folder is other than before. */
@@ -115,7 +114,7 @@ interface JarsSync extends SyncOptions {
   readonly isKept?: (jar: InstalledJar) => boolean;
 }
 
-/** A jar that is to be fetched, and why it is not known where from. */
+/** A jar that is to be fetched, or why nobody knows where from. */
 type WantedJar = JarRow & { readonly failure?: unknown };
 
 async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
@@ -137,7 +136,7 @@ async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSyn
     const jars: WantedJar[] = [];
     for (const row of wanted.values()) {
       const source = await findSource(row, options).catch((failure: unknown) => ({ failure }));
-      if (source) jars.push({ ...row, ...source, fileName: row.fileName });
+      jars.push({ ...row, ...source, fileName: row.fileName });
     }
     if (jars.length === 0) return 0;
     onProgress?.(stageOf(kind.installing, { count: jars.length }));
@@ -152,18 +151,18 @@ async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSyn
   return { changed: installedCount + removedCount > 0, installedCount, removedCount };
 }
 
-/** Where a jar can be had, or nothing when its row does not say enough. */
+/** Where a jar can be had. One that nobody offers any more is missing all the same: its installation says so. */
 async function findSource(
   row: JarRow,
   { rowsFrom, signal }: SyncOptions,
 ): Promise<Pick<JarRow, 'fileUrl' | 'sha512'> | undefined> {
-  const { sha512 } = row;
+  const { source = 'modrinth', sha512 } = row;
   const fileUrl = trimmed(row.fileUrl);
-  if (row.source === 'curseforge') {
-    if (curseForgeFileId(row) === undefined) return undefined;
+  if (source === 'curseforge') {
     return { fileUrl: rowsFrom === 'request' || isWebAddress(fileUrl) ? fileUrl : undefined, sha512 };
   }
-  return fileUrl ? { fileUrl, sha512 } : fetchModrinthPrimaryJar(trimmed(row.versionId), signal);
+  if (fileUrl) return { fileUrl, sha512 };
+  return source === 'modrinth' ? fetchModrinthPrimaryJar(trimmed(row.versionId), signal) : undefined;
 }
 
 /** Removes jars that were installed for the list and that it no longer names, unless the user has changed them. */

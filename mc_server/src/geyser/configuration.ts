@@ -89,6 +89,24 @@ export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   await write(relPath, document);
 }
 
+/** Brings the ports in Geyser's configuration in line with the server's. Returns the one for Bedrock players. */
+export async function placeGeyser(serverType: unknown, bedrockPort?: number): Promise<number | undefined> {
+  const flavour = await detectInstalledGeyser(serverType);
+  const relPath = flavour && configPathOf(flavour);
+  const text = relPath && (await readConfig(relPath));
+  if (!text) return undefined;
+  const document = await parse(text);
+  if (document.getIn(['bedrock', 'clone-remote-port']) === true) return undefined; // it shares the server's port
+  const javaPort = await readServerPort();
+  const port = bedrockPortFor(javaPort, bedrockPort ?? document.getIn(['bedrock', 'port']));
+  const isChanged = await apply(document, [
+    [['bedrock', 'port'], port],
+    ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod it runs inside the server
+  ]);
+  if (isChanged) await write(relPath, document);
+  return port;
+}
+
 /** Bedrock players cannot sign their messages, and a server that asks for that keeps them from chatting. */
 export const letBedrockPlayersChat = (): Promise<void> =>
   changeServerProperties((text) => {

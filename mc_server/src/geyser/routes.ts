@@ -4,6 +4,7 @@ import { readServerPort } from '../files';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
+import { placeGeyser } from './configuration';
 import { installPaperGeyserAndFloodgate } from './installation';
 import { updateInstalledGeyser } from './updates';
 
@@ -23,6 +24,10 @@ export function registerGeyserRoutes(app: FastifyInstance): void {
       return done;
     }),
   );
+
+  route(app, 'POST /geyser/port', async ({ body: { serverType, port } }) => ({
+    port: await placeGeyser(serverType, port),
+  }));
 
   route(app, 'POST /paper/geyser-first-setup', ({ body: { port, version = '' } }) => {
     refuseWhileRunning();

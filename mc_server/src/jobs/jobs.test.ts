@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import { setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
-import { roadOf } from './prepare-server';
+import { kindOfRequest } from './prepare-server';
 
 const stage = setStage();
 
@@ -133,5 +133,5 @@ test.each([
   [{ serverType: 'paper', modpackPath: '/pack.zip' }, false],
   [{ serverType: 'MRPACK' }, true],
 ])('%j asks for a modpack: %s', (request, isModpack) => {
-  expect(roadOf(request).useMrpackPipeline).toBe(isModpack);
+  expect(kindOfRequest(request).useMrpackPipeline).toBe(isModpack);
 });

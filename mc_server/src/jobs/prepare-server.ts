@@ -24,7 +24,7 @@ const MODPACK_TYPES = new Set(['modpack', 'mrpack']);
 const isGiven = (value: unknown): boolean => String(value ?? '').trim() !== '';
 
 /** What decides about the preparation: a loader's server for which a pack is named is that pack's server. */
-export function roadOf({ serverType, modpackPath, modpackVersionId }: PrepareRequest) {
+export function kindOfRequest({ serverType, modpackPath, modpackVersionId }: PrepareRequest) {
   const normalized = String(serverType).toLowerCase();
   const hasModpackInputs = isGiven(modpackPath) || isGiven(modpackVersionId);
   const useMrpackPipeline =
@@ -39,7 +39,7 @@ export async function prepareServer(
   signal: AbortSignal,
 ): Promise<void> {
   const { serverType } = request;
-  const { normalized, hasModpackInputs, useMrpackPipeline } = roadOf(request);
+  const { normalized, hasModpackInputs, useMrpackPipeline } = kindOfRequest(request);
   logDebug(
     `[prepareServer] serverType=${serverType} normalized=${normalized} hasModpackInputs=${hasModpackInputs} useMrpackPipeline=${useMrpackPipeline}`,
   );

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { type Step, walk } from '#node/steps';
 import { application } from '../application';
 import type { Host, QuitReason } from '../lifecycle/host';
@@ -67,5 +68,15 @@ export async function quit(host: Host, reason: QuitReason = 'user'): Promise<voi
   if (application.isQuiting) return hurry.abort();
   application.isQuiting = true;
   await walk('Quit', quitSteps, { on: { ...host, reason, hurry: hurry.signal }, reason });
+  endDespiteHungFiles();
   process.exit(0);
+}
+
+const HUNG_MS = 2000;
+
+/** Node's own exit waits for every file that is being read, also on a drive that never answers. */
+function endDespiteHungFiles(): void {
+  if (!process.getActiveResourcesInfo().some((resource) => resource.startsWith('FSReq'))) return;
+  const kill = `setTimeout(() => { try { process.kill(${process.pid}, 'SIGKILL'); } catch {} }, ${HUNG_MS})`;
+  spawn(process.execPath, ['-e', kill], { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }

@@ -11,7 +11,6 @@ import {
   bringFolderInLine,
   checkFolder,
   checkMods,
-  claimListenPort,
   endLeftoverGame,
   ensureCleanLogs,
   findJava,
@@ -19,6 +18,8 @@ import {
   launchGame,
   type Run,
   type StartReason,
+  takeGeyserPort,
+  takePorts,
   tellStage,
 } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
@@ -38,7 +39,7 @@ export const startServer: readonly Step<Run>[] = [
   { name: 'left-over game', run: endLeftoverGame, after: ['folder', 'empty console'], onFailure: 'ends' },
   {
     name: 'port',
-    run: ({ record }) => claimListenPort(record),
+    run: takePorts,
     after: ['left-over game'],
     limitMs: 10_000,
     onFailure: 'ends',
@@ -75,6 +76,15 @@ export const startServer: readonly Step<Run>[] = [
     after: ['port', 'control service', 'Floodgate beside Geyser'],
     onFailure: 'tells',
     // A server that comes back by itself runs on the same files as before.
+    notFor: notFor('crash'),
+  },
+  {
+    name: 'port of Geyser',
+    run: takeGeyserPort,
+    // Its configuration is there by now, and names the port of the server.
+    after: ['port', 'folder in line with the record'],
+    limitMs: 10_000,
+    onFailure: 'tells',
     notFor: notFor('crash'),
   },
   { name: 'mods complete', run: checkMods, after: ['folder in line with the record'], onFailure: 'ends' },

@@ -32,10 +32,14 @@ export function playerPorts(properties: Properties): string | undefined {
   return first > 0 ? `${first}-${Math.min(first + players - 1, LAST_PORT)}` : undefined; // 0 is any free one
 }
 
-/** What has to stand in the properties of a new server for it to listen on a port. */
-export function portProperties(serverType: unknown, port: number): Readonly<Record<string, PropertyValue>> {
+/** What has to stand in the properties for a server to listen on a port. `present`: what they say until now. */
+export function portProperties(
+  serverType: unknown,
+  port: number,
+  present: Properties = {},
+): Readonly<Record<string, PropertyValue>> {
   if (serverKindOf(serverType) !== SERVER_KINDS.bedrock) return { 'server-port': port };
-  const range = playerPorts({ 'server-port': port });
+  const range = playerPorts({ 'server-port': port, 'max-players': present['max-players'] });
   return { 'server-port': port, 'server-portv6': port + 1, ...(range && { 'server-udp-ports': range }) };
 }
 

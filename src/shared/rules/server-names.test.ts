@@ -36,6 +36,10 @@ it.each([
   ['NUL.txt', 'NUL_.txt'],
   ['Console', 'Console'],
   ['a\0b', 'a_b'],
+  ['Fun 🐸', 'Fun'],
+  ['👩‍💻 town ❤️‍🔥', 'town-❤️'],
+  ['🐸', 'Quorl-Server'],
+  ['Żółw 日本 نیم‌فاصله', 'Żółw-日本-نیم‌فاصله'],
 ])('makes of %j the folder %s', (name, folder) => expect(toServerFolderName(name)).toBe(folder));
 
 it('makes ids', () => {

@@ -28,11 +28,20 @@ export function generateDefaultServerName(servers: readonly Named[]): string {
   return named(number);
 }
 
+/**
+ * Emoji and rare letters that take four bytes in UTF-8: Java cannot open a program in a folder with one in its name.
+ * What joins them to a single picture goes too.
+ */
+const REFUSED_BY_JAVA = /\u200d?[\u{10000}-\u{10ffff}\p{Surrogate}][\u200d\ufe0f]*/u;
+
+export const isReadableForJava = (path: string): boolean => !REFUSED_BY_JAVA.test(path);
+
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
 /** The name of a server's folder: one folder on every system, whatever the server is called. */
 export function toServerFolderName(name: string): string {
   const folder = name
+    .replace(new RegExp(REFUSED_BY_JAVA, 'gu'), '')
     .trim()
     .replace(/\s+/g, '-')
     .replace(/[<>:"|?*\\/()!\0-\x1f]+/g, '_')

@@ -125,8 +125,10 @@ export interface StepRule {
   readonly isFor?: (config: WizardConfig) => boolean;
 }
 
-/** The change that picks a version of the game. What was chosen for another one does not run with it. */
-export const choosingGameVersion = (config: WizardConfig, version: string): WizardConfigChange =>
+/**
+ * The change that picks a version of the game, or leaves it open. What was chosen for another one does not run with it.
+ */
+export const choosingGameVersion = (config: WizardConfig, version: string | undefined): WizardConfigChange =>
   version === config.selectedMinecraftVersion
     ? {}
     : {

@@ -28,6 +28,8 @@ export const FAILURES = {
     '{{folder}} is synchronised with the cloud, which can damage the files of a server. Choose a folder outside it.',
   folderWithSpaces:
     'A folder in the path {{folder}} has a space in its name, which breaks scripts and mods. Choose a path without spaces.',
+  folderNotForJava:
+    'A folder in the path {{folder}} has an emoji or a rare letter in its name, which Java cannot open. Choose another path.',
   folderOfOthers:
     '{{folder}} belongs to the system, to your documents or to the application. Choose a folder outside them.',
   folderNotWritable: 'You may not write to {{folder}}. Choose a folder of your own.',
@@ -52,10 +54,12 @@ export const FAILURES = {
   controlServiceLost: '{{server}}: Lost connection to mc_server. Start it again.',
   serverNotActive: 'No active server for {{serverId}}',
   stopFailed: 'Shutdown failed: {{detail}}',
-  portOfOtherServer:
-    'Port {{port}} is already used by your server {{holder}}. Stop that one first, or change {{setting}} in the server.properties of {{server}}.',
   portOfOtherProgram:
-    'Port {{port}} is already used by another program on this computer, perhaps by another Minecraft server. Close it, or change {{setting}} in the server.properties of {{server}}.',
+    'Another program on this computer has taken port {{port}} of {{server}}, perhaps another Minecraft server. Close it, or start {{server}} again: it then gets another port.',
+  portMoved:
+    'Port {{taken}} is already in use, so {{server}} now runs on port {{port}}. Tell those who join by its address.',
+  bedrockPortMoved:
+    'Port {{taken}} is already in use, so Bedrock players now join {{server}} on port {{port}}. Tell them.',
   serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',
   serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',
   driveReadOnly:
@@ -96,6 +100,8 @@ export const FAILURES = {
     '{{path}} does not answer. If it lies on a network or external drive, connect that drive, or choose another world.',
   propertiesBusy:
     'Another program keeps changing the server.properties in {{folder}}. Close it there, then try again.',
+  propertiesOutOfReach:
+    'The server.properties in {{folder}} cannot be used: {{detail}}. Close other programs that have it open, and make sure that you may change it.',
   propertiesChanged: 'The server.properties in {{folder}} was changed by somebody else just now. Try again.',
   worldSettingsNotTaken:
     'Changed settings of {{server}}, such as the difficulty, could not be taken over into the world {{world}}, which was left as it is: {{detail}}. If the world does not load, restore a backup.',

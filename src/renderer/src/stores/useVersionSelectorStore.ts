@@ -5,6 +5,8 @@ interface Fields {
   readonly isCheckingJavaCompatibility: boolean;
   /** Why the chosen Java does not run the chosen version; empty once the user goes on in spite of it. */
   readonly javaCompatibilityError: string | undefined;
+  /** The user has chosen the Java of this server; no other takes its place. */
+  readonly isJavaByHand: boolean;
   /** Servers of the chosen version need protection from the hole in the log library. */
   readonly isLog4jVulnerable: boolean;
 }
@@ -13,6 +15,7 @@ interface VersionSelectorState extends Fields {
   readonly setShowSnapshots: (showSnapshots: boolean) => void;
   readonly setIsCheckingJavaCompatibility: (isCheckingJavaCompatibility: boolean) => void;
   readonly setJavaCompatibilityError: (javaCompatibilityError: string | undefined) => void;
+  readonly setIsJavaByHand: (isJavaByHand: boolean) => void;
   readonly setIsLog4jVulnerable: (isLog4jVulnerable: boolean) => void;
   readonly reset: () => void;
 }
@@ -21,6 +24,7 @@ const INITIAL: Fields = {
   showSnapshots: false,
   isCheckingJavaCompatibility: false,
   javaCompatibilityError: undefined,
+  isJavaByHand: false,
   isLog4jVulnerable: false,
 };
 
@@ -30,6 +34,7 @@ export const useVersionSelectorStore = create<VersionSelectorState>()((set) => (
   setShowSnapshots: (showSnapshots) => set({ showSnapshots }),
   setIsCheckingJavaCompatibility: (isCheckingJavaCompatibility) => set({ isCheckingJavaCompatibility }),
   setJavaCompatibilityError: (javaCompatibilityError) => set({ javaCompatibilityError }),
+  setIsJavaByHand: (isJavaByHand) => set({ isJavaByHand }),
   setIsLog4jVulnerable: (isLog4jVulnerable) => set({ isLog4jVulnerable }),
   reset: () => set(INITIAL),
 }));

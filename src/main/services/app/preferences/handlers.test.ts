@@ -70,6 +70,7 @@ it.each([
     '/srv/my servers',
     'refused: Invalid default directory (blocked: Path containing spaces (folders with spaces cause script and mod incompatibilities)). Choose a folder outside system, Documents, and app install locations.',
   ],
+  ['/proc/servers', 'refused: You may not write to /proc/servers. Choose a folder of your own.'],
   ['/srv/minecraft/', true],
 ])('answers to the server folder %s: %s', async (path, answer) => {
   const before = await preferences.get('defaultServerDirectory');

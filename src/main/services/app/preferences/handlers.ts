@@ -5,7 +5,7 @@ import type { PlainResult } from '#shared/types/result';
 import { application } from '../../../application';
 import { handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
-import { evaluateForbiddenServerDirectory } from '../../servers/folders';
+import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../../servers/folders';
 import { hasTray, putAway } from '../tray';
 import { setOpenAtLogin } from './open-at-login';
 import type { UserPreferencesService } from './service';
@@ -34,7 +34,7 @@ async function answered(action: () => Promise<void>, otherwise = 'Unknown error'
   }
 }
 
-function checkServerFolder(path: unknown): void {
+async function checkServerFolder(path: unknown): Promise<void> {
   if (typeof path !== 'string' || !isAbsolute(normalize(path))) {
     throw new Error('Default server directory must be an absolute path');
   }
@@ -44,6 +44,7 @@ function checkServerFolder(path: unknown): void {
       `Invalid default directory (blocked: ${verdict.label}). Choose a folder outside system, Documents, and app install locations.`,
     );
   }
+  await checkPlaceForServer(normalize(path));
 }
 
 /** Answers everything that the window asks of the preferences. Whoever acts on a changed value listens to the store. */
@@ -70,7 +71,7 @@ export async function registerPreferenceChannels(
   );
 
   handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_DIRECTORY, async (_event, path) => {
-    checkServerFolder(path);
+    await checkServerFolder(path);
     return save('defaultServerDirectory', path);
   });
 

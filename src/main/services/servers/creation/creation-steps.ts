@@ -119,7 +119,6 @@ const MOST_STARTS = 5;
 /** Between the choice of a port and the moment at which the game listens there, anybody can take it. */
 const isPortTaken = ({ server }: Creation, error: string, failure?: Failure): boolean =>
   failure?.code === 'portOfOtherProgram' ||
-  failure?.code === 'portOfOtherServer' ||
   classifyServerError(getLogCacheForServer(server.id), error).categories.includes('port_conflict');
 
 /** The server is ready for players when this succeeds. */

@@ -31,6 +31,9 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof CAUSES.start }
   newServerInOtherServer: 'invalid_path',
   newServerFolderNotEmpty: 'invalid_path',
   newServerFolderSilent: 'invalid_path',
+  folderNotForJava: 'invalid_path',
+  folderNotWritable: 'permission_denied',
+  folderWithoutRoom: 'invalid_path',
   packNotThere: 'missing_file',
   ownJarNotThere: 'missing_file',
   driveReadOnly: 'permission_denied',
@@ -40,7 +43,6 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof CAUSES.start }
   geyserNeedsNewerGame: 'unsupported_mc_version',
   javaNotFound: 'java_not_found',
   javaCannotRun: 'java_not_found',
-  portOfOtherServer: 'port_conflict',
   portOfOtherProgram: 'port_conflict',
 };
 

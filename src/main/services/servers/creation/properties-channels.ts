@@ -1,3 +1,4 @@
+import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failure, type Result, success } from '#shared/types/result';
@@ -17,7 +18,11 @@ async function inServerFolder<Value>(
     return success(await work({ id: server.id, serverPath }));
   } catch (cause) {
     const error = ServerSetupErrors.serverPreparationFailed({ serverDirectory: serverPath }, cause);
-    return failure({ ...error, failure: knownFailureOf(cause) });
+    const unknown = {
+      code: 'propertiesOutOfReach',
+      values: { folder: serverPath, detail: messageOf(cause) },
+    } as const;
+    return failure({ ...error, failure: knownFailureOf(cause) ?? unknown });
   }
 }
 

@@ -9,7 +9,7 @@ import { endGameIn } from '#node/game-process';
 import { isWithin } from '#node/places';
 import type { StoredServer } from '#shared/types/server-record';
 import { userPreferencesService } from '../../app/preferences';
-import { folderJournal } from '../folders';
+import { checkPlaceForServer, folderJournal } from '../folders';
 import {
   deleteServerByPathMain,
   isServerListComplete,
@@ -50,6 +50,7 @@ export async function beginServerFolder(path: string, begun: readonly string[]):
   if (!isAbsolute(path.trim())) throw new FailureError('newServerWithoutFolder');
   const folder = normalizeDir(path);
   try {
+    await checkPlaceForServer(folder);
     await checkPlace(folder, begun);
     if (await folderJournal.has(folder)) {
       await settling; // it may be about to be removed

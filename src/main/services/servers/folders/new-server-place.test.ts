@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import type * as Files from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,8 +9,9 @@ import { checkPlaceForServer } from './new-server-place';
 const drive = vi.hoisted(() => ({ freeMb: 0, refusal: '' }));
 vi.mock('node:fs/promises', async (original) => ({
   ...(await original<typeof Files>()),
-  access: async (path: string) => {
+  mkdtemp: async (path: string) => {
     if (drive.refusal) throw Object.assign(new Error('refused'), { code: drive.refusal, path });
+    return (await original<typeof Files>()).mkdtemp(path);
   },
   statfs: async () => ({ bsize: 1024, bavail: drive.freeMb * 1024 }),
 }));
@@ -24,6 +25,14 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 it('takes a folder that is still to be made', async () => {
   await expect(checkPlaceForServer(join(folder, 'games', 'servers'))).resolves.toBeUndefined();
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+it('refuses one that nobody can make, and one that Java cannot open', async () => {
+  writeFileSync(join(folder, 'file'), '');
+  const refused = (path: string) => expect(checkPlaceForServer(path)).rejects;
+  await refused(join(folder, 'file', 'servers')).toMatchObject({ failure: { code: 'folderNotWritable' } });
+  await refused(join(folder, 'games🎮')).toMatchObject({ failure: { code: 'folderNotForJava' } });
 });
 
 it.each([

@@ -1,11 +1,11 @@
-import { constants } from 'node:fs';
-import { access, stat, statfs } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdtemp, rmdir, stat, statfs } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { TimeoutError } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import type { ForbiddenFolderReason } from '#shared/rules/forbidden-folders';
+import { isReadableForJava } from '#shared/rules/server-names';
 import type { Failure, FailureCode } from '#shared/texts/failures';
 
 /** A small server with a new world. Mods and years of play need more. */
@@ -30,12 +30,16 @@ async function nearestFolder(path: string): Promise<string> {
   return isThere || parent === path ? path : nearestFolder(parent);
 }
 
+/** What the system says where it makes no folder. Some places take none from anybody, such as "/proc". */
+const REFUSALS: readonly unknown[] = ['EACCES', 'EPERM', 'ENOENT', 'ENOTDIR'];
+
 /** Fails when a new server cannot be made under a folder: for want of rights, of room, or of an answer. */
 export async function checkPlaceForServer(folder: string): Promise<void> {
+  if (!isReadableForJava(folder)) throw new FailureError('folderNotForJava', { folder });
   try {
     await inAnsweringFolder(folder, async () => {
       const place = await nearestFolder(folder);
-      await access(place, constants.W_OK | constants.X_OK);
+      await rmdir(await mkdtemp(join(place, '.vezorivarive-')));
       const { bavail, bsize } = await statfs(place);
       const freeMb = Math.floor((bavail * bsize) / 1024 ** 2);
       if (freeMb < LEAST_FREE_MB) {
@@ -44,7 +48,7 @@ export async function checkPlaceForServer(folder: string): Promise<void> {
     });
   } catch (error) {
     if (error instanceof TimeoutError) throw new FailureError('newServerFolderSilent', { folder });
-    if (codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM') {
+    if (REFUSALS.includes(codeOf(error))) {
       throw new FailureError('folderNotWritable', { folder }, { cause: error });
     }
     throw error;

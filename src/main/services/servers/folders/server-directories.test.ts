@@ -16,7 +16,8 @@ it('names the kind of place in which no server may live', () => {
     const verdict = evaluateForbiddenServerDirectory(join(...path));
     return verdict.forbidden && verdict.label;
   };
-  expect(label(tmpdir(), 'servers')).toBe('Temp folder');
+  vi.stubEnv('TMPDIR', '/temporary'); // the checkout may be in the system's own
+  expect(label('/temporary', 'servers')).toBe('Temp folder');
   expect(label(application.resourcesDir, '..', 'servers')).toBe('Application installation folder');
   expect(label(homedir(), 'Documents')).toBe('Documents folder');
   expect(label(homedir(), 'VezorIvarive')).toBe(false);

@@ -20,7 +20,7 @@ let currentSeasonalServerIconVariant: IconVariant = 'default';
 const writes = new SerialQueue();
 
 /** Such paths may lead elsewhere. */
-const isCrooked = (folder: string): boolean => /\.\.|~/.test(folder);
+const mayLeadOutside = (folder: string): boolean => /\.\.|~/.test(folder);
 
 /** Gives a server the icon of its kind and of the season, or the given picture as it is. */
 export async function saveDefaultServerIcon(
@@ -44,7 +44,7 @@ async function saveServerIcon(picturePath: string, folder: string): Promise<Buff
 
 /** An icon that the user has chosen, or made, stays as it is. */
 async function followSeason({ name, icon: chosen, serverPath, serverType }: StoredServer): Promise<void> {
-  if (chosen?.trim() || !serverPath || isCrooked(serverPath)) return;
+  if (chosen?.trim() || !serverPath || mayLeadOutside(serverPath)) return;
   const variant = currentSeasonalServerIconVariant;
   const [icon, wanted] = [await readIcon(serverPath), defaultIconOf(serverType, variant)];
   if (!icon || icon.equals(wanted) || !(await isDefaultIcon(icon))) return;
@@ -64,7 +64,7 @@ export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Prom
 
 /** The window sees and changes the icons of servers, and nothing else on the disk. */
 const isServerFolder = (folder: string): boolean =>
-  !isCrooked(folder) && getServerListSnapshot().some(({ serverPath }) => serverPath === folder);
+  !mayLeadOutside(folder) && getServerListSnapshot().some(({ serverPath }) => serverPath === folder);
 
 /** Answers how a change to the icon of a server went. */
 async function changeIcon<Data extends object>(

@@ -83,7 +83,9 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
       startIn: runtimes.places().find(existsSync) ?? parse(process.cwd()).root,
       filters: JAVA_NAME.endsWith('.exe') ? [{ name: 'Java Executable', extensions: ['exe'] }] : undefined,
     });
-    if (picked === undefined) return refuse(text('main.javaDialog.noJavaSelected'));
+    if (picked === undefined) {
+      return { success: false, message: text('main.javaDialog.noJavaSelected'), isCancelled: true };
+    }
     const entry = await stat(picked).catch(() => undefined);
     if (!entry) return refuse('Selected path is not accessible');
     const path = entry.isDirectory() ? (await findJavaExecutables(picked))[0] : picked;

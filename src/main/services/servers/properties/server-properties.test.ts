@@ -124,3 +124,16 @@ it('follows what others write', async () => {
   await writeFile(file, 'max-players=6');
   await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 6 }), 20_000);
 });
+
+it('writes a text only over the one that it was made of, where the window names that', async () => {
+  const { id, serverPath, file } = await addServer('busy', 'motd=One');
+  const writeOver = (baseContent: string) =>
+    page.ask('write-server-properties', { serverDirectory: serverPath, content: 'motd=Two', baseContent });
+  expect(await writeOver('motd=Zero')).toMatchObject({
+    success: false,
+    error: { failure: { code: 'propertiesChanged', values: { folder: serverPath } } },
+  });
+  expect(await readFile(file, 'utf8')).toBe('motd=One');
+  expect(await writeOver('motd=One')).toMatchObject({ success: true });
+  expect(heard(id)).toEqual({ motd: 'Two' });
+});

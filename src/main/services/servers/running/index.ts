@@ -1,6 +1,6 @@
 export { ensureCleanLogs } from './current-log';
 export { registerServerRunHandlers } from './handlers';
-export { claimFreePort, claimListenPort, getAvailablePort, releaseListenPort } from './listen-port';
+export { claimFreePort, getAvailablePort, releaseListenPort } from './listen-port';
 export type { Run, StartReason } from './run';
 export { endOf } from './run-end';
 export type { ServerRoads } from './runner';
@@ -28,5 +28,7 @@ export {
   findJava,
   greet,
   launchGame,
+  takeGeyserPort,
+  takePorts,
   tellStage,
 } from './starting';

@@ -1,8 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { upsertServerInList } from '../list';
+import { updateServerProperties } from '../properties';
 import { claimFreePort, claimListenPort, getAvailablePort, releaseListenPort } from './listen-port';
 
 /** Somebody who listens over TCP, on a port whose neighbours exist. */
@@ -28,18 +31,35 @@ it.each([
 it('gives each Bedrock server a port for every player, over which no other one gets hold', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = (id: string) => ({ id, name: id, serverPath, serverType: 'bedrock' }) as const;
+  const file = join(serverPath, 'server.properties');
   try {
     const first = await claimFreePort(server('first'));
     expect(await claimFreePort(server('second'))).toBeGreaterThanOrEqual(first + 20);
-    writeFileSync(
-      join(serverPath, 'server.properties'),
-      `server-port=1024\nserver-udp-ports=${first + 19}-${first + 30}`,
-    );
-    await expect(claimListenPort(server('third'))).rejects.toMatchObject({
-      failure: { code: 'portOfOtherServer', values: { setting: 'server-udp-ports' } },
-    });
+    const range = `server-udp-ports=${first + 19}-${first + 30}`;
+    writeFileSync(file, `max-players=30\nserver-port=${first + 45}\n${range}`);
+    await claimListenPort(server('third'));
+    const { 'server-port': port, 'server-udp-ports': ports } = parseServerPropertiesRobust(
+      readFileSync(file, 'utf8'),
+    ).properties;
+    expect(port).toBeGreaterThanOrEqual(first + 45);
+    expect(ports).toBe(`${port}-${Number(port) + 29}`);
   } finally {
     for (const id of ['first', 'second', 'third']) releaseListenPort(id);
+    rmSync(serverPath, { recursive: true });
+  }
+});
+
+it('leaves the ports of stopped servers to them, as long as there are others', async () => {
+  const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
+  const server = { id: 'new', name: 'new', serverPath, serverType: 'vanilla' } as const;
+  try {
+    const usual = await claimFreePort(server);
+    releaseListenPort('new');
+    await upsertServerInList({ ...server, id: 'stopped' });
+    await updateServerProperties({ id: 'stopped', serverPath }, { 'server-port': usual });
+    expect(await claimFreePort(server)).toBeGreaterThan(usual);
+  } finally {
+    releaseListenPort('new');
     rmSync(serverPath, { recursive: true });
   }
 });

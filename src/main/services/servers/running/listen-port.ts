@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createSocket } from 'node:dgram';
-import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { listensOf, type PortRange, portProperties } from '#shared/rules/listen-ports';
@@ -10,33 +8,31 @@ import { type Protocol, SERVER_KINDS, serverKindOf } from '#shared/rules/server-
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { RequestArgs } from '#shared/types/core/ipc-contract';
 import type { StoredServer } from '#shared/types/server-record';
-
-interface Claim {
-  readonly ports: readonly PortRange[];
-  /** Of the server; a search has none. */
-  readonly name?: string;
-}
+import { getServerListSnapshot } from '../list';
+import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
 
 /** The ports of the servers that run, start or come into being, and of searches under way. */
-const claims = new Map<string, Claim>();
+const claims = new Map<string, readonly PortRange[]>();
+
+/** Geyser listens beside the server that it belongs to. */
+const geyserOf = (serverId: string) => `Geyser of ${serverId}`;
 
 const overlap = (one: PortRange, other: PortRange): boolean =>
   one.protocol === other.protocol && one.first <= other.last && other.first <= one.last;
 
-interface Conflict {
-  readonly port: PortRange;
-  readonly holder: Claim;
-}
+/** The first of some ports that are among others. */
+const firstAmong = (ports: readonly PortRange[], others: readonly PortRange[]): PortRange | undefined =>
+  ports.find((port) => others.some((other) => overlap(port, other)));
 
-/** Who else has one of these ports, or is about to. */
-function conflictOf(ports: readonly PortRange[], owner: string): Conflict | undefined {
-  for (const [other, holder] of claims) {
-    if (other === owner) continue;
-    const taken = ports.find((port) => holder.ports.some((theirs) => overlap(port, theirs)));
-    if (taken) return { port: taken, holder };
-  }
-  return undefined;
-}
+/** One of these ports that somebody else has, or is about to take. */
+const conflictOf = (ports: readonly PortRange[], owner: string): PortRange | undefined =>
+  firstAmong(
+    ports,
+    [...claims].flatMap(([other, theirs]) => (other === owner ? [] : theirs)),
+  );
+
+const holds = (owner: string, ports: readonly PortRange[]): boolean =>
+  JSON.stringify(claims.get(owner)) === JSON.stringify(ports);
 
 /** What keeps a program from listening on a port; nothing when it could. */
 const hindranceAt = (port: number, protocol: Protocol): Promise<unknown> =>
@@ -50,49 +46,85 @@ const hindranceAt = (port: number, protocol: Protocol): Promise<unknown> =>
   });
 
 interface Hindrance {
-  readonly range: PortRange;
   readonly port: number;
   readonly error: unknown;
 }
 
 /** What keeps a program from listening on some of these ports. */
 async function hindrancesAt(ports: readonly PortRange[]): Promise<readonly Hindrance[]> {
-  const looks = ports.flatMap((range) =>
-    Array.from({ length: range.last - range.first + 1 }, async (_, index) => {
-      const port = range.first + index;
-      return { range, port, error: await hindranceAt(port, range.protocol) };
+  const looks = ports.flatMap(({ protocol, first, last }) =>
+    Array.from({ length: last - first + 1 }, async (_, index) => {
+      const port = first + index;
+      return { port, error: await hindranceAt(port, protocol) };
     }),
   );
   return (await Promise.all(looks)).filter(({ error }) => error);
 }
 
-/** Where the player changes a port. */
-const settingOf = ({ protocol, first, last }: PortRange): string =>
-  protocol === 'udp' && last > first ? 'server-udp-ports' : 'server-port';
-
-/** Takes the ports in a server's properties for its run. Fails with a sentence for the player when somebody has one. */
-export async function claimListenPort(server: StoredServer): Promise<void> {
-  const { id, name, serverPath = '', serverType } = server;
-  const text = await readFile(join(serverPath, 'server.properties'), 'utf8').catch(() => '');
-  const ports = listensOf(serverType, parseServerPropertiesRobust(text).properties);
-  const conflict = conflictOf(ports, id);
-  if (conflict?.holder.name) {
-    const { port, holder } = conflict;
-    const values = { port: port.first, holder: holder.name ?? '', server: name, setting: settingOf(port) };
-    throw new FailureError('portOfOtherServer', values);
-  }
-  claims.set(id, { ports, name });
+/** Takes these ports, unless somebody has one of them, which is returned. */
+async function claim(owner: string, ports: readonly PortRange[]): Promise<number | undefined> {
+  const conflict = conflictOf(ports, owner);
+  if (conflict) return conflict.first;
+  claims.set(owner, ports);
   // Any other hindrance is for the game to tell.
-  const taken = (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE');
-  if (taken) {
-    const { port, range } = taken;
-    throw new FailureError('portOfOtherProgram', { port, server: name, setting: settingOf(range) });
-  }
+  return (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
+}
+
+export interface MovedPort {
+  readonly from: number;
+  readonly to: number;
+}
+
+/**
+ * Takes the ports in a server's properties for its run. When somebody has one of them, the server gets the next free
+ * ones, which are written there, and its new port is returned. One that comes back by itself, is restarted or was just
+ * created holds its ports already and keeps them: players know them.
+ */
+export async function claimListenPort(server: StoredServer): Promise<MovedPort | undefined> {
+  const { id, name, serverPath = '', serverType } = server;
+  const text = await readServerProperties(serverPath).catch(() => '');
+  const { properties } = parseServerPropertiesRobust(text);
+  const ports = listensOf(serverType, properties);
+  const isKept = holds(id, ports);
+  const taken = await claim(id, ports);
+  const [{ first: from } = { first: 0 }] = ports;
+  if (taken === undefined) return undefined;
+  if (isKept) throw new FailureError('portOfOtherProgram', { port: taken, server: name });
+
+  const moved = (port: number) => portProperties(serverType, port, properties);
+  const to = await claimPort({
+    owner: id,
+    first: from,
+    listens: (port) => listensOf(serverType, moved(port)),
+    reserved: portsOfOthers(id),
+  });
+  await updateServerProperties({ id, serverPath }, moved(to));
+  return to === from ? undefined : { from, to };
+}
+
+/** Takes the port on which Geyser lets Bedrock players into a server: the wanted one, or else the next free one. */
+export async function claimGeyserPort({ id }: StoredServer, wanted: number): Promise<number> {
+  const owner = geyserOf(id);
+  if (holds(owner, geyserPorts(wanted))) return wanted;
+  if ((await claim(owner, geyserPorts(wanted))) === undefined) return wanted;
+  return claimPort({ owner, first: wanted + 1, listens: geyserPorts, reserved: portsOfOthers(id) });
 }
 
 export function releaseListenPort(owner: string): void {
   claims.delete(owner);
+  claims.delete(geyserOf(owner));
 }
+
+const geyserPorts = (port: number): readonly PortRange[] =>
+  SERVER_KINDS.bedrock.protocols.map((protocol) => ({ protocol, first: port, last: port }));
+
+/** Where the other servers on the list listen when they run. They want to find their ports free. */
+const portsOfOthers = (serverId: string): readonly PortRange[] =>
+  getServerListSnapshot().flatMap(({ id, serverType, bedrockPort }) => {
+    const properties = id === serverId ? undefined : getCachedServerProperties(id);
+    if (!properties) return [];
+    return [...listensOf(serverType, properties), ...(bedrockPort ? geyserPorts(bedrockPort) : [])];
+  });
 
 const LONGEST_SEARCH = 100;
 const LAST_PORT = 65_535;
@@ -102,30 +134,34 @@ interface Search {
   readonly first: number;
   /** Where the asker would listen with this port. */
   readonly listens: (port: number) => readonly PortRange[];
-  readonly name?: string;
+  /** Taken only when there is no other. */
+  readonly reserved?: readonly PortRange[];
   /** The first port will do when another server has it that does not listen yet. */
   readonly sharesFirst?: boolean;
 }
 
 /** Takes the first port from the wanted one on where no server and no other program listens, or is about to. */
-async function claimPort({ owner, first, listens, name, sharesFirst }: Search): Promise<number> {
+async function claimPort(search: Search): Promise<number> {
+  const { owner, first, listens, reserved = [], sharesFirst } = search;
   for (let port = first; port <= Math.min(first + LONGEST_SEARCH, LAST_PORT); port++) {
     const ports = listens(port);
+    if (firstAmong(ports, reserved)) continue;
     if (conflictOf(ports, owner) && !(sharesFirst && port === first)) continue;
-    claims.set(owner, { ports, name }); // before the look, so that nobody else takes it meanwhile
+    claims.set(owner, ports); // before the look, so that nobody else takes it meanwhile
     if ((await hindrancesAt(ports)).length === 0) return port;
   }
   claims.delete(owner);
+  if (reserved.length > 0) return claimPort({ ...search, reserved: [] });
   throw new Error(`No available port found between ${first} and ${first + LONGEST_SEARCH}`);
 }
 
 /** The port of a new server, kept for it until it is released. */
-export const claimFreePort = ({ id, name, serverType }: StoredServer): Promise<number> =>
+export const claimFreePort = ({ id, serverType }: StoredServer): Promise<number> =>
   claimPort({
     owner: id,
-    name,
     first: (serverKindOf(serverType) ?? SERVER_KINDS.vanilla).usualPort,
     listens: (port) => listensOf(serverType, portProperties(serverType, port)),
+    reserved: portsOfOthers(id),
   });
 
 /** What those speak who come through a tunnel of this kind. Games reach a NetherNet server over both. */

@@ -1,6 +1,4 @@
-import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
@@ -167,21 +165,14 @@ it('a game whose service was killed saves, ends and comes back', async () => {
 
 it('says why a server cannot start, and leaves it offline', async () => {
   const { startExistingServer } = stage.runtime;
-  const stranger = createServer().listen(0);
-  await once(stranger, 'listening');
-  const { port } = stranger.address() as AddressInfo;
   await stage.addServer('without-java', { javaPath: '/nowhere/java' });
   await stage.addServer('mute', {}, { crash: 'Unrecognized VM option' });
-  await stage.addServer('late-comer', {}, { properties: { 'server-port': port } });
   rmSync(await stage.addServer('lost'), { recursive: true });
 
-  const ids = ['unknown', 'without-java', 'mute', 'late-comer', 'lost'];
+  const ids = ['unknown', 'without-java', 'mute', 'lost'];
   const answers = await Promise.all(ids.map((id) => startExistingServer(id)));
   const folder = join(stage.folder, 'lost');
-  const [early, taken] = [
-    'exited before startup completed',
-    `Port ${port} is already used by another program`,
-  ];
+  const early = 'exited before startup completed';
   expect(answers).toEqual([
     {
       ...refused('serverNotFound', 'Server unknown not found', { serverId: 'unknown' }),
@@ -194,22 +185,12 @@ it('says why a server cannot start, and leaves it offline', async () => {
       correlationId: expect.stringMatching(/^launch/),
     },
     refused('serverEndedEarly', expect.stringContaining(early), { server: 'mute' }),
-    refused('portOfOtherProgram', expect.stringContaining(taken), expect.objectContaining({ port })),
     refused('serverFolderMissing', `The folder of lost is missing: ${folder}`, { server: 'lost', folder }),
   ]);
   expect(lastEnd('mute')).toMatchObject({ how: 'failed', failure: { code: 'serverEndedEarly' } });
-  expect(ids.map((id) => statuses(id).at(-1))).toEqual([undefined, ...Array(4).fill('offline')]);
+  expect(ids.map((id) => statuses(id).at(-1))).toEqual([undefined, ...Array(3).fill('offline')]);
   expect(log('mute')).toContain('Unrecognized VM option');
   expect(existsSync(join(stage.folder, 'lost'))).toBe(false);
-
-  stranger.close();
-  await stage.addServer('neighbour', {}, { properties: { 'server-port': port } });
-  expect(await startExistingServer('late-comer')).toEqual({ success: true });
-  expect(await startExistingServer('neighbour')).toMatchObject({
-    error: expect.stringContaining('already used by your server late-comer'),
-  });
-  await stage.runtime.stopExistingServer('late-comer', { waitForFullState: true });
-  expect(await startExistingServer('neighbour')).toEqual({ success: true });
 });
 
 it('starts no server whose folder somebody moves, copies or removes', async () => {

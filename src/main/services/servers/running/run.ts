@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/texts/failures';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import type { StoredServer } from '#shared/types/server-record';
 import type { McServerConnection } from '../control-service';
@@ -39,6 +40,8 @@ export class Run {
   missingMods: readonly string[] = [];
   /** The player knows that mods are missing, and wants to start all the same. */
   acceptsMissingMods = false;
+  /** What the player is told of a start that goes on all the same. */
+  readonly notes: Failure[] = [];
   /** Whether its game was launched, as far as we know. */
   isLaunched = false;
   hasGameEnded = false;

@@ -182,7 +182,8 @@ export class ServerRunner {
       run.server ??= await findServer(serverId);
       this.#tell();
       const { reason, signal } = run;
-      warnings = await walk(`Start, ${run.name}`, this.roads.start, { on: run, reason, signal });
+      const told = await walk(`Start, ${run.name}`, this.roads.start, { on: run, reason, signal });
+      warnings = [...run.notes, ...told];
     } catch (error) {
       wasRunning = error instanceof GameIsRunning;
       if (!wasRunning) {

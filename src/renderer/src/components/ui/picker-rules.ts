@@ -1,4 +1,4 @@
-/** Those whose label holds every word of a search, those that begin with it first. */
+/** Those whose label holds every word of a search: the very one first, then those that begin with it. */
 export function findOptions<Option extends { readonly label: string }>(
   options: readonly Option[],
   search: string,
@@ -9,9 +9,8 @@ export function findOptions<Option extends { readonly label: string }>(
   const found = options
     .map((option) => ({ option, label: option.label.toLowerCase() }))
     .filter(({ label }) => words.every((word) => label.includes(word)));
-  const begins = found.filter(({ label }) => label.startsWith(query));
-  const others = found.filter(({ label }) => !label.startsWith(query));
-  return [...begins, ...others].map(({ option }) => option);
+  const rank = (label: string) => (label === query ? 0 : label.startsWith(query) ? 1 : 2);
+  return found.sort((one, other) => rank(one.label) - rank(other.label)).map(({ option }) => option);
 }
 
 /** Where a key leads in a list, the search staying in the field; nothing for keys that belong to the text. */

@@ -24,6 +24,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{folder}} se sincroniza con la nube, lo que puede dañar los archivos de un servidor. Elige una carpeta fuera de ella.',
   folderWithSpaces:
     'Una carpeta de la ruta {{folder}} tiene un espacio en su nombre, lo que impide funcionar a scripts y mods. Elige una ruta sin espacios.',
+  folderNotForJava:
+    'Una carpeta de la ruta {{folder}} tiene en su nombre un emoji o una letra poco común que Java no puede abrir. Elige otra ruta.',
   folderOfOthers:
     '{{folder}} pertenece al sistema, a tus documentos o a la aplicación. Elige una carpeta fuera de ellos.',
   folderNotWritable: 'No tienes permiso para escribir en {{folder}}. Elige una carpeta tuya.',
@@ -49,10 +51,12 @@ export const esFailures: Translated<typeof FAILURES> = {
   controlServiceLost: 'Se perdió la conexión con el servicio de {{server}}. Vuelve a iniciarlo.',
   serverNotActive: 'No hay ningún servidor activo para {{serverId}}',
   stopFailed: 'No se pudo detener: {{detail}}',
-  portOfOtherServer:
-    'Tu servidor {{holder}} ya usa el puerto {{port}}. Detenlo primero o cambia {{setting}} en el archivo server.properties de {{server}}.',
   portOfOtherProgram:
-    'Otro programa de este equipo, quizá otro servidor de Minecraft, ya usa el puerto {{port}}. Ciérralo o cambia {{setting}} en el archivo server.properties de {{server}}.',
+    'Otro programa de este equipo, quizá otro servidor de Minecraft, ha tomado el puerto {{port}} de {{server}}. Ciérralo o vuelve a iniciar {{server}}: entonces recibirá otro puerto.',
+  portMoved:
+    'El puerto {{taken}} ya está en uso, así que {{server}} funciona ahora en el puerto {{port}}. Avisa a quienes se unen con su dirección.',
+  bedrockPortMoved:
+    'El puerto {{taken}} ya está en uso, así que los jugadores de Bedrock se unen ahora a {{server}} por el puerto {{port}}. Avísales.',
   serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
   serviceRefuses:
     '{{service}} no puede atender ahora (error {{status}}). Inténtalo de nuevo en unos minutos.',
@@ -93,6 +97,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{path}} no responde. Si está en una unidad de red o externa, conéctala o elige otro mundo.',
   propertiesBusy:
     'Otro programa cambia sin parar el server.properties de {{folder}}. Ciérralo allí e inténtalo de nuevo.',
+  propertiesOutOfReach:
+    'El server.properties de {{folder}} no se puede usar: {{detail}}. Cierra otros programas que lo tengan abierto y comprueba que puedes cambiarlo.',
   propertiesChanged: 'Alguien acaba de cambiar el server.properties de {{folder}}. Inténtalo de nuevo.',
   worldSettingsNotTaken:
     'Los ajustes cambiados de {{server}}, como la dificultad, no se pudieron pasar al mundo {{world}}, que se dejó como está: {{detail}}. Si el mundo no carga, restaura una copia de seguridad.',

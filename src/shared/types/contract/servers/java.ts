@@ -19,7 +19,12 @@ export interface CachedJavaEntry {
 /** A runtime that was picked or found, or a sentence that says why there is none. */
 export type JavaChoice =
   | ({ readonly success: true } & Pick<CachedJavaEntry, 'path' | 'version' | 'majorVersion'>)
-  | { readonly success: false; readonly message: string };
+  | {
+      readonly success: false;
+      readonly message: string;
+      /** The user picked none, which is no failure. */
+      readonly isCancelled?: true;
+    };
 
 /** The runtime that a server is to run with, and the major version to install when it is not there. */
 export interface WantedJava {

@@ -1,5 +1,5 @@
 import { AlignCenter, X } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useImperativeHandle, useMemo, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useImperativeHandle, useMemo, useRef } from 'react';
 import { cx } from '../../../lib/cx';
 import { isMacPlatform } from '../../../lib/platform';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -46,6 +46,8 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
       area.current?.setSelectionRange(written.start, written.end);
     });
   };
+  // Codes first go where one would write on.
+  useEffect(() => area.current?.setSelectionRange(Infinity, Infinity), []);
   useImperativeHandle(handle, () => ({ insertCode, replace: change }));
 
   const press = (event: KeyboardEvent) => {

@@ -154,6 +154,7 @@ function OwnColour({ onCode }: Pick<Props, 'onCode'>) {
               aria-label={t('motd.toolbar.customHexAria')}
               placeholder="#00459B"
               maxLength={7}
+              className="min-w-0"
               value={colour}
               onChange={(event) => setColour(event.target.value)}
               onKeyDown={(event) => event.key === 'Enter' && apply()}

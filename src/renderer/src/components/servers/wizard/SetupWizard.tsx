@@ -12,12 +12,21 @@ import { Steps } from '../../ui/Steps';
 import { HoldToGoOn } from './HoldToGoOn';
 import { StepProblem } from './step-problem';
 import { WIZARD_STEPS, type WizardState } from './steps';
+import { hasServerFor } from './version/open-choices';
+import { useKnownVersions } from './version/useVersionLists';
 
 function useWizardState(): WizardState {
   const config = useServerConfigStore((state) => state.config);
   const { isCheckingJavaCompatibility, javaCompatibilityError } = useVersionSelectorStore();
-  const isImporting = useWorldSetupStore((state) => state.isImporting);
-  return { config, isCheckingJavaCompatibility, javaCompatibilityError, isImporting };
+  const { isImporting, selectedTab } = useWorldSetupStore();
+  const versions = useKnownVersions(config.serverType, config.selectedMinecraftVersion);
+  return {
+    config,
+    isCheckingJavaCompatibility,
+    javaCompatibilityError,
+    isWorldAwaited: isImporting || (selectedTab === 'import' && !config.importedWorld),
+    hasServer: hasServerFor(config.serverType, versions, config.selectedMinecraftVersion),
+  };
 }
 
 interface Refusal {
@@ -119,11 +128,11 @@ export function SetupWizard() {
             )}
           </div>
           {!isLast &&
-            (objection && !state.isCheckingJavaCompatibility ? (
+            (objection && mayGoOn ? (
               <HoldToGoOn
                 onHeld={() => {
                   useVersionSelectorStore.getState().setJavaCompatibilityError('');
-                  if (mayGoOn) void goOn();
+                  void goOn();
                 }}
               />
             ) : (

@@ -19,7 +19,10 @@ export interface WizardState {
   readonly config: WizardConfig;
   readonly isCheckingJavaCompatibility: boolean;
   readonly javaCompatibilityError: string | undefined;
-  readonly isImporting: boolean;
+  /** The user wants to bring a world along and has not chosen it yet, or it is still being looked at. */
+  readonly isWorldAwaited: boolean;
+  /** There is a server for the chosen version. */
+  readonly hasServer: boolean;
 }
 
 export interface WizardStep extends StepRule {
@@ -71,8 +74,8 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
   {
     id: 'world',
     label: 'setup.wizard.step.world',
-    isComplete: ({ config, isCheckingJavaCompatibility, isImporting }) =>
-      hasAllVersions(config) && !isCheckingJavaCompatibility && !isImporting,
+    isComplete: ({ config, isCheckingJavaCompatibility, isWorldAwaited, hasServer }) =>
+      hasAllVersions(config) && hasServer && !isCheckingJavaCompatibility && !isWorldAwaited,
     objection: ({ javaCompatibilityError }) => javaCompatibilityError,
     Screen: WorldSetupStep,
   },

@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useField } from '../../../ui/field-context';
+import { FieldContext, useField } from '../../../ui/field-context';
 import { TEXT_CONTROL } from '../../../ui/text-control';
 import { MotdEditorModal } from '../../edit/MotdEditorModal';
 import { useProperty, useServerSettings } from './settings-context';
@@ -33,14 +33,17 @@ export function MotdEntry() {
           {t('gameplay.editMotd')}
         </span>
       </button>
-      <MotdEditorModal
-        open={isOpen}
-        onClose={() => setIsOpen(false)}
-        server={server}
-        maxPlayers={maxPlayers}
-        initialMotd={motd}
-        onSave={(text) => changeProperty('motd', text)}
-      />
+      {/* The label of this entry names nothing in there. */}
+      <FieldContext value={{}}>
+        <MotdEditorModal
+          open={isOpen}
+          onClose={() => setIsOpen(false)}
+          server={server}
+          maxPlayers={maxPlayers}
+          initialMotd={motd}
+          onSave={(text) => changeProperty('motd', text)}
+        />
+      </FieldContext>
     </>
   );
 }

@@ -1,4 +1,3 @@
-import { useRef } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -6,22 +5,20 @@ import { Notice } from '../../../ui/Notice';
 import { warningFor } from './property-fields';
 
 interface Props {
-  /** What waits for the answer. */
+  readonly open: boolean;
+  /** What waits for the answer. The question fades with its last words. */
   readonly change: { readonly key: string; readonly value: string } | undefined;
   readonly onAnswer: (isWanted: boolean) => void;
 }
 
 /** Asks before strangers are let in. */
-export function SecurityQuestion({ change, onAnswer }: Props) {
+export function SecurityQuestion({ open, change, onAnswer }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
-  // It fades with its last words.
-  const last = useRef(change);
-  if (change) last.current = change;
-  const warning = last.current && warningFor(last.current.key, last.current.value);
+  const warning = change && warningFor(change.key, change.value);
   return (
     <Dialog
-      open={change !== undefined}
-      onOpenChange={(open) => !open && onAnswer(false)}
+      open={open}
+      onOpenChange={(next) => !next && onAnswer(false)}
       title={t('security.title')}
       footer={
         <>

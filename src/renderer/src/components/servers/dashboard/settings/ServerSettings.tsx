@@ -86,14 +86,16 @@ export function ServerSettings({ server }: TabProps) {
   const page = useRef<HTMLDivElement>(null);
   const isWide = useIsAtLeast(768, page);
   const [question, setQuestion] = useState<{ readonly key: string; readonly value: string }>();
+  const [isAsking, setIsAsking] = useState(false);
   const edition = server.serverType === 'bedrock' ? 'bedrock' : 'java';
   const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
   useRegisterShortcut('settings.save', () => void session.save(), 'dashboard');
 
   const changeProperty = useCallback(
     (key: string, value: string) => {
-      if (warningFor(key, value)) setQuestion({ key, value });
-      else changeWithCoupled({ session, edition }, key, value);
+      if (!warningFor(key, value)) return changeWithCoupled({ session, edition }, key, value);
+      setQuestion({ key, value });
+      setIsAsking(true);
     },
     [session, edition],
   );
@@ -139,10 +141,11 @@ export function ServerSettings({ server }: TabProps) {
         </TabPage>
       </div>
       <SecurityQuestion
+        open={isAsking}
         change={question}
         onAnswer={(isWanted) => {
           if (isWanted && question) changeWithCoupled(context, question.key, question.value);
-          setQuestion(undefined);
+          setIsAsking(false);
         }}
       />
       <LeaveQuestion session={session} />

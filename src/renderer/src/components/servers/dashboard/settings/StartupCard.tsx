@@ -56,6 +56,7 @@ function JavaRow() {
     setRefusal(undefined);
     try {
       const picked = await host().ipc.invoke(IPC_CHANNELS.JAVA_SELECT_MANUAL);
+      if (!picked.success && picked.isCancelled) return;
       if (!picked.success) return setRefusal(picked.message || t('startupJvm.javaSelectError'));
       change(picked.path);
       // It is stored at once. Where that fails, it stays a change like any other.

@@ -2,7 +2,7 @@ import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import type { RecordSettings, Settings } from './save';
 
-export const USUAL_RAM = 2048;
+const USUAL_RAM = 2048;
 
 /** The memory has a setting of its own, and other arguments belong to those who set them. */
 const isUsersWord = (word: string): boolean => /^-x/i.test(word) && !/^-xm[sx]/i.test(word);

@@ -1,3 +1,4 @@
+import type { ChangeEvent } from 'react';
 import {
   generateDefaultServerName,
   isServerNameDuplicate,
@@ -10,6 +11,8 @@ import { Input } from '../../../ui/Input';
 import { useNamedServers } from '../../creation/named-servers';
 import { writtenNameOf } from './place-server';
 
+const withoutBlanks = (text: string) => text.replace(/\s+/g, '-');
+
 /** The name also becomes that of the folder, and takes that form while it is written. */
 export function ServerNameField() {
   const { t } = useTranslation('setup');
@@ -20,6 +23,17 @@ export function ServerNameField() {
   const settle = () => {
     if (written.trim()) updateConfig({ serverName: toServerFolderName(written) });
   };
+  const write = ({ currentTarget: field }: ChangeEvent<HTMLInputElement>) => {
+    const caret = field.selectionStart ?? field.value.length;
+    const joined = withoutBlanks(field.value);
+    if (joined !== field.value) {
+      // A value that comes back changed would put the caret at the end.
+      const place = withoutBlanks(field.value.slice(0, caret)).length;
+      field.value = joined;
+      field.setSelectionRange(place, place);
+    }
+    updateConfig({ serverName: joined });
+  };
   return (
     <Field
       label={t('setup.performance.nameServer')}
@@ -29,7 +43,7 @@ export function ServerNameField() {
         value={written}
         placeholder={generateDefaultServerName(servers)}
         maxLength={60}
-        onChange={(event) => updateConfig({ serverName: event.target.value.replace(/\s+/g, '-') })}
+        onChange={write}
         onBlur={settle}
       />
     </Field>

@@ -29,7 +29,7 @@ function JavaCard() {
     try {
       const picked = await host().ipc.invoke(IPC_CHANNELS.JAVA_SELECT_MANUAL);
       if (picked.success) choose(picked);
-      else setRefusal(picked.message || t('setup.world.javaValidationFailed'));
+      else if (!picked.isCancelled) setRefusal(picked.message || t('setup.world.javaValidationFailed'));
     } catch {
       setRefusal(t('setup.world.javaSelectError'));
     } finally {

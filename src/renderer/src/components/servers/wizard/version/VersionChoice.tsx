@@ -48,7 +48,9 @@ export function VersionChoice() {
   const { selectedTab, importedWorldVersion } = useWorldSetupStore();
   const { serverType, selectedMinecraftVersion: game } = config;
   const problem = problemIn(lists, game);
-  const isOfWorld = selectedTab === 'import' && (!config.importedWorld || importedWorldVersion === game);
+  const isOfWorld =
+    selectedTab === 'import' &&
+    (!config.importedWorld || (game !== undefined && importedWorldVersion === game));
   if (!VERSION_SOURCES[serverType] || (isOfWorld && !problem)) return null;
   return (
     <div className="flex flex-col gap-1.5">

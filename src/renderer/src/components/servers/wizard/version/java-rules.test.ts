@@ -33,7 +33,7 @@ test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undef
   ['the application chose one that no longer fits', own(21).path, { fits: false }, '/app/jdk-17/bin/java'],
   ['the user chose it', own(21).path, { fits: false, isByHand: true }, undefined],
   ['it runs the version', own(21).path, { fits: true }, undefined],
-  ['it is the user’s own', foreign(8).path, { fits: false }, undefined],
+  ['one of the system was chosen for the server before', foreign(8).path, { fits: false }, own(17).path],
   ['it has been fetched in the meantime', 'jdk-21', { fits: true, isByHand: true }, own(21).path],
 ])('Java is chosen anew, or not, where %s', (_case, javaPath, state, path) => {
   const offered = offeredJavas([own(17), own(21), foreign(8)], 17, javaPath);

@@ -41,8 +41,9 @@ export function offeredJavas(
 }
 
 /**
- * The runtime that takes the place of the chosen one, or nothing when that one stays: because the user has chosen it, or
- * because the version runs with it. A runtime that the application does not look after is never chosen by itself.
+ * The runtime that takes the place of the chosen one, or nothing when that one stays: because the user has chosen it for
+ * this server, or because the version runs with it. A runtime that the application does not look after is never chosen by
+ * itself.
  */
 export function betterJava(
   { javaPath, javaMajorVersion }: Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'>,
@@ -57,6 +58,5 @@ export function betterJava(
     if (fetched && fetched.path !== javaPath) return fetched;
   }
   if (!javaPath) return ofMajor(needed);
-  const chosen = offered.find(({ path }) => path === javaPath);
-  return !fits && !isByHand && chosen?.isQuorlJava ? ofMajor(needed) : undefined;
+  return fits || isByHand ? undefined : ofMajor(needed);
 }

@@ -4,8 +4,9 @@ import {
 } from '#shared/rules/content-compatibility';
 import type { VersionChoice } from '#shared/rules/loader-versions';
 import { choosingGameVersion } from '#shared/rules/wizard-config';
+import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
-import type { ProgramSource } from './sources';
+import { type ProgramSource, VERSION_SOURCES } from './sources';
 import type { VersionLists } from './useVersionLists';
 
 /** What somebody gets who does not choose: the newest version that is finished and goes with the chosen content. */
@@ -77,4 +78,15 @@ export function problemIn(
     games.entries?.every(({ version }) => version !== game) ||
     programs.some(({ list }) => list.entries?.length === 0);
   return isMissing ? { kind: 'missing' } : undefined;
+}
+
+/**
+ * Whether a server of the version can be made, as far as anybody tells. It cannot while the answer is on its way: a world
+ * or a pack may bring a version for which there is none.
+ */
+export function hasServerFor(serverType: ServerType, lists: VersionLists, game: string | undefined): boolean {
+  if (!VERSION_SOURCES[serverType]) return true;
+  const all = [lists.games, ...lists.programs.map(({ list }) => list)];
+  const isAwaited = all.some(({ entries, problem }) => !entries && problem === undefined);
+  return !isAwaited && problemIn(lists, game)?.kind !== 'missing';
 }

@@ -51,7 +51,7 @@ export function useJavaChoice() {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: versionId, javaPath, javaMajorVersion = 0 } = config;
   const installed = useInstalledJavas();
-  const [isByHand, setIsByHand] = useState(false);
+  const isByHand = useVersionSelectorStore((state) => state.isJavaByHand);
   const [findings, setFindings] = useState<Findings>();
   const objection = useObjection();
 
@@ -95,7 +95,7 @@ export function useJavaChoice() {
   }, [problem]);
 
   const choose = (java: Parameters<typeof choosing>[0]) => {
-    setIsByHand(true);
+    useVersionSelectorStore.getState().setIsJavaByHand(true);
     updateConfig(choosing(java));
   };
   return { offered: installed ? offered : undefined, needs: findings, problem, choose };

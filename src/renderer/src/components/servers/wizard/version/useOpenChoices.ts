@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { versionsAllowedBy } from '#shared/rules/content-compatibility';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { openChoices } from './open-choices';
 import { useVersionLists } from './useVersionLists';
 
@@ -13,7 +14,11 @@ export function useOpenChoices() {
   const { serverType, selectedMinecraftVersion } = config;
   const lists = useVersionLists(serverType, selectedMinecraftVersion);
   const allows = useMemo(() => versionsAllowedBy(config), [config]);
+  const importedWorldVersion = useWorldSetupStore((state) => state.importedWorldVersion);
+  // A wrong guess would damage the world.
+  const isForUserToSay = config.importedWorld && !importedWorldVersion && !selectedMinecraftVersion;
   useEffect(() => {
+    if (isForUserToSay) return;
     const change = openChoices(config, lists, allows);
     if (change) updateConfig(change);
   });

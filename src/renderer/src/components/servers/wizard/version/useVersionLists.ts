@@ -54,10 +54,9 @@ export function askForVersions(serverType: ServerType, game: string | undefined)
 
 const UNKNOWN = {};
 
-/** The versions among which there is a choice. They are asked for when the screen appears and with each version. */
-export function useVersionLists(serverType: ServerType, game: string | undefined): VersionLists {
+/** The versions among which there is a choice, as far as somebody has asked for them. */
+export function useKnownVersions(serverType: ServerType, game: string | undefined): VersionLists {
   const known = useKnownLists();
-  useEffect(() => askForVersions(serverType, game), [serverType, game]);
   const listOf = <Entry>(name: string) => (known[name] ?? UNKNOWN) as VersionList<Entry>;
   return {
     games: listOf(serverType),
@@ -66,6 +65,12 @@ export function useVersionLists(serverType: ServerType, game: string | undefined
       list: listOf(nameOf(program, game ?? '')),
     })),
   };
+}
+
+/** The same; they are asked for when the screen appears and with each version. */
+export function useVersionLists(serverType: ServerType, game: string | undefined): VersionLists {
+  useEffect(() => askForVersions(serverType, game), [serverType, game]);
+  return useKnownVersions(serverType, game);
 }
 
 /** Which versions Bedrock players can join, as far as somebody says so. */

@@ -35,7 +35,10 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
   return picked?.isArchive ? picked.path : undefined;
 }
 
-/** The server runs the version that its world was played with. A pack has its own, and of Bedrock there is only one. */
+/**
+ * The server runs the version that its world was played with; where nothing tells which, the user says it. A pack has its
+ * own, and of Bedrock there is only one.
+ */
 function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): void {
   const { config, updateConfig } = useServerConfigStore.getState();
   const isFree = config.serverType !== 'bedrock' && !config.isModpack;
@@ -43,7 +46,7 @@ function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): v
     worldPath,
     worldName,
     importedWorld: true,
-    ...(isFree && minecraftVersion && choosingGameVersion(config, minecraftVersion)),
+    ...(isFree && choosingGameVersion(config, minecraftVersion)),
   });
   useWorldSetupStore.getState().setImportedWorldVersion(minecraftVersion);
 }
