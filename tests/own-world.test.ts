@@ -29,6 +29,8 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
     ...javaWorldFiles({ version: '1.21.1' }),
     'data/marker.dat': 'mine',
   });
+  putFiles(join(saves, 'Nameless'), javaWorldFiles()); // of which version, nothing tells
+  putFiles(join(saves, 'Joke'), javaWorldFiles({ version: '25w14a' })); // there is no such server
   putFiles(join(saves, 'Broken'), { 'level.dat': javaWorldFiles()['level.dat'] ?? '' });
   const { application, page } = await user.open({ env: { ...world.env, HOME: home } });
   const press = async (name: string) => {
@@ -42,10 +44,27 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   await page.getByRole('tab', { name: 'Create New World' }).press('ArrowRight');
 
   const worlds = page.getByRole('listbox', { name: 'Import Existing World' });
+  const choose = (name: string) => worlds.getByRole('option', { name }).press('Enter');
+  const mayGoOn = () => page.getByRole('button', { name: 'Next', exact: true }).isEnabled();
+  const version = () => page.getByRole('button', { name: /^Minecraft Version/ }).innerText();
   await worlds.getByRole('option').first().press('End');
-  await worlds.getByRole('option', { name: 'Broken' }).press('Enter');
+  expect(await mayGoOn()).toBe(false);
+  await choose('Broken');
   await expect.poll(() => page.getByRole('alert').textContent()).toContain('overworld region directory');
-  await worlds.getByRole('option', { name: 'Harbour Town' }).press('Enter');
+  expect(await mayGoOn()).toBe(false);
+  await choose('Joke');
+  await page.getByText('no Vanilla server for Minecraft 25w14a').waitFor();
+  expect(await mayGoOn()).toBe(false);
+  await choose('Nameless');
+  await expect.poll(version).toBe('Select a Minecraft version...');
+  await page.waitForTimeout(500); // none is chosen by itself, either
+  expect(await version()).toBe('Select a Minecraft version...');
+  expect(await mayGoOn()).toBe(false);
+  await page.getByRole('tab', { name: 'Import Existing World' }).press('ArrowLeft');
+  await expect.poll(version).toMatch(/^\d/);
+  await page.getByRole('tab', { name: 'Create New World' }).press('ArrowRight');
+  await expect.poll(version).toBe('Select a Minecraft version...'); // that of the new world is not the answer
+  await choose('Harbour Town');
   await worlds.getByRole('option', { name: 'Harbour Town', selected: true }).waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
 

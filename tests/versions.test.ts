@@ -117,3 +117,10 @@ it('keeps a loader for another version, and finds Geyser anew', async () => {
   await page.getByText('No compatible Geyser or Floodgate build').waitFor(SOON);
   expect(await geyser.isChecked()).toBe(false);
 });
+
+it('makes the server for both editions from a finished Paper', async () => {
+  await button('Close and return to server list').click();
+  await page.getByRole('button', { name: /^Java \+ Bedrock Crossplay/ }).click();
+  const fetched = () => maker.requests.map(({ path }) => path).find((path) => path.endsWith('.jar'));
+  await expect.poll(fetched, SOON).toMatch(/paper-1\.21\.10-129\.jar$/);
+});

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
@@ -36,6 +36,12 @@ const servers = (): readonly StoredServer[] => {
   const file = join(user.userData, 'servers.json');
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
 };
+/** A file of CurseForge that waits for the server that it was chosen for. */
+const fetchedFile = () => join(user.userData, 'curseforge-server-creation-cache', 'waystones.jar');
+const fetchFile = () => {
+  mkdirSync(dirname(fetchedFile()), { recursive: true });
+  writeFileSync(fetchedFile(), 'a mod');
+};
 const heading = (name: string) => page.getByRole('heading', { name, level: 1 }).waitFor(SOON);
 const next = () => page.getByRole('button', { name: 'Next', exact: true });
 
@@ -64,10 +70,14 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await page.keyboard.press('Enter');
   await heading('Performance Setup');
   await tabTo('Name Your Server');
-  await page.keyboard.type('Harbour town');
+  await page.keyboard.type('Harbourwn');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type(' to'); // the blank is replaced, and the caret stays
   await tabTo('Next');
   await page.keyboard.press('Enter');
   await heading('Review Your Setup');
+  fetchFile();
   await tabTo('Launch Server');
   await page.keyboard.press('Enter');
   await heading('Setting Up Your Server');
@@ -80,6 +90,7 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await expect.poll(() => servers().length, SOON).toBe(1);
   await page.waitForTimeout(500);
   expect(await page.getByLabel('World Seed').inputValue()).toBe('404');
+  expect(existsSync(fetchedFile())).toBe(true);
   expect(servers()).toMatchObject([{ name: 'Harbour-town', serverType: 'vanilla', ram: 3584 }]);
 
   // Its name is taken now, whatever the letter case.
@@ -102,7 +113,14 @@ it('finds another folder when something else has the name already', async () => 
   const folder = await page.getByLabel('Save Location').inputValue();
   mkdirSync(join(folder, 'HARBOUR'), { recursive: true });
   await page.getByLabel('Name Your Server').fill('Harbour');
+  await page.getByRole('switch', { name: 'Quorl Content' }).click();
   await next().click();
   await page.getByText(join(folder, 'Harbour_1')).waitFor();
   await page.getByText('Harbour', { exact: true }).waitFor();
+  await page.getByText('Enabled', { exact: true }).waitFor();
+
+  // Without a launch, nobody waits for it any more.
+  fetchFile();
+  await page.getByRole('button', { name: 'Close and return to server list' }).click();
+  await expect.poll(() => existsSync(fetchedFile())).toBe(false);
 });

@@ -18,22 +18,20 @@ function textOf(value: unknown): string {
   }
 }
 
-/** What the service says goes to its own output and, as part of the story, into the console of its server. */
-function say(stream: 'stdout' | 'stderr', values: readonly unknown[]): void {
-  const text = values.map(textOf).join(' ');
-  if (stream === 'stdout') console.log(text);
-  else console.error(text);
-  addLine(text, stream);
-}
+const wordsOf = (values: readonly unknown[]) => values.map(textOf).join(' ');
 
+/** For those who work on the service. Players do not read it in the console of their server. */
 export function logDebug(...values: readonly unknown[]): void {
-  if (isDebugLogEnabled()) say('stdout', values);
+  if (isDebugLogEnabled()) console.log(wordsOf(values));
 }
 
 export function logWarn(...values: readonly unknown[]): void {
-  if (isDebugLogEnabled()) say('stderr', values);
+  if (isDebugLogEnabled()) logError(...values);
 }
 
+/** What goes wrong is part of the story, and stands in the console of the server too. */
 export function logError(...values: readonly unknown[]): void {
-  say('stderr', values);
+  const text = wordsOf(values);
+  console.error(text);
+  addLine(text, 'stderr');
 }

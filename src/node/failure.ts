@@ -31,6 +31,12 @@ export function knownFailureOf(error: unknown): Failure | undefined {
 export const failureOf = (error: unknown): Failure =>
   knownFailureOf(error) ?? { code: 'unexpected', values: { detail: messageOf(error) } };
 
+/** Names whoever could not be reached: the system itself only tells a code and a number. */
+export const namingSilent = (service: string, error: unknown): unknown =>
+  knownFailureOf(error) || !codeOf(error)
+    ? error
+    : new FailureError('serviceSilent', { service }, { cause: error });
+
 /** The plain answer to a request that has failed. */
 export const refusalOf = (error: unknown) => ({
   success: false as const,

@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { wordStage } from '#shared/texts/stages';
@@ -123,6 +132,14 @@ describe('an imported world', () => {
     expect(tree(worldPath)).toEqual({ 'db/1.ldb': 'd', 'level.dat': 'l' });
   });
 
+  test('that only links to its database is none, and what it links to stays where it is', async () => {
+    const worldPath = join(put(stage.folder, { 'home/.ssh/id': 'secret', 'a/level.dat': 'l' }), 'a');
+    symlinkSync(join(stage.folder, 'home/.ssh'), join(worldPath, 'db'));
+    const imported = prepare({ isImportedWorld: true, worldPath, worldName: 'a' });
+    await expect(imported).rejects.toThrow('Not a valid Bedrock world');
+    expect(JSON.stringify(tree(stage.serverDir))).not.toContain('secret');
+  });
+
   test.each([
     ['a folder without a database', 'Java', 'Not a valid Bedrock world (missing level.dat or db/)'],
     ['a damaged archive', 'broken.mcworld', 'Failed to extract .mcworld: '],
@@ -186,6 +203,7 @@ describe('an update', () => {
       'transport=raknet\nserver-port=19140\nmax-players=3\nserver-udp-ports=20000-20001',
       'transport=nethernet\nserver-port=19140\nmax-players=3\nserver-udp-ports=20000-20002',
     ],
+    ['of a later year', '1.27.0.5', 'server-udp-ports=1-99', 'server-udp-ports=1-99\ntransport=nethernet'],
     [
       'with ports of the user’s',
       '1.26.60.2',

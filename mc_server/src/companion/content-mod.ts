@@ -139,6 +139,8 @@ async function convertToFabric(minecraftVersion: string): Promise<void> {
   const installed = await beyondBudget(() =>
     installLoader({ loader: 'fabric', minecraftVersion, destDir: serverDir, javaPath }),
   );
-  if (!installed.success) throw new Error(`Fabric cannot be installed: ${installed.message}`);
+  if (!installed.success) {
+    throw new Error(`Fabric cannot be installed: ${installed.message}`, { cause: installed.cause });
+  }
   await mkdir(join(serverDir, 'mods'), { recursive: true });
 }

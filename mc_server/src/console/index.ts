@@ -3,6 +3,7 @@ export { attachPromptAutoAnswer } from './prompts';
 export { answerCommand, registerConsoleRoutes } from './routes';
 export {
   addLine,
+  addStage,
   broadcastEvent,
   clearBuffer,
   connectGameInput,

@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
 import { readGameVersion } from '#shared/rules/startup-line';
+import { type Stage, wordStage } from '#shared/texts/stages';
 import type { ConsoleEntry, ConsoleLineEvent, ServerStatusEvent } from '#shared/types/control/console';
 import { OnlinePlayers } from './players';
 import { PromptAnswerer } from './prompts';
@@ -36,19 +37,22 @@ const textOf = (entry: ConsoleEntry) =>
   JSON.stringify({ type: 'console', ...entry } satisfies ConsoleLineEvent);
 
 /** Adds an entry to this server's console and shows it to everybody who follows. */
-export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout'): void {
+export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout', phrase?: Stage): void {
   try {
     prompts.offer(line, sendToGame);
   } catch {
     // Nobody is there to be answered.
   }
-  const entry: ConsoleEntry = { stream, line, timestamp: Date.now() };
+  const entry: ConsoleEntry = { stream, line, phrase, timestamp: Date.now() };
   buffer.push(entry);
   if (buffer.length > KEPT_ENTRIES) buffer.shift();
   players.track(line);
   gameVersion ??= readGameVersion(line);
   if (subscribers.any) subscribers.send(textOf(entry));
 }
+
+/** Shows there what the service does at this moment. */
+export const addStage = (stage: Stage): void => addLine(wordStage(stage), 'stdout', stage);
 
 /** Tells everybody who follows at this moment. */
 export function broadcastEvent(event: ServerStatusEvent): void {

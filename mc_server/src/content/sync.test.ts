@@ -1,6 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
 import { wordStage } from '#shared/texts/stages';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
@@ -112,8 +113,6 @@ describe('the mods of a server', () => {
         { ...lantern, fileName: 'off.jar', enabled: false },
         { ...lantern, fileName: 'client.jar', modScope: 'Client' },
         { ...lantern, fileName: 'pack', type: 'modpack' },
-        { ...lantern, fileName: 'custom.jar', source: 'custom', versionId: '1.0.0' },
-        { ...lantern, fileName: 'unknown.jar', source: 'curseforge', versionId: 'x' },
         { type: 'mod', source: 'modrinth', id: 'p7dr8msh', fileName: 'there.jar' },
       ],
       rowsFrom: 'record',
@@ -122,6 +121,18 @@ describe('the mods of a server', () => {
     expect(result).toEqual({ changed: true, installedCount: 1, removedCount: 0 });
     expect(told[0]).toBe('Installing 1 required mod(s) into mods/');
     expect(names('mods')).toEqual(['THERE.jar', 'lantern.jar']);
+  });
+
+  test('are told to be missing when nobody offers them any more, and the others come all the same', async () => {
+    const gone = [
+      { ...lantern, fileName: 'gone.jar', versionId: 'NoSuchVersion' },
+      { ...lantern, fileName: 'custom.jar', source: 'custom', versionId: '1.0.0' },
+      { ...lantern, fileName: 'unknown.jar', source: 'curseforge', versionId: 'x' },
+    ];
+    await expect(
+      syncRequiredMods({ required_mods: [...gone, lantern], rowsFrom: 'record' }),
+    ).rejects.toMatchObject({ jars: gone.map(({ fileName }) => ({ kind: 'mod', fileName })) });
+    expect(names('mods')).toEqual(['lantern.jar']);
   });
 
   test('named by a path of this computer are read for its own host alone', async () => {
@@ -167,6 +178,11 @@ describe('the mods of a server', () => {
 
 describe('the plugins of a server', () => {
   const plugin = { projectId: 'Lantern1', name: 'Lantern', versionId: 'LanternB', fileName: 'lantern.jar' };
+
+  test('leave Geyser to those who install it', async () => {
+    const request = { selectedPlugins: FIXED_GEYSER_PLUGIN_ROWS, rowsFrom: 'record' } as const;
+    expect(await syncSelectedPlugins(request)).toMatchObject({ changed: false });
+  });
 
   test.each([
     ['no list', undefined, ['old.jar', 'users.jar']],

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
+import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import { stageOf } from '#shared/texts/stages';
 import type { InstalledJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
@@ -102,7 +103,12 @@ export async function syncSelectedPlugins({
     .filter(({ projectId }) => trimmed(projectId) !== '')
     .map((row) => ({ ...pluginJar(row), source: lower(row.pluginSource ?? 'modrinth') }))
     .filter(({ source }) => PLUGIN_SOURCES.includes(source));
-  return syncJars(PLUGINS, jars, { ...options, removesStaleJars: isKnown });
+  return syncJars(PLUGINS, jars, {
+    ...options,
+    removesStaleJars: isKnown,
+    isFetchedElsewhere: ({ projectId, fileName }) =>
+      isGeyserPlugin({ projectId: trimmed(projectId), fileName }),
+  });
 }
 
 /** Earlier versions kept the list in the folder, where it says what is no longer so. */
@@ -112,6 +118,8 @@ interface JarsSync extends SyncOptions {
   readonly removesStaleJars: boolean;
   /** Asked for jars that the list does not name. */
   readonly isKept?: (jar: InstalledJar) => boolean;
+  /** Asked for jars that the list names, and that somebody else puts into their place. */
+  readonly isFetchedElsewhere?: (row: JarRow) => boolean;
 }
 
 /** A jar that is to be fetched, or why nobody knows where from. */
@@ -127,6 +135,7 @@ async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSyn
   const wanted = new Map<string, JarRow>();
   for (const row of named) {
     const key = lower(row.fileName);
+    if (options.isFetchedElsewhere?.(row)) continue;
     if (row.enabled === false || wanted.has(key) || present.hasFile(row.fileName)) continue;
     if (!(await present.satisfies(row))) wanted.set(key, row);
   }
@@ -156,13 +165,12 @@ async function findSource(
   row: JarRow,
   { rowsFrom, signal }: SyncOptions,
 ): Promise<Pick<JarRow, 'fileUrl' | 'sha512'> | undefined> {
-  const { source = 'modrinth', sha512 } = row;
+  const { sha512 } = row;
   const fileUrl = trimmed(row.fileUrl);
-  if (source === 'curseforge') {
+  if (row.source === 'curseforge') {
     return { fileUrl: rowsFrom === 'request' || isWebAddress(fileUrl) ? fileUrl : undefined, sha512 };
   }
-  if (fileUrl) return { fileUrl, sha512 };
-  return source === 'modrinth' ? fetchModrinthPrimaryJar(trimmed(row.versionId), signal) : undefined;
+  return fileUrl ? { fileUrl, sha512 } : fetchModrinthPrimaryJar(trimmed(row.versionId), signal);
 }
 
 /** Removes jars that were installed for the list and that it no longer names, unless the user has changed them. */

@@ -1,6 +1,5 @@
 import { findInstalledJava } from '#node/java/managed-folder';
-import { wordStage } from '#shared/texts/stages';
-import { addLine } from '../console';
+import { addStage } from '../console';
 import { provideJavaRuntimes } from '../game';
 import { javaRoot } from './root';
 import { ManagedJavaUpdater } from './updater';
@@ -12,5 +11,5 @@ export const managedJavaUpdater = new ManagedJavaUpdater(javaRoot);
 
 provideJavaRuntimes({
   findInstalledJava: (major) => findInstalledJava(javaRoot(), major),
-  ensureLatest: (javaPath) => managedJavaUpdater.ensureLatest(javaPath, (stage) => addLine(wordStage(stage))),
+  ensureLatest: (javaPath) => managedJavaUpdater.ensureLatest(javaPath, addStage),
 });

@@ -44,7 +44,7 @@ export interface ChosenLoader {
 
 export type InstallResult =
   | { readonly success: true; readonly message: string; readonly chosen: ChosenLoader }
-  | { readonly success: false; readonly message: string };
+  | { readonly success: false; readonly message: string; readonly cause: unknown };
 
 interface Work extends LoaderInstallation {
   readonly onProgress: OnStage;
@@ -74,7 +74,7 @@ export async function installLoader(installation: LoaderInstallation): Promise<I
     return await install({ ...installation, javaPath, onProgress, staging });
   } catch (error) {
     console.error('[installLoader] failed:', error);
-    return { success: false, message: messageOf(error) };
+    return { success: false, message: messageOf(error), cause: error };
   } finally {
     await rm(staging, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
@@ -184,7 +184,8 @@ async function installFabric(work: Work): Promise<InstallResult> {
   const loader = work.loaderVersion || (await fetchLoaderVersion('fabric', minecraftVersion, signal));
   if (!loader) throw new Error(`Fabric loader version required for MC ${minecraftVersion}`);
   const meta = `${services().fabricMeta}/v2/versions`;
-  const installer = work.installerVersion || (await fetchNewestVersion(`${meta}/installer`, signal));
+  const installer =
+    work.installerVersion || (await fetchNewestVersion('fabric', `${meta}/installer`, signal));
   if (!installer) throw new Error(`Fabric installer version required for MC ${minecraftVersion}`);
   const versions = [minecraftVersion, loader, installer].map(checkVersion);
   const url = `${addressOf(`${meta}/loader`, ...versions)}/server/jar`;
@@ -202,7 +203,9 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   const { minecraftVersion, destDir, staging, onProgress, signal } = work;
   const loader = work.loaderVersion || (await fetchLoaderVersion('quilt', minecraftVersion, signal));
   const { quiltMeta, quiltMaven } = services();
-  const installer = work.installerVersion || (await fetchQuiltInstallerVersion(quiltMeta, signal));
+  const installer =
+    work.installerVersion ||
+    (await fetchNewestVersion('quilt', `${quiltMeta}/v3/versions/installer`, signal));
   if (!loader || !installer) {
     throw new Error(`Quilt loader/installer version required for MC ${minecraftVersion}`);
   }
@@ -231,13 +234,4 @@ async function installQuilt(work: Work): Promise<InstallResult> {
     message: 'Quilt server installed successfully',
     chosen: { loaderVersion, filename },
   };
-}
-
-async function fetchQuiltInstallerVersion(quiltMeta: string, signal?: AbortSignal) {
-  try {
-    return await fetchNewestVersion(`${quiltMeta}/v3/versions/installer`, signal);
-  } catch (error) {
-    throwIfAborted(signal);
-    throw new Error('Could not fetch Quilt installer version', { cause: error });
-  }
 }

@@ -1,15 +1,17 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { failureOf } from '#node/failure';
 import { isAlive } from '#node/processes';
+import { withoutWaitingForNetwork } from '#node/retry';
 import { ZipReader } from '#node/zip-reader';
 import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { put, setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
-import { installLoader, prepareNeoForge, prepareQuilt, runInstaller } from '.';
+import { installLoader, prepareFabric, prepareForge, prepareNeoForge, prepareQuilt, runInstaller } from '.';
 import { createAndStart } from './testing/creation';
 
 const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: neoForge() };
@@ -18,6 +20,13 @@ beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
   standIns.forge.tampered.clear();
 });
+
+const PREPARATIONS = {
+  fabric: prepareFabric,
+  quilt: prepareQuilt,
+  forge: prepareForge,
+  neoforge: prepareNeoForge,
+};
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
 
@@ -65,6 +74,25 @@ describe('a new server', () => {
     await prepareQuilt(request, () => {}, new AbortController().signal);
     expect(read('server/level.dat')).toBe('level');
     expect(readdirSync(stage.serverDir)).toContain('quilt-server-launch.jar');
+  });
+
+  test.each([
+    ['fabric', 'Fabric'],
+    ['quilt', 'Quilt'],
+    ['forge', 'Forge'],
+    ['neoforge', 'NeoForge'],
+  ] as const)('of %s tells that nobody answers who could name a version', async (serverType, service) => {
+    const standIn = standIns[serverType];
+    await standIn.stop();
+    onTestFinished(async () => {
+      await standIn.start();
+    });
+    const request = { minecraftVersion: '1.21.1' };
+    const preparing = withoutWaitingForNetwork(() =>
+      PREPARATIONS[serverType](request, () => {}, new AbortController().signal),
+    );
+    const failure = { code: 'serviceSilent', values: { service } };
+    await expect(preparing.catch((error) => Promise.reject(failureOf(error)))).rejects.toEqual(failure);
   });
 
   test('whose installer fails says why, and keeps what was there before', async () => {
@@ -134,7 +162,7 @@ describe('a loader', () => {
   ])('%s with %j is refused', async (loader, options, message) => {
     standIns.forge.tampered.add('1.21.1-52.0.1');
     const result = await install(loader, options);
-    expect(result).toEqual({ success: false, message: expect.stringMatching(message) });
+    expect(result).toMatchObject({ success: false, message: expect.stringMatching(message) });
     expect(readdirSync(stage.serverDir)).toEqual([]);
   });
 

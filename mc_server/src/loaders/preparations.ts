@@ -22,7 +22,9 @@ const prepareLoader =
     await writeBasicFiles(serverDir, request);
     onStage(texts.stage);
     const installed = await installRequestedLoader(loader, request, onStage, signal);
-    if (!installed.success) throw new Error(`${texts.failure}: ${installed.message}`);
+    if (!installed.success) {
+      throw new Error(`${texts.failure}: ${installed.message}`, { cause: installed.cause });
+    }
     await syncPrepareRequiredMods(request, onStage, signal);
     if (texts.done) onStage(texts.done);
   };

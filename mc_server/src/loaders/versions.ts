@@ -1,9 +1,10 @@
-import { throwIfAborted } from '#node/cancellation';
-import { requestJson, requestText } from '#node/http';
+import { namingSilent } from '#node/failure';
+import { HttpError, requestJson, requestText } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { newestVersion } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { LoaderType } from '#shared/types/server-record';
 
 /** A version as part of an address or of a file's name. Those of some old games have blanks in them. */
 export function checkVersion(version: string): string {
@@ -22,9 +23,23 @@ function versionIn(entry: unknown): string | undefined {
   return versionIn(version ?? loader ?? installer);
 }
 
+/** Asks those who make a loader. The player reads their name when they do not answer. */
+const askMakers = <Answer>(
+  loader: keyof typeof SERVER_KINDS,
+  ask: () => Promise<Answer>,
+  signal?: AbortSignal,
+): Promise<Answer> =>
+  reliableRetry(ask, { signal }).catch((error) => {
+    throw namingSilent(SERVER_KINDS[loader].label, error);
+  });
+
 /** The newest version of a list as the services of Fabric and Quilt have them. */
-export async function fetchNewestVersion(url: string, signal?: AbortSignal): Promise<string | undefined> {
-  const list = await reliableRetry(() => requestJson(url, { signal }), { signal });
+export async function fetchNewestVersion(
+  loader: 'fabric' | 'quilt',
+  url: string,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const list = await askMakers(loader, () => requestJson(url, { signal }), signal);
   return newestVersion([list].flat().flatMap((entry) => versionIn(entry) ?? []));
 }
 
@@ -45,7 +60,7 @@ async function fetchInstallerVersions(
   signal?: AbortSignal,
 ): Promise<string[]> {
   const url = `${installersOf(loader, gameVersion)}/maven-metadata.xml`;
-  const text = await reliableRetry(() => requestText(url, { signal }), { signal });
+  const text = await askMakers(loader, () => requestText(url, { signal }), signal);
   const versions = Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) =>
     version.trim(),
   );
@@ -70,29 +85,23 @@ export async function fullInstallerVersion(
   return versions.find((version) => version === whole || version.startsWith(`${whole}-`)) ?? whole;
 }
 
-/** The newest version of a loader for a game version, or nothing when there is none or nobody tells. */
+/** The newest version of a loader for a game version, or nothing when there is none. */
 export async function fetchLoaderVersion(
-  loader: string,
+  loader: LoaderType,
   gameVersion: string,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
   const { fabricMeta, quiltMeta } = services();
+  const game = checkVersion(gameVersion);
+  if (loader === 'forge' || loader === 'neoforge') {
+    return newestVersion(await fetchInstallerVersions(loader, game, signal));
+  }
+  const lists = { fabric: `${fabricMeta}/v2/versions/loader`, quilt: `${quiltMeta}/v3/versions/loader` };
   try {
-    const game = checkVersion(gameVersion);
-    switch (loader) {
-      case 'fabric':
-        return await fetchNewestVersion(addressOf(`${fabricMeta}/v2/versions/loader`, game), signal);
-      case 'quilt':
-        return await fetchNewestVersion(addressOf(`${quiltMeta}/v3/versions/loader`, game), signal);
-      case 'forge':
-      case 'neoforge':
-        return newestVersion(await fetchInstallerVersions(loader, game, signal));
-      default:
-        return undefined;
-    }
+    return await fetchNewestVersion(loader, addressOf(lists[loader], game), signal);
   } catch (error) {
-    throwIfAborted(signal);
-    console.error('[installLoader] fetchLoaderVersion error:', error);
-    return undefined;
+    // The answer for a game version that the loader does not serve.
+    if (error instanceof HttpError && [400, 404].includes(error.status)) return undefined;
+    throw error;
   }
 }

@@ -2,6 +2,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
@@ -59,7 +60,7 @@ export async function batchFetchFileObjects(
 ): Promise<CfFileObject[]> {
   if (ids.length === 0) return [];
   const { webApi } = services();
-  if (webApi === '') throw new Error('Batch file fetch failed: there is no web API to ask about CurseForge');
+  if (webApi === '') throw new FailureError('curseForgeNotSetUp');
   const fileIds = [...new Set(ids)];
   const url = `${webApi}/api/curseforge/batch-files`;
   const ask = () => requestJson(url, { method: 'POST', body: { fileIds }, signal });
@@ -74,9 +75,11 @@ export async function batchFetchFileObjects(
   const { data } = (answer ?? {}) as { readonly data?: unknown };
   const rows = Array.isArray(data) ? (data as readonly Readonly<Record<string, unknown>>[]) : [];
   if (rows.length !== fileIds.length) {
-    throw new Error(
+    const cause = new Error(
       `CurseForge batch-files returned ${rows.length} rows for ${fileIds.length} manifest file ids — cannot map downloads safely`,
     );
+    const values = { missing: fileIds.length - rows.length, count: fileIds.length };
+    throw new FailureError('packFilesUnknown', values, { cause });
   }
   return rows.map(toCfFileObject);
 }

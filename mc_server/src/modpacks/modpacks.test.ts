@@ -343,9 +343,10 @@ describe('a server that is there', () => {
     const refusal = (status: number, error: string) => ({ status, body: { error } });
     expect(await install('curseforge')).toEqual(refusal(400, 'type and zipPath are required'));
     expect(await install('zip', '/a.zip')).toEqual(refusal(400, 'type must be curseforge or modrinth'));
-    const unknown =
-      'CurseForge batch-files returned 1 rows for 2 manifest file ids — cannot map downloads safely';
-    expect(await install('curseforge', await caves(5_100_001, 7))).toEqual(refusal(500, unknown));
+    expect(await install('curseforge', await caves(5_100_001, 7))).toMatchObject({
+      status: 500,
+      body: { failure: { code: 'packFilesUnknown', values: { missing: 1, count: 2 } } },
+    });
     expect(tree(stage.serverDir)).toEqual(before);
 
     const watch = await service.watch();

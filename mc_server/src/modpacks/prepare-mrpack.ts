@@ -113,7 +113,7 @@ async function ensureLoader(
   const installed = await installRequestedLoader(loader, wanted, onStage, signal);
   if (installed.success) return;
   await removeLauncherScripts(serverDir); // an installer's own, which would pass for a server next time
-  throw new Error(`${loader} installation failed: ${installed.message}`);
+  throw new Error(`${loader} installation failed: ${installed.message}`, { cause: installed.cause });
 }
 
 /** Mods that many packs hold by mistake and with which no server starts. */

@@ -2,15 +2,16 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
 import { isGeyserPlugin, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
-import { type Stage, wordStage } from '#shared/texts/stages';
+import type { Stage } from '#shared/texts/stages';
 import type { MissingJar } from '#shared/types/content-record';
 import type { SyncConfigRequest, SyncConfigResult, SyncFailure } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { alignTransport } from '../bedrock';
 import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../companion';
 import { config } from '../configuration';
-import { addLine, setContentComplete } from '../console';
+import { addStage, setContentComplete } from '../console';
 import { MissingJars, syncRequiredMods, syncSelectedPlugins } from '../content';
 import { readServerPort } from '../files';
 import { isServerRunning } from '../game';
@@ -29,7 +30,7 @@ import { applyPropertyFields } from './properties';
 
 /** Shows in the console what a start waits for, but not each percent of it. */
 const tell = (stage: Stage) => {
-  if (!stage.progress) addLine(wordStage(stage));
+  if (!stage.progress) addStage(stage);
 };
 
 const isOff = (row: PluginRow) => row.enabled === false;
@@ -81,7 +82,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
       return await work();
     } catch (error) {
       logError(`[sync-config] ${step} failed: ${messageOf(error)}`);
-      failures.push({ step, message: messageOf(error) });
+      failures.push({ step, message: messageOf(error), failure: knownFailureOf(error) });
       if (error instanceof MissingJars) missing.push(...error.jars);
       return otherwise;
     }

@@ -1,4 +1,4 @@
-import { access, mkdir, rm, stat } from 'node:fs/promises';
+import { access, lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
@@ -6,7 +6,8 @@ import { FailureError } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
 import { isHeld } from '#node/held-file';
-import { isWithin, placeOf } from '#node/places';
+import { exists, isWithin, placeOf } from '#node/places';
+import { compareGameVersions } from '#shared/rules/game-versions';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
@@ -31,10 +32,7 @@ const DIMENSIONS = [
   { suffix: '_the_end', inner: 'DIM1', since26: 'dimensions/minecraft/the_end' },
 ] as const;
 
-function countsByYears(gameVersion = ''): boolean {
-  const [, major] = /^(\d+)\.\d+/.exec(gameVersion) ?? [];
-  return Number(major) >= 26;
-}
+const countsByYears = (gameVersion = ''): boolean => compareGameVersions(gameVersion, '26.1') >= 0;
 
 export interface ImportedWorld {
   readonly worldPath: string;
@@ -46,6 +44,27 @@ export interface ImportedWorld {
 async function isFolder(path: string): Promise<boolean> {
   const found = await stat(path).catch(() => undefined);
   return found?.isDirectory() === true;
+}
+
+/**
+ * The same for a folder that the user has not chosen and that only lies beside what was. A link is none: whoever made a
+ * downloaded world could bring any folder of the user into the server.
+ */
+async function isOwnFolder(path: string): Promise<boolean> {
+  const found = await lstat(path).catch(() => undefined);
+  if (found?.isSymbolicLink()) console.warn(`[Worlds] ${path} leads elsewhere and is not copied`);
+  return found?.isDirectory() === true;
+}
+
+/** Without them the game would begin another world. */
+const ESSENTIAL = ['level.dat', 'region', 'dimensions/minecraft/overworld/region'];
+
+/** Parts that are only linked were not copied. */
+async function checkIsWhole(copy: string, world: string): Promise<void> {
+  for (const part of ESSENTIAL) {
+    if ((await exists(join(copy, part))) || !(await exists(join(world, part)))) continue;
+    throw new FailureError('worldPartElsewhere', { part, world: basename(world) });
+  }
 }
 
 /**
@@ -78,6 +97,7 @@ export async function copyImportedWorld(
               isBegun: inner === '',
             });
           }
+          if (folder === name) await checkIsWhole(fresh, source);
         },
       })),
     );
@@ -102,7 +122,7 @@ async function findWorld(chosen: string, name: string, worldName: string): Promi
   );
   if (!isServerFolder) return whole;
   const world = join(whole, name);
-  if (await isFolder(world)) return world;
+  if (await isOwnFolder(world)) return world;
   throw new Error(`World directory '${worldName}' not found in selected server directory`);
 }
 
@@ -130,12 +150,12 @@ async function copiesOf(
   const copies: WorldCopy[] = [{ from: source, folder: name, inner: '' }];
   for (const { suffix, inner, since26 } of DIMENSIONS) {
     const beside = join(dirname(source), name + suffix);
-    if (!(await isFolder(beside))) continue;
+    if (!(await isOwnFolder(beside))) continue;
     if (countsByYears(gameVersion)) copies.push({ from: beside, folder: name, inner: since26 });
     else if (serverType === 'paper') copies.push({ from: beside, folder: name + suffix, inner: '' });
     else {
       const nested = join(beside, inner);
-      copies.push({ from: (await isFolder(nested)) ? nested : beside, folder: name, inner });
+      copies.push({ from: (await isOwnFolder(nested)) ? nested : beside, folder: name, inner });
     }
   }
   return copies;

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
-import { readdirSync, statSync, symlinkSync, utimesSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, renameSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { isHeld } from '#node/held-file';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -46,6 +46,7 @@ describe('a world', () => {
   test.each([
     ['paper', '1.21.4', 'Alpha_nether/DIM-1/region/r.0.0.mca'],
     ['fabric', '1.21.4', 'Alpha/DIM-1/region/r.0.0.mca'],
+    ['paper', '1.27.1', 'Alpha/dimensions/minecraft/the_nether/DIM-1/region/r.0.0.mca'],
     ['paper', '26.1', 'Alpha/dimensions/minecraft/the_nether/DIM-1/region/r.0.0.mca'],
   ])(
     'of the user is copied to a %s server of %s with its nether, as often as asked',
@@ -129,6 +130,27 @@ describe('a world', () => {
     await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
     expect(readdirSync(join(stage.serverDir, 'world')).sort()).toEqual(['level.dat', 'region', 'same']);
     expect(readdirSync(join(stage.serverDir, 'world/same'))).toEqual(['r.0.0.mca']);
+  });
+
+  test.each([
+    ['Alpha_the_end', 'paper'],
+    ['Alpha_the_end', 'vanilla'],
+    ['Alpha_the_end/DIM1', 'vanilla'],
+  ])('brings along no folder that %s beside it leads to (%s)', async (link, type) => {
+    const secrets = join(put(stage.folder, { 'home/.ssh/id_ed25519': 'secret' }), 'home/.ssh');
+    mkdirSync(dirname(join(saves, link)), { recursive: true });
+    symlinkSync(secrets, join(saves, link));
+    await begin(type, { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
+    expect(Object.values(tree(stage.serverDir)).sort()).toEqual(['level', 'nether', 'overworld']);
+  });
+
+  test('is not taken without a part that only a link leads to', async () => {
+    renameSync(join(saves, 'Alpha/region'), join(stage.folder, 'region'));
+    symlinkSync(join(stage.folder, 'region'), join(saves, 'Alpha/region'));
+    await expect(
+      begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' }),
+    ).rejects.toMatchObject({ cause: { failure: { code: 'worldPartElsewhere' } } });
+    expect(tree(stage.serverDir)).toEqual({});
   });
 
   test('that is new replaces the one of its name only', async () => {

@@ -26,7 +26,7 @@ import { releaseListenPort } from '../services/servers/running';
 export const createServer: readonly Step<Creation>[] = [
   { name: 'files of the user', run: checkOwnFiles, limitMs: 10_000, onFailure: 'ends' },
   // Its own look at the drive is limited, and says which folder does not answer.
-  { name: 'folder', run: beginFolder, undo: removeFolder, onFailure: 'ends', cancel: 'after' },
+  { name: 'folder', run: beginFolder, undo: removeFolder, onFailure: 'ends' },
   { name: 'game version', run: chooseVersion, after: ['folder'], onFailure: 'ends' },
   { name: 'Java', run: findJava, after: ['folder'], onFailure: 'ends' },
   {

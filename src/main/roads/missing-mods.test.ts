@@ -28,14 +28,27 @@ it('no world is loaded without a mod that it needs, and it is once the mod can b
   const folder = await stage.addServer('modded', { required_mods });
   const { startExistingServer } = stage.runtime;
 
-  catalogue.behave({ refuse: 503 });
-  expect(await startExistingServer('modded')).toMatchObject({
-    success: false,
-    failure: { code: 'requiredModsMissing', values: { server: 'modded', mods: 'Lantern Lights' } },
-  });
-  expect(existsSync(join(folder, 'world'))).toBe(false);
+  for (const status of [503, 404]) {
+    catalogue.behave({ refuse: status });
+    expect(await startExistingServer('modded')).toMatchObject({
+      success: false,
+      failure: { code: 'requiredModsMissing', values: { server: 'modded', mods: 'Lantern Lights' } },
+    });
+    expect(existsSync(join(folder, 'world'))).toBe(false);
+  }
 
   catalogue.behave();
   expect(await startExistingServer('modded')).toEqual({ success: true });
   expect(existsSync(join(folder, 'mods/lantern.jar'))).toBe(true);
+});
+
+it('a server runs without a plugin, and the player is told which one', async () => {
+  const row = { pluginSource: 'modrinth', projectId: 'Lantern1', slug: 'worlds', name: 'Worlds' } as const;
+  const selectedPlugins = [{ ...row, versionId: 'LanternB', fileName: 'worlds.jar' }];
+  await stage.addServer('plug', { serverType: 'paper', selectedPlugins });
+  catalogue.behave({ refuse: 503 });
+  expect(await stage.runtime.startExistingServer('plug')).toEqual({
+    success: true,
+    warnings: [{ code: 'pluginsMissing', values: { server: 'plug', plugins: 'Worlds' } }],
+  });
 });

@@ -5,23 +5,24 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
 import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../sandbox/stand-ins/geyser';
 import { stageServers } from '../services/servers/running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const vendor = geyser();
+const standIns = [geyser(), connectivity()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
-  await vendor.start();
+  await Promise.all(standIns.map((standIn) => standIn.start()));
   stage = await stageServers();
   const file = join(stage.folder, 'services.json');
-  writeServicesFile([vendor], file);
+  writeServicesFile(standIns, file);
   vi.stubEnv('VEZORIVARIVE_SERVICES', file);
 });
 afterAll(async () => {
   await stage.leave();
-  await vendor.stop();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
 });
 
 const portOf = (id: string) =>

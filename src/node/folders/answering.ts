@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { abortable, TimeoutError } from '../cancellation';
+import { FailureError } from '../failure';
 import { placeOf } from '../places';
 import { SingleFlight } from '../single-flight';
 
@@ -27,7 +28,9 @@ const look = (place: string): Promise<void> =>
 
 const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> =>
   abortable(work, AbortSignal.timeout(limitMs)).catch((error) => {
-    throw error?.name === 'TimeoutError' ? new TimeoutError(`${folder} does not answer`) : error;
+    if (error?.name !== 'TimeoutError') throw error;
+    const cause = new FailureError('folderSilent', { folder });
+    throw new TimeoutError(`${folder} does not answer`, { cause });
   });
 
 /**

@@ -1,6 +1,7 @@
 import { rename, rmdir, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { codeOf, messageOf } from '../errors';
+import { FailureError } from '../failure';
 import { isWithin, makeFolder } from '../places';
 import { copyTree } from './copy';
 import { type FolderJournal, removeFolder } from './journal';
@@ -14,13 +15,18 @@ async function identityOf(path: string): Promise<string | undefined> {
   return found && `${found.dev}:${found.ino}`;
 }
 
+export const noSource = (folder: string): Error =>
+  new Error(`Source path does not exist: ${folder}`, {
+    cause: new FailureError('folderMissing', { folder }),
+  });
+
 /** Makes way for a folder of that name. An empty one goes; anything else belongs to somebody. */
 export async function makeWay(folder: string): Promise<void> {
   try {
     await rmdir(folder);
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return;
-    throw new Error(`There is something at ${folder} already`, { cause: error });
+    throw new FailureError('folderTaken', { folder }, { cause: error });
   }
 }
 
@@ -38,9 +44,9 @@ export async function moveFolder<Value>(
   const source = resolve(from);
   const target = resolve(to);
   if (source === target) return store();
-  if (isWithin(target, source)) throw new Error('Cannot move a directory into a subdirectory of itself');
+  if (isWithin(target, source)) throw new FailureError('folderIntoItself');
   const identity = await identityOf(source);
-  if (!identity) throw new Error(`Source path does not exist: ${source}`);
+  if (!identity) throw noSource(source);
   // Many file systems do not tell letter cases apart: there, a new spelling names the folder itself.
   if (identity === (await identityOf(target))) return respell(source, target, store);
   await makeFolder(dirname(target));

@@ -1,9 +1,9 @@
-/** The game counts by years since 26.1, which some catalogues write 1.26.1. What follows a hyphen is left out. */
+/** The game counts by years since 26.1, which some catalogues, and Bedrock servers, write 1.26.1. What follows a hyphen is left out. */
 export function normalizeMinecraftVersionIdForModernCompat(version: unknown): string {
   const [id = ''] = String(version ?? '')
     .trim()
     .split('-', 1);
-  return /^1\.(26\.\d+(?:\.\d+)?)/.exec(id)?.[1] ?? id;
+  return /^1\.((?:2[6-9]|[3-9]\d)\.\d+(?:\.\d+)?)/.exec(id)?.[1] ?? id;
 }
 
 const numbersOf = (version: string): readonly number[] =>

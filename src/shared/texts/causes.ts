@@ -23,7 +23,7 @@ export const CAUSES = {
     installer_failed: {
       title: 'Mod loader installation failed',
       description:
-        'The Forge, Fabric, or NeoForge installer exited with an error. This is usually a corrupted download or an incompatible Java version — check the console output above for the installer’s own error message.',
+        'The Forge, Fabric, or NeoForge installer exited with an error. This is usually a corrupted download or an incompatible Java version — check the console output below for the installer’s own error message.',
     },
     tunnel_creation_failed: {
       title: 'Tunnel creation failed',
@@ -91,7 +91,7 @@ export const CAUSES = {
     },
     unknown: {
       title: 'Setup failed',
-      description: "We couldn't determine why setup failed. Check the console output above for more details.",
+      description: "We couldn't determine why setup failed. Check the console output below for more details.",
     },
   },
   /** Its game did not start. */
@@ -193,7 +193,7 @@ export const CAUSES = {
     unknown: {
       title: 'Unknown error',
       description:
-        "We couldn't determine why the server failed to start. Check the console output above for more information.",
+        "We couldn't determine why the server failed to start. Check the console output below for more information.",
     },
   },
 } as const;

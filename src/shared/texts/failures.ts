@@ -12,6 +12,20 @@ export const FAILURES = {
   startCancelled: 'Start cancelled',
   serverNotFound: 'Server {{serverId}} not found',
   serverFolderMissing: 'The folder of {{server}} is missing: {{folder}}',
+  folderMissing:
+    '{{folder}} is not there. If it lies on an external or network drive, connect that drive. Otherwise it was moved or deleted.',
+  folderNotOfServerAlone:
+    '{{folder}} is not the folder of this server alone. Move everything else to another place first.',
+  folderOfOtherServer: '{{folder}} belongs to another server. Choose another place.',
+  folderTaken: 'There is something at {{folder}} already. Choose another place, or move that away.',
+  folderIntoItself: 'Cannot move a directory into a subdirectory of itself',
+  serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
+  serverKeepsRunning:
+    '{{server}} is still running and cannot be stopped. End its Java in the task manager of this computer, then try again.',
+  serverNameMissing: 'Server name cannot be empty',
+  serverNameTaken: 'A server with this name already exists.',
+  serverListUnreadable:
+    'The server list cannot be read: {{detail}}. Close other programs that have it open, and try again.',
   serverFoldersLeft:
     'The server is off the list, but these folders could not be deleted: {{folders}}. Close what uses them, then delete them yourself.',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
@@ -22,7 +36,7 @@ export const FAILURES = {
   newServerInOtherServer: '{{folder}} belongs to another server. Choose another folder for the new one.',
   newServerFolderNotEmpty:
     '{{folder}} exists already and is not empty. Choose another name or place for the server.',
-  newServerFolderSilent:
+  folderSilent:
     '{{folder}} does not answer. If it lies on a network or external drive, connect that drive, or choose another place.',
   folderInCloud:
     '{{folder}} is synchronised with the cloud, which can damage the files of a server. Choose a folder outside it.',
@@ -46,7 +60,16 @@ export const FAILURES = {
   agreementRefused: 'Server startup cancelled at Java security advisory',
   agreementNeeded:
     'The protection of the Java of {{server}} cannot be verified, and it does not start by itself without your agreement. Start it by hand.',
-  serverNotInLine: 'Not everything of {{server}} could be brought up to date: {{detail}}',
+  serverNotUpdated:
+    'Whether there are updates for {{server}} could not be found out. It runs on what it has, and looks again at its next start.',
+  settingsNotInLine:
+    'The changed settings of {{server}} could not be written to its server.properties. Close other programs that have the file open, and start the server again.',
+  geyserNotSetUp:
+    'Geyser could not be set up on {{server}}, so Bedrock players may not be able to join. Close other programs that have its files open, and start the server again.',
+  contentNotInLine:
+    'The mods or plugins of {{server}} could not be compared with its list. Look at them there before others join.',
+  pluginsMissing:
+    '{{server}} runs without plugins that could not be downloaded: {{plugins}}. Check your internet connection and start it again, or remove them from its plugins.',
   serverEndedEarly: '{{server}}: Server process exited before startup completed. Its console says why.',
   serverCrashed: '{{server}} has crashed (exit code {{exitCode}}). Its console says why.',
   serverKilled:
@@ -81,6 +104,8 @@ export const FAILURES = {
   packWithoutIndex: 'Not a valid .mrpack file: missing modrinth.index.json',
   packWithoutServer:
     'This .zip does not look like a server pack: add a `mods` folder at the pack root, or `overrides/mods`, or a root-level `manifest.json`, or a root-level .bat / .sh / .exe installer.',
+  packFilesUnknown:
+    'CurseForge does not offer {{missing}} of the {{count}} files of this modpack, and without them it would not work. Choose another version of the modpack, or try again later.',
   packNotThere: 'The file of the modpack is no longer there: {{path}}. Choose it again.',
   ownJarNotThere:
     'The file {{file}}, which you chose for the new server, cannot be read. Choose it again, or leave it out.',
@@ -94,6 +119,8 @@ export const FAILURES = {
   worldOfJava:
     '{{world}} is a world of the Java Edition, and this server is for the Bedrock Edition. Choose a world of the Bedrock Edition, or create a Java server for this one.',
   worldInUse: 'The game has {{world}} open. Close the world there, then choose it again.',
+  worldPartElsewhere:
+    '{{part}} of the world {{world}} is only a link to another place. Copy the whole world into one folder, and choose that.',
   worldNotReadable:
     'You may not read {{path}}. Copy the world into a folder of your own, and choose it there.',
   worldFolderSilent:

@@ -191,9 +191,9 @@ test('single-line fields have a menu of ours, by mouse and keyboard, and the bro
   await press('Escape');
   expect(await stage.evaluate(`[document.activeElement.tagName, ${labels}.length]`)).toEqual(['INPUT', 0]);
 
-  const isLeft = (key: string, ctrlKey = false) =>
+  const isLeft = (key: string, ctrlKey = false, shiftKey = false) =>
     stage.evaluate(
-      `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ctrlKey: ${ctrlKey}, bubbles: true, cancelable: true }))`,
+      `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ctrlKey: ${ctrlKey}, shiftKey: ${shiftKey}, bubbles: true, cancelable: true }))`,
     );
   const keys = [
     isLeft('F3'),
@@ -201,7 +201,9 @@ test('single-line fields have a menu of ours, by mouse and keyboard, and the bro
     isLeft('F7'),
     isLeft('f', true),
     isLeft('r', true),
+    isLeft('Delete', true, true),
+    isLeft('Delete', true),
     isLeft('c', true),
   ];
-  expect(await Promise.all(keys)).toEqual([false, false, false, false, false, true]);
+  expect(await Promise.all(keys)).toEqual([false, false, false, false, false, false, true, true]);
 });

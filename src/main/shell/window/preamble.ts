@@ -208,14 +208,17 @@ function preamble(
   page.addEventListener('contextmenu', (event) => {
     if (!developerTools && !isTextField(event.target)) event.preventDefault();
   });
-  // Tabs, printing, saving, its search bar, caret browsing and reloading; the page has heard the key before.
+  // Tabs, printing, saving, its search bar, caret browsing, reloading and clearing its data; the page has heard the
+  // key before.
   const browserKeys = ['f1', 'f3', 'f5', 'f7'];
   page.addEventListener('keydown', (event) => {
     const key = event.key?.toLowerCase() ?? ''; // a field that the browser fills in sends none
     const command = options.platform === 'darwin' ? event.metaKey : event.ctrlKey;
     const isBrowsers = command && (event.shiftKey ? 'ntobamgr' : 'ntopsjdfgrh').includes(key);
+    const clearsData = command && event.shiftKey && (key === 'delete' || key === 'backspace');
     const opensTools = key === 'f12' || (command && (event.shiftKey ? 'ijc' : 'u').includes(key));
-    if (browserKeys.includes(key) || isBrowsers || (opensTools && !developerTools)) event.preventDefault();
+    if (browserKeys.includes(key) || isBrowsers || clearsData || (opensTools && !developerTools))
+      event.preventDefault();
   });
 
   page.addEventListener('DOMContentLoaded', () => {

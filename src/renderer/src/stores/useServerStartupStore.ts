@@ -20,8 +20,10 @@ import {
   withLines,
   withNews,
 } from '../components/servers/creation/install-state';
+import { toastFailure } from '../lib/failure-text';
 import { host } from '../lib/host';
 import { t } from '../locales/i18n';
+import { failureIn } from '../locales/useHostTexts';
 
 export const MAX_INSTALLATIONS = 3;
 
@@ -81,7 +83,7 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
       try {
         await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_STARTUP, { serverId });
       } catch (error) {
-        toast.error(t('serverControl.cancelFailed'), { description: messageOf(error) });
+        toastFailure(t('serverControl.cancelFailed'), error);
       }
       set(({ installations }) => ({
         installations: new Map([...installations].filter(([id]) => id !== serverId)),
@@ -109,7 +111,9 @@ async function run({ serverId, savedConfigSnapshot: config }: InstallState): Pro
       answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),
     );
   } catch (error) {
-    changeRunning(serverId, (install) => failed(install, { message: messageOf(error) }));
+    changeRunning(serverId, (install) =>
+      failed(install, { message: messageOf(error), failure: failureIn(error) }),
+    );
   } finally {
     void follow(IPC_CHANNELS.UNSUBSCRIBE_LOGS);
   }
@@ -186,7 +190,8 @@ function listen(): void {
   });
   ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
     if (!('message' in output)) return;
-    addConsoleMessages(output.serverId, physicalLines(output.message));
+    const { serverId, message, phrase } = output;
+    addConsoleMessages(serverId, phrase ? [message] : physicalLines(message), phrase);
     const [progress] = WORLD_PROGRESS.exec(output.message) ?? [];
     if (progress) changeRunning(output.serverId, (install) => withDetails(install, progress, WORLD_STAGE));
   });

@@ -1,9 +1,12 @@
+import type { Stage } from '../../texts/stages';
 import type { Route } from './route';
 
 /** One piece of console output. */
 export interface ConsoleEntry {
   readonly stream: 'stdout' | 'stderr';
   readonly line: string;
+  /** The same for the user's language, where the service itself says what it does. */
+  readonly phrase?: Stage;
   readonly timestamp: number;
 }
 

@@ -1,3 +1,4 @@
+import type { Failure } from '../../texts/failures';
 import type { MissingJar } from '../content-record';
 import type { PluginRow } from '../prepare-request';
 import type { Route } from './route';
@@ -73,6 +74,8 @@ export interface SyncFailure {
     | 'geyserAssets'
     | 'geyserAuthType';
   readonly message: string;
+  /** What the player can do about it, where that is known. */
+  readonly failure?: Failure;
 }
 
 export interface SyncConfigResult {

@@ -1,9 +1,8 @@
-import { FailureError } from '#node/failure';
+import { FailureError, namingSilent } from '#node/failure';
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import type { CfFileRecord, CfProjectRow } from '#shared/types/contract/content/curseforge';
-import { namingSilent } from './silence';
 
 type Query = Readonly<Record<string, string | number | undefined>>;
 

@@ -1,9 +1,9 @@
 import { abortableSleep } from '#node/cancellation';
+import { namingSilent } from '#node/failure';
 import { HttpError, requestJson } from '#node/http';
 import { createLimiter } from '#node/limiter';
 import { services } from '#node/services';
 import { APP_BRANDING } from '../../../application';
-import { namingSilent } from './silence';
 
 const MODRINTH_MAX_CONCURRENT = 5;
 const MODRINTH_RATE_LIMIT_MAX_ATTEMPTS = 6;

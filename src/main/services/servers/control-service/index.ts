@@ -2,7 +2,6 @@ export {
   askService,
   authHeaders,
   type ConsoleRelayOptions,
-  type GameOutput,
   type McServerConnection,
   McServerHttpError,
   relayConsoleWs,

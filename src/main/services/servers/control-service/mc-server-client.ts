@@ -3,6 +3,7 @@ import { budgetHeaders } from '#node/budget';
 import { errorOf } from '#node/failure';
 import { request } from '#node/http';
 import type { Failure } from '#shared/texts/failures';
+import type { Stage } from '#shared/texts/stages';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import type { GameStatus } from '#shared/types/control/console';
 import type { ControlRefusal } from '#shared/types/control/route';
@@ -21,8 +22,6 @@ export interface McServerConnection {
   readonly url: string;
   readonly token: string;
 }
-
-export type GameOutput = 'stdout' | 'stderr';
 
 function parsed(text: string): unknown {
   try {
@@ -168,7 +167,8 @@ export function openStream<Path extends SocketPath>(
 
 export interface ConsoleRelayOptions {
   readonly serverId: string;
-  readonly onLine: (line: string, stream: GameOutput) => void;
+  /** `phrase`: the same for the user's language, where the service itself has said it. */
+  readonly onLine: (line: string, phrase?: Stage) => void;
   /** `exitCode` comes with the end of a game; null when a signal ended it. */
   readonly onStatus?: (status: GameStatus, exitCode?: number | null) => void;
   /** From here on no status is missed; one from before is not told again, so this is the moment to ask for it. */
@@ -184,7 +184,7 @@ export function relayConsoleWs(service: McServerConnection, options: ConsoleRela
   const { serverId, onLine, onStatus, onOpen, onClose } = options;
   return openStream(service, '/console/stream', {
     onMessage: (event) => {
-      if (event.type === 'console') onLine(event.line, event.stream);
+      if (event.type === 'console') onLine(event.line, event.phrase);
       else if (event.type === 'server_status') onStatus?.(event.status, event.exitCode);
     },
     onError: (error) => console.error('[mcServerClient] console WS error:', serverId, error.message),

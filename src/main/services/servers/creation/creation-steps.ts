@@ -44,8 +44,8 @@ export async function removeFolder({ server, hasFolder }: Creation): Promise<voi
 export const endPrograms = ({ server }: Creation): Promise<unknown> =>
   stopExistingServer(server.id, { force: true, waitForFullState: true });
 
-export async function beginFolder(creation: Creation): Promise<void> {
-  await beginServerFolder(creation.config.serverDirectory, creation.begunFolders);
+export async function beginFolder(creation: Creation, signal: AbortSignal): Promise<void> {
+  await beginServerFolder(creation.config.serverDirectory, creation.begunFolders, signal);
   creation.hasFolder = true;
 }
 
@@ -82,7 +82,7 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
   const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
   const closeConsole = relayConsoleWs(service, {
     serverId: server.id,
-    onLine: (line) => addLogLineToCache(server.id, line),
+    onLine: (line, phrase) => addLogLineToCache(server.id, line, phrase),
   });
   try {
     const say = (stage: Stage) => progress.say(stage);

@@ -10,6 +10,7 @@ import type { Result } from '#shared/types/result';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
+import { holdCurseForgeFiles } from '../../content/curseforge';
 import { getServerRecord, readServerList } from '../list';
 import { isServerActive, stopExistingServer } from '../running';
 import type { Creation } from './creation-steps';
@@ -56,6 +57,8 @@ export function createServer(
   const cancellation = new AbortController();
   const { signal } = cancellation;
   const progress = new CreationProgress(serverId, signal);
+  // The next wizard may be left before this creation comes to its downloads.
+  const release = holdCurseForgeFiles();
   const create = async () => {
     await earlier?.catch(() => {});
     if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
@@ -76,6 +79,7 @@ export function createServer(
     progress,
     cancellation,
     outcome: create().finally(() => {
+      release();
       if (running.get(serverId) === creation) running.delete(serverId);
     }),
   };

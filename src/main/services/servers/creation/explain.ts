@@ -24,16 +24,20 @@ const contextOf = ({ server }: Creation) => ({
   version: server.version ?? '',
 });
 
+const KNOWN_CAUSES = { ...CAUSES.preparation, ...CAUSES.start };
+
 /** Failures that say themselves what to do, and the cause under which support knows them. */
-const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof CAUSES.start } = {
+const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES } = {
   newServerWithoutFolder: 'invalid_path',
   newServerInPlaceOfAll: 'invalid_path',
   newServerInOtherServer: 'invalid_path',
   newServerFolderNotEmpty: 'invalid_path',
-  newServerFolderSilent: 'invalid_path',
+  folderSilent: 'invalid_path',
   folderNotForJava: 'invalid_path',
   folderNotWritable: 'permission_denied',
-  folderWithoutRoom: 'invalid_path',
+  folderWithoutRoom: 'disk_full',
+  packFilesUnknown: 'download_error',
+  curseForgeNotSetUp: 'download_error',
   packNotThere: 'missing_file',
   ownJarNotThere: 'missing_file',
   driveReadOnly: 'permission_denied',
@@ -57,7 +61,7 @@ function explainKnown(cause: unknown): Explanation | undefined {
   const failure = knownFailureOf(cause);
   const category = failure && CATEGORIES[failure.code];
   if (!category) return undefined;
-  const { title } = CAUSES.start[category];
+  const { title } = KNOWN_CAUSES[category];
   const description = wordPhrase(FAILURES, failure);
   const descriptions = [{ category, title, description }];
   const info = { categories: [category], matchedLines: [], primaryCategory: category, title, description };

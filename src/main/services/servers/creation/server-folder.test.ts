@@ -139,9 +139,40 @@ it('is not held up by a drive that never answers, nor by a place where nothing c
   const begunAt = performance.now();
   await beginServerFolder(place('nearer'), []);
   expect(performance.now() - begunAt).toBeLessThan(1500);
-  await expect(beginServerFolder('/proc/none/new', [])).rejects.toThrow('ENOENT');
+  await expect(beginServerFolder('/proc/none/new', [])).rejects.toThrow('write to /proc/none/new');
   expect(noted()).toEqual([place('near'), place('nearer')]);
 }, 30_000);
+
+it('lets go of a folder that takes no writes, and clears it once it does', async () => {
+  const { mkdir } = files;
+  let takeWrites = () => {};
+  const writes = new Promise<void>((resolve) => {
+    takeWrites = resolve;
+  });
+  files.mkdir = (async (path: string, options?: object) => {
+    if (path === place('stuck')) await writes;
+    return mkdir(path, options);
+  }) as typeof mkdir;
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    files.mkdir = mkdir;
+    syncBuiltinESMExports();
+  });
+  const { beginServerFolder } = await start();
+  const cancellation = new AbortController();
+  const beginning = beginServerFolder(place('stuck'), [], cancellation.signal);
+  await vi.waitFor(() => expect(noted()).toEqual([place('stuck')]));
+  const cancelledAt = performance.now();
+  cancellation.abort();
+  await expect(beginning).rejects.toThrow('Aborted');
+  expect(performance.now() - cancelledAt).toBeLessThan(2000);
+
+  const again = beginServerFolder(place('stuck'), []);
+  takeWrites();
+  await again;
+  expect(readdirSync(place('stuck'))).toEqual(['.vezorivarive-work.json']);
+  expect(noted()).toEqual([place('stuck')]);
+});
 
 it('brings back the folder of a server whose restore was cut short between its two moves', async () => {
   make('servers', 'old-server-5');

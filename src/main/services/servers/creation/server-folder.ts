@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { TimeoutError } from '#node/cancellation';
+import { abortable, abortableSleep, TimeoutError } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
@@ -43,27 +43,70 @@ async function isEmpty(folder: string): Promise<boolean> {
   }
 }
 
+/** The folders that are being cleared, perhaps on a drive that takes no writes at the moment. */
+const clearing = new Map<string, Promise<void>>();
+
+/** Removes what an attempt leaves in a folder, once it has `come` about. */
+function clear(folder: string, come: Promise<unknown>): Promise<void> {
+  const cleared = come
+    .then(
+      () => discardServerFolder(folder),
+      () => {}, // nothing has come about
+    )
+    .catch((error) => console.error(`[WizardCreation] ${folder} was not cleared:`, messageOf(error)))
+    .finally(() => clearing.delete(folder));
+  clearing.set(folder, cleared);
+  return cleared;
+}
+
+/** Makes sure that a new server can have a folder. */
+async function prepareFolder(folder: string, begun: readonly string[]): Promise<void> {
+  await inAnsweringFolder(folder, async () => clearing.get(folder));
+  await checkPlaceForServer(folder);
+  await checkPlace(folder, begun);
+  if (await folderJournal.has(folder)) {
+    await settling; // it may be about to be removed
+    await clear(folder, Promise.resolve()); // of an earlier attempt
+  }
+  if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
+    throw new FailureError('newServerFolderNotEmpty', { folder });
+  }
+}
+
+/** The list of begun folders is written for one creation after another, which takes time on a busy disk. */
 const LONGEST_BEGIN_MS = 30_000;
+/** A drive that is well clears a folder within this time. */
+const CLEARED_BY_MS = 1000;
+
+async function markFolder(folder: string, signal?: AbortSignal): Promise<void> {
+  const marked = folderJournal.begin(folder, 'creation');
+  try {
+    await abortable(
+      inAnsweringFolder(folder, () => marked, LONGEST_BEGIN_MS),
+      signal,
+    );
+  } catch (error) {
+    // Whoever gives up does not wait for the drive. What still comes about there goes again behind them.
+    const isGivenUp = signal?.aborted || error instanceof TimeoutError;
+    if (isGivenUp) await Promise.race([clear(folder, marked), abortableSleep(CLEARED_BY_MS)]);
+    throw error;
+  }
+}
 
 /** Takes a folder for a new server. `begun` are those of the other creations, which never wait for this one. */
-export async function beginServerFolder(path: string, begun: readonly string[]): Promise<void> {
+export async function beginServerFolder(
+  path: string,
+  begun: readonly string[],
+  signal?: AbortSignal,
+): Promise<void> {
   if (!isAbsolute(path.trim())) throw new FailureError('newServerWithoutFolder');
   const folder = normalizeDir(path);
   try {
-    await checkPlaceForServer(folder);
-    await checkPlace(folder, begun);
-    if (await folderJournal.has(folder)) {
-      await settling; // it may be about to be removed
-      await discardServerFolder(folder); // of an earlier attempt
-    }
-    if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
-      throw new FailureError('newServerFolderNotEmpty', { folder });
-    }
-    // It answers. The list of begun folders is written for one creation after another, which takes time on a busy disk.
-    await inAnsweringFolder(folder, () => folderJournal.begin(folder, 'creation'), LONGEST_BEGIN_MS);
+    await abortable(prepareFolder(folder, begun), signal);
+    await markFolder(folder, signal);
   } catch (error) {
     if (!(error instanceof TimeoutError)) throw error;
-    throw new FailureError('newServerFolderSilent', { folder }, { cause: error });
+    throw new FailureError('folderSilent', { folder }, { cause: error });
   }
 }
 

@@ -47,7 +47,7 @@ export async function checkPlaceForServer(folder: string): Promise<void> {
       }
     });
   } catch (error) {
-    if (error instanceof TimeoutError) throw new FailureError('newServerFolderSilent', { folder });
+    if (error instanceof TimeoutError) throw new FailureError('folderSilent', { folder });
     if (REFUSALS.includes(codeOf(error))) {
       throw new FailureError('folderNotWritable', { folder }, { cause: error });
     }

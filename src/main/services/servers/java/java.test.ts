@@ -251,7 +251,7 @@ describe('the list of runtimes', () => {
   });
 
   it.each<[pick: () => string[], answer: object]>([
-    [() => [], { success: false, message: 'No Java executable or folder selected' }],
+    [() => [], { success: false, message: 'No Java executable or folder selected', isCancelled: true }],
     [() => [place('nowhere')], { success: false, message: 'Selected path is not accessible' }],
     [() => [place('user-data')], { success: false, message: 'No java found in selected folder' }],
     [

@@ -1,8 +1,8 @@
 import { readdir, stat } from 'node:fs/promises';
 import { isAbsolute, join, normalize } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
-import { messageOf } from '#node/errors';
-import { failureOf } from '#node/failure';
+import { codeOf, messageOf } from '#node/errors';
+import { FailureError, failureOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
@@ -56,6 +56,7 @@ export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'
       await Promise.race([desktop.openPath(path), abortableSleep(OPENED_BY_MS)]);
       return { success: true };
     } catch (error) {
+      if (codeOf(error) === 'ENOENT') throw new FailureError('folderMissing', { folder: path });
       throw new Error(`Failed to open folder: ${messageOf(error)}`);
     }
   });

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { dirname, isAbsolute } from 'node:path';
+import { FailureError } from '#node/failure';
 import { placeInTime } from '#node/folders/answering';
 import { isWithin } from '#node/places';
 import { application } from '../../../application';
@@ -38,10 +39,10 @@ export async function checkFolderIsOwn(path: string, list: ServerList, serverId?
   const places = await placesOfOthers(list, serverId);
   const foreign = [...(await Promise.all(kept.map(placeInTime))), ...places];
   if (!isAbsolute(path) || isRoot || foreign.some((other) => isWithin(other, folder))) {
-    throw new Error(`${path} is not the folder of this server alone`);
+    throw new FailureError('folderNotOfServerAlone', { folder: path });
   }
   // A folder that is on no list cannot be a server's when it lies in one.
   if (serverId === undefined && places.some((other) => isWithin(folder, other))) {
-    throw new Error(`${path} belongs to another server`);
+    throw new FailureError('folderOfOtherServer', { folder: path });
   }
 }

@@ -15,16 +15,18 @@ beforeEach(async () => {
 describe('edits', () => {
   beforeEach(() => stage.list.change(() => [server('a', { name: 'Alpha' }), server('b', { name: 'Beta' })]));
 
-  it.each<[unknown, string | undefined, string?]>([
+  it.each<[unknown, string | undefined, string?, string?]>([
     ['  My   server ', 'My-server'],
     ['ALPHA', 'ALPHA'],
-    [' ', undefined, 'Server name cannot be empty'],
-    [7, undefined, 'Server name cannot be empty'],
-    ['beta', undefined, 'A server with this name already exists.'],
-  ])('renames to %j', async (newName, name, error) => {
+    [' ', undefined, 'Server name cannot be empty', 'serverNameMissing'],
+    [7, undefined, 'Server name cannot be empty', 'serverNameMissing'],
+    ['beta', undefined, 'A server with this name already exists.', 'serverNameTaken'],
+  ])('renames to %j', async (newName, name, error, code) => {
     const renamed = await ask('rename-server', { serverId: 'a', newName });
     const updated = await ask('update-server', { serverId: 'a', updates: { name: newName, ram: 2 } });
-    expect(renamed).toMatchObject(error ? { success: false, error } : [{ name }, { name: 'Beta' }]);
+    expect(renamed).toMatchObject(
+      error ? { success: false, error, failure: { code } } : [{ name }, { name: 'Beta' }],
+    );
     expect(updated).toMatchObject(
       error
         ? { success: false, servers: [{ name: 'Alpha' }, {}] }
@@ -64,7 +66,11 @@ describe('edits', () => {
 
 it('says when the list cannot be read, and takes no server for missing', async () => {
   await mkdir(join(stage.userData, 'servers.json'), { recursive: true });
-  const refusal = { success: false, error: expect.stringContaining('The server list cannot be read') };
+  const refusal = {
+    success: false,
+    error: expect.stringContaining('The server list cannot be read'),
+    failure: { code: 'serverListUnreadable', values: { detail: expect.any(String) } },
+  };
   expect(await ask('get-server-path', 'a')).toEqual(refusal);
   expect(await ask('update-server', { serverId: 'a', updates: {} })).toEqual({ ...refusal, servers: [] });
   expect(await ask('REMOVE_SERVER', 'a')).toEqual(refusal);
@@ -174,6 +180,8 @@ describe('folders', () => {
     expect(await ask('open-folder', stage.place('x', 'run.sh'))).toBe(
       'refused: Failed to open folder: This is not a folder',
     );
+    const gone = stage.place('gone');
+    expect(await ask('open-folder', gone)).toContain(`refused: ${gone} is not there. If it lies on`);
     expect(opened).toEqual([stage.place('x')]);
     openPath = () => Promise.reject(new Error('No file manager'));
     expect(await ask('open-folder', stage.place('x'))).toBe(

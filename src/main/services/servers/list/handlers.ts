@@ -1,4 +1,4 @@
-import { messageOf } from '#node/errors';
+import { FailureError, refusalOf } from '#node/failure';
 import { exists } from '#node/places';
 import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server-names';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -22,10 +22,8 @@ interface Operations {
 /** The name as it is stored. Fails when there is none, or when another server has it. */
 function freeName(name: unknown, servers: StoredServers, serverId: string): string {
   const normalized = typeof name === 'string' ? normalizeServerName(name) : '';
-  if (!normalized) throw new Error('Server name cannot be empty');
-  if (isServerNameDuplicate(normalized, servers, serverId)) {
-    throw new Error('A server with this name already exists.');
-  }
+  if (!normalized) throw new FailureError('serverNameMissing');
+  if (isServerNameDuplicate(normalized, servers, serverId)) throw new FailureError('serverNameTaken');
   return normalized;
 }
 
@@ -49,7 +47,7 @@ export function registerServerListChannels(operations: Operations): void {
     try {
       return await edit(serverId, { name: newName });
     } catch (error) {
-      return { success: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   });
   handle(IPC_CHANNELS.UPDATE_SERVER, async (_event, { serverId, updates }) => {
@@ -60,7 +58,7 @@ export function registerServerListChannels(operations: Operations): void {
       if (server) await runtime.syncSettings(server, change);
       return { success: true, servers };
     } catch (error) {
-      return { success: false, error: messageOf(error), servers: await list.read().catch(() => []) };
+      return { ...refusalOf(error), servers: await list.read().catch(() => []) };
     }
   });
   handle(IPC_CHANNELS.GET_SERVER_PATH, async (_event, serverId) => {
@@ -68,7 +66,7 @@ export function registerServerListChannels(operations: Operations): void {
       const serverPath = (await list.find(serverId))?.serverPath;
       return serverPath ? { success: true, serverPath } : { success: false, error: 'Server not found' };
     } catch (error) {
-      return { success: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   });
 

@@ -1,6 +1,7 @@
 import { copyFile, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { exists } from '#node/places';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
 import type { StoredServer } from '#shared/types/server-record';
@@ -105,7 +106,7 @@ export class ServerListFile {
       return await readFile(this.#path, 'utf8');
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return undefined;
-      throw new Error(`The server list cannot be read: ${messageOf(error)}`, { cause: error });
+      throw new FailureError('serverListUnreadable', { detail: messageOf(error) }, { cause: error });
     }
   }
 

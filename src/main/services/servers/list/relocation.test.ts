@@ -56,7 +56,7 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
 it('never gives two servers one folder for backups, also while nothing is in it', async () => {
   await stage.addServer('a');
   await stage.list.upsert(server('b', { backupPath: place('new', 'a-backups') }));
-  expect(await moveBackups(place('new'))).toMatch(/a-backups belongs to another server$/);
+  expect(await moveBackups(place('new'))).toMatch(/a-backups belongs to another server/);
   await stage.list.upsert(server('b', { backupPath: place('servers', 'a-copy-backups') }));
   expect(await copy()).toMatchObject({ backupPath: place('servers', 'a-copy_1-backups') });
 });

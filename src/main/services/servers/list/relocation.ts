@@ -1,8 +1,9 @@
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
+import { errorOf, FailureError } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import type { FolderJournal } from '#node/folders/journal';
-import { makeWay, moveFolder } from '#node/folders/move';
+import { makeWay, moveFolder, noSource } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
 import { GAME_NOTE } from '#node/game-process';
 import { exists, isWithin } from '#node/places';
@@ -19,10 +20,15 @@ function checkedParent(path: string, kind: 'server' | 'backup'): string {
   const parent = normalize(path);
   const verdict = isAbsolute(parent)
     ? evaluateForbiddenServerDirectory(parent)
-    : ({ forbidden: true, label: text('main.serverDirectory.pathMustBeAbsolute') } as const);
+    : ({
+        forbidden: true,
+        label: text('main.serverDirectory.pathMustBeAbsolute'),
+        failure: undefined,
+      } as const);
   if (!verdict.forbidden) return parent;
   throw new Error(
     `Invalid ${kind} location (blocked: ${verdict.label}). Choose a folder outside system, Documents, cloud-synced paths, and app install locations.`,
+    { cause: verdict.failure && errorOf(verdict.failure) },
   );
 }
 
@@ -87,7 +93,7 @@ export class ServerRelocation {
 
   async copyServer(serverId: string): Promise<ServerRecord> {
     const server = await this.list.find(serverId);
-    if (!server) throw new Error(`Server ${serverId} not found`);
+    if (!server) throw new FailureError('serverNotFound', { serverId });
     return holdingIdleFolder(server, this.runtime, async () => {
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);
@@ -110,18 +116,22 @@ export class ServerRelocation {
 
   async #find(serverId: string): Promise<ServerRecord> {
     const server = await this.list.find(serverId);
-    if (!server) throw new Error(`Server with ID ${serverId} not found`);
+    if (!server) {
+      const cause = new FailureError('serverNotFound', { serverId });
+      throw new Error(`Server with ID ${serverId} not found`, { cause });
+    }
     return server;
   }
 
   async #checkSource(folder: string, serverId: string): Promise<void> {
-    if (!(await exists(folder))) throw new Error(`Source path does not exist: ${folder}`);
+    if (!(await exists(folder))) throw noSource(folder);
     await checkFolderIsOwn(folder, this.list, serverId);
   }
 
   async #checkTarget(folder: string, serverId: string): Promise<void> {
-    if (!(await isPlaceFree(folder, this.list, serverId)))
-      throw new Error(`${folder} belongs to another server`);
+    if (!(await isPlaceFree(folder, this.list, serverId))) {
+      throw new FailureError('folderOfOtherServer', { folder });
+    }
   }
 
   async #move(

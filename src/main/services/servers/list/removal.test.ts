@@ -29,7 +29,11 @@ it('removes a server with its folder and its backups', async () => {
   expect(await remove('a')).toEqual({ success: true });
   expect(await listed()).toEqual(['b']);
   expect(left()).toEqual(['b', 'b-backups']);
-  expect(await remove('a')).toEqual({ success: false, error: 'Server with ID a not found.' });
+  expect(await remove('a')).toEqual({
+    success: false,
+    error: 'Server with ID a not found.',
+    failure: { code: 'serverNotFound', values: { serverId: 'a' } },
+  });
 });
 
 it.each([

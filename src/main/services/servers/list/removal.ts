@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError, refusalOf } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { type FolderJournal, removeFolder } from '#node/folders/journal';
 import { endGameIn } from '#node/game-process';
@@ -20,22 +21,25 @@ const log = (what: string, error: unknown) => console.error(`[ServerList] ${what
 /** Nothing is deleted under a running game: it would keep its port, and write its world again. */
 async function stopForGood(server: StoredServer, runtime: ServerRuntime): Promise<void> {
   const runs = () => runtime.isServerActive(server.id);
-  for (let attempt = 0; attempt < 2 && runs(); attempt++) {
+  const stop = async () => {
     try {
       const stopped = await runtime.stopExistingServer(server.id, { waitForFullState: true });
       if (!stopped.success) throw new Error(stopped.error);
     } catch (error) {
       log(`${server.name} was not stopped`, error);
     }
-  }
+  };
+  for (let attempt = 0; attempt < 2 && runs(); attempt++) await stop();
   if (runs() && server.serverPath) {
     await runtime.endServiceOfFolder(server.serverPath).catch((error) => log(server.name, error));
   }
   if (server.serverPath && !runs()) {
     await endGameIn(server.serverPath).catch((error) => log(server.name, error)); // one that nobody here has started
+    // It may have been found meanwhile by those who end such games, and what follows its end is not over yet.
+    if (runs()) await stop();
   }
   if (runs() || (await hasGame(server).catch(() => false))) {
-    throw new Error(`${server.name} is still running and cannot be stopped`);
+    throw new FailureError('serverKeepsRunning', { server: server.name });
   }
 }
 
@@ -51,7 +55,10 @@ export class ServerRemoval {
   removeServer(serverId: string): Promise<RemovalAnswer> {
     return this.#answer(async () => {
       const server = await this.list.find(serverId);
-      if (!server) throw new Error(`Server with ID ${serverId} not found.`);
+      if (!server) {
+        const cause = new FailureError('serverNotFound', { serverId });
+        throw new Error(`Server with ID ${serverId} not found.`, { cause });
+      }
       return holdingFolder(server, async () => {
         await this.#letGo(server);
         return this.#takeOff(serverId, [server.serverPath, server.backupPath]);
@@ -87,7 +94,7 @@ export class ServerRemoval {
       const leftFolders = await remove();
       return leftFolders.length > 0 ? { success: true, leftFolders } : { success: true };
     } catch (error) {
-      return { success: false, error: messageOf(error) };
+      return refusalOf(error);
     }
   }
 

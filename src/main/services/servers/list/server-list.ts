@@ -1,4 +1,5 @@
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
 import type { ServerChange, ServerRecord, StoredServer } from '#shared/types/server-record';
 import { ServerListFile } from './list-file';
@@ -12,7 +13,7 @@ export type StoredServers = readonly StoredServer[];
 const READ_AGAIN_MS = 2000;
 
 export function folderOf({ id, serverPath }: Pick<StoredServer, 'id' | 'serverPath'>): string {
-  if (!serverPath) throw new Error(`Server path not found for serverId: ${id}`);
+  if (!serverPath) throw new FailureError('serverWithoutFolder', { serverId: id });
   return serverPath;
 }
 

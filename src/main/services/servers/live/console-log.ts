@@ -1,5 +1,6 @@
 import { Listeners } from '#node/listeners';
 import { physicalLines } from '#shared/rules/console-line';
+import type { Stage } from '#shared/texts/stages';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
 import { clearOnlinePlayersForServer, trackPlayers } from './online-players';
@@ -12,7 +13,7 @@ const logLineListeners = new Map<string, Listeners<[line: string]>>();
 const logSubscribers = new WindowSubscriptions();
 
 /** Takes in one message of a server's console: keeps it, hands it on and learns from it who comes and goes. */
-export function addLogLineToCache(serverId: string, line: string): void {
+export function addLogLineToCache(serverId: string, line: string, phrase?: Stage): void {
   const lines = serverLogCache.get(serverId) ?? [];
   serverLogCache.set(serverId, lines);
   lines.push(line);
@@ -20,7 +21,7 @@ export function addLogLineToCache(serverId: string, line: string): void {
 
   logLineListeners.get(serverId)?.tell(line);
   for (const window of logSubscribers.windows(serverId)) {
-    sendToWindow(window, IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, { serverId, message: line });
+    sendToWindow(window, IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, { serverId, message: line, phrase });
   }
   for (const physicalLine of physicalLines(line)) trackPlayers(serverId, physicalLine);
 }
@@ -40,6 +41,11 @@ export function addLogLineListener(serverId: string, listener: (line: string) =>
 export const getLogCacheForServer = (serverId: string): readonly string[] => [
   ...(serverLogCache.get(serverId) ?? []),
 ];
+
+/** Takes back what a server said in an earlier run of the application, unless it has said something since. */
+export function recallLogCache(serverId: string, lines: readonly string[]): void {
+  if (!serverLogCache.has(serverId)) serverLogCache.set(serverId, [...lines]);
+}
 
 /** A new run begins, with an empty console and nobody online. */
 export function clearLogCacheForServer(serverId: string): void {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 
-it('the next run of the application knows how a server ended', async () => {
+it('the next run of the application knows how a server ended, and what it said then', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-ends-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   process.argv.push(`--user-data=${folder}`);
@@ -14,6 +14,7 @@ it('the next run of the application knows how a server ended', async () => {
   const lastEnd = { how: 'crashed', at: 7, failure: { code: 'startCancelled', values: {} } } as const;
   const first = await open();
   await first.list.upsertServerInList({ id: 's', name: 's' });
+  first.live.addLogLineToCache('s', 'java.lang.Error');
   await first.live.noteServerEnd('s', lastEnd);
   await first.live.noteServerEnd('never listed', lastEnd);
 
@@ -22,5 +23,6 @@ it('the next run of the application knows how a server ended', async () => {
   await vi.waitFor(() =>
     expect(live.getCachedServerStatus('s')).toMatchObject({ status: 'offline', lastEnd }),
   );
+  expect(live.getLogCacheForServer('s')).toEqual(['java.lang.Error']);
   expect(live.getCachedServerStatus('never listed')?.lastEnd).toBeUndefined();
 });

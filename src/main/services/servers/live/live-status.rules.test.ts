@@ -32,6 +32,16 @@ it.each<[string, Partial<LiveStatusUpdate>[], object]>([
     { status: 'offline', onlinePlayers: ['A'], reachability: {}, ports: {} },
   ],
   [
+    'a restart',
+    [up, { status: 'stopping' }, { status: 'starting' }, { status: 'online' }],
+    { status: 'online', onlinePlayers: [], reachability: {}, ports: {} },
+  ],
+  [
+    'a player who came before the server was ready',
+    [{ status: 'starting' }, { onlinePlayers: ['A'] }, { status: 'starting' }, { status: 'online' }],
+    { status: 'online', onlinePlayers: ['A'], reachability: {}, ports: {} },
+  ],
+  [
     'protocol by protocol',
     [up, { reachability: { bedrock: false } }],
     { ...up, reachability: { java: true, bedrock: false } },

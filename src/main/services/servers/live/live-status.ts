@@ -10,15 +10,16 @@ const statusCache = new Map<string, LiveStatus>();
 const statusListeners = new Listeners<[LiveStatus]>('ServerStatusCache');
 let onServerEmptied: ((serverId: string) => unknown) | undefined;
 
-/** A server that goes offline loses what was known of its players, ports and reachability. */
+/** What was known of its players, ports and reachability ends with the run of a server: a restart has no pause in between. */
 export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveStatusUpdate): LiveStatus {
-  const goesOffline = update.status === 'offline';
+  const { status } = update;
+  const endsRun = status === 'offline' || (status === 'starting' && previous?.status !== 'starting');
   const overlaid = <Values extends object>(before: Values | undefined, given: Values | undefined) =>
-    given ? { ...before, ...given } : goesOffline ? {} : before;
+    given ? { ...before, ...given } : endsRun ? {} : before;
   return {
     serverId: update.serverId,
     status: update.status ?? previous?.status ?? 'offline',
-    onlinePlayers: update.onlinePlayers ?? (goesOffline ? [] : previous?.onlinePlayers),
+    onlinePlayers: update.onlinePlayers ?? (endsRun ? [] : previous?.onlinePlayers),
     reachability: overlaid(previous?.reachability, update.reachability),
     ports: overlaid(previous?.ports, update.ports),
     lastEnd: update.lastEnd ?? previous?.lastEnd,

@@ -53,8 +53,8 @@ export function listenToGame(run: Run, events: GameEvents): void {
     let isClosed = false;
     const close = relayConsoleWs(service, {
       serverId,
-      onLine: (line) => {
-        addLogLineToCache(serverId, line);
+      onLine: (line, phrase) => {
+        addLogLineToCache(serverId, line, phrase);
         if (!run.wasOnline && isReady(line)) events.ready();
       },
       onStatus: (status, exitCode) => {

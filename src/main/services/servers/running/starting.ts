@@ -15,6 +15,7 @@ import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
 import { startMcServerWithSecurity } from './java-security';
 import { claimGeyserPort, claimListenPort } from './listen-port';
+import { whatIsNotInLine } from './not-in-line';
 import type { Run } from './run';
 import { syncFolder, trackFailedUpdates } from './settings';
 
@@ -81,7 +82,7 @@ export async function takeGeyserPort({ service, serverId, record, notes }: Run):
 /** Tells the player what a start does at this moment. */
 export function tellStage(serverId: string, phrase: Stage): void {
   const status = wordStage(phrase);
-  addLogLineToCache(serverId, status);
+  addLogLineToCache(serverId, status, phrase);
   sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status, phrase });
 }
 
@@ -111,10 +112,8 @@ export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<
     syncFolder(service, record, { signal, outsideMs }),
   );
   run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
-  if (failures.length === 0) return;
   trackFailedUpdates(record, failures);
-  const detail = failures.map(({ message }) => message).join('; ');
-  throw new FailureError('serverNotInLine', { server: record.name, detail });
+  run.notes.push(...whatIsNotInLine(record.name, { failures, missing }));
 }
 
 /** A world that is loaded without one of its mods loses the blocks and items of that mod for good. */

@@ -17,7 +17,13 @@ interface Props {
 
 export function StatusDot({ state, children, className }: Props) {
   return (
-    <span className={cx('inline-flex shrink-0 items-center gap-1.5 text-xs font-medium whitespace-nowrap', STATES[state], className)}>
+    <span
+      className={cx(
+        'inline-flex shrink-0 items-center gap-1.5 text-xs font-medium whitespace-nowrap',
+        STATES[state],
+        className,
+      )}
+    >
       <span aria-hidden className="size-1.5 rounded-full bg-current" />
       {children}
     </span>

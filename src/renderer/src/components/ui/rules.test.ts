@@ -5,13 +5,14 @@ import { findOptions, moveInList } from './picker-rules';
 import { placeBetween } from './slider-rules';
 
 describe('a searchable list', () => {
-  const versions = ['1.21.2', '1.20', '1.12.2', '1.2.5', '24w14a Potato'].map((label) => ({ label }));
+  const versions = ['1.21.2', '1.20', '1.12.2', '1.2.5', '1.2', '24w14a Potato'].map((label) => ({ label }));
 
   it.each([
-    ['', ['1.21.2', '1.20', '1.12.2', '1.2.5', '24w14a Potato']],
-    ['1.2', ['1.21.2', '1.20', '1.2.5']],
+    ['', ['1.21.2', '1.20', '1.12.2', '1.2.5', '1.2', '24w14a Potato']],
+    // Whoever writes all of it means that one.
+    ['1.2', ['1.2', '1.21.2', '1.20', '1.2.5']],
     // What begins with it stands before what only holds it.
-    ['2', ['24w14a Potato', '1.21.2', '1.20', '1.12.2', '1.2.5']],
+    ['2', ['24w14a Potato', '1.21.2', '1.20', '1.12.2', '1.2.5', '1.2']],
     [' potato  24W ', ['24w14a Potato']],
     ['1.(', []],
   ])('finds %j', (search, found) => {

@@ -8,6 +8,20 @@ export const esFailures: Translated<typeof FAILURES> = {
   startCancelled: 'Inicio cancelado',
   serverNotFound: 'No se encontró el servidor {{serverId}}',
   serverFolderMissing: 'Falta la carpeta de {{server}}: {{folder}}',
+  folderMissing:
+    '{{folder}} no existe. Si está en una unidad externa o de red, conéctala. Si no, alguien la movió o la eliminó.',
+  folderNotOfServerAlone:
+    '{{folder}} no es solo la carpeta de este servidor. Mueve antes todo lo demás a otro lugar.',
+  folderOfOtherServer: '{{folder}} pertenece a otro servidor. Elige otro lugar.',
+  folderTaken: 'Ya hay algo en {{folder}}. Elige otro lugar o quita lo que hay allí.',
+  folderIntoItself: 'Una carpeta no se puede mover dentro de sí misma. Elige otro lugar.',
+  serverWithoutFolder: 'No se conoce la carpeta del servidor {{serverId}}',
+  serverKeepsRunning:
+    '{{server}} sigue en marcha y no se puede detener. Termina su Java en el administrador de tareas de este equipo e inténtalo de nuevo.',
+  serverNameMissing: 'El nombre del servidor no puede estar vacío',
+  serverNameTaken: 'Ya existe un servidor con este nombre.',
+  serverListUnreadable:
+    'La lista de servidores no se puede leer: {{detail}}. Cierra otros programas que la tengan abierta e inténtalo de nuevo.',
   serverFoldersLeft:
     'El servidor ya no está en la lista, pero estas carpetas no se pudieron eliminar: {{folders}}. Cierra lo que las usa y elimínalas tú.',
   serverFolderHeld: '{{server}} se está moviendo, copiando o eliminando',
@@ -18,7 +32,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   newServerInOtherServer: '{{folder}} pertenece a otro servidor. Elige otra carpeta para el nuevo.',
   newServerFolderNotEmpty:
     '{{folder}} ya existe y no está vacía. Elige otro nombre u otro lugar para el servidor.',
-  newServerFolderSilent:
+  folderSilent:
     '{{folder}} no responde. Si está en una unidad de red o externa, conéctala o elige otro lugar.',
   folderInCloud:
     '{{folder}} se sincroniza con la nube, lo que puede dañar los archivos de un servidor. Elige una carpeta fuera de ella.',
@@ -43,7 +57,16 @@ export const esFailures: Translated<typeof FAILURES> = {
   agreementRefused: 'El inicio del servidor se canceló en el aviso de seguridad de Java',
   agreementNeeded:
     'No se puede verificar la protección del Java de {{server}}, y sin tu consentimiento no se inicia por sí solo. Inícialo tú.',
-  serverNotInLine: 'No se pudo actualizar todo en {{server}}: {{detail}}',
+  serverNotUpdated:
+    'No se pudo averiguar si hay actualizaciones para {{server}}. Funciona con lo que tiene y volverá a mirar la próxima vez que se inicie.',
+  settingsNotInLine:
+    'Los ajustes cambiados de {{server}} no se pudieron escribir en su server.properties. Cierra otros programas que tengan el archivo abierto y vuelve a iniciar el servidor.',
+  geyserNotSetUp:
+    'Geyser no se pudo configurar en {{server}}, así que quizá los jugadores de Bedrock no puedan unirse. Cierra otros programas que tengan sus archivos abiertos y vuelve a iniciar el servidor.',
+  contentNotInLine:
+    'Los mods o plugins de {{server}} no se pudieron comparar con su lista. Revísalos allí antes de que se unan otros.',
+  pluginsMissing:
+    '{{server}} funciona sin plugins que no se pudieron descargar: {{plugins}}. Comprueba tu conexión a internet y vuelve a iniciarlo, o quítalos de sus plugins.',
   serverEndedEarly: '{{server}} terminó antes de estar listo. Su consola dice por qué.',
   serverCrashed: '{{server}} falló (código de salida {{exitCode}}). Su consola dice por qué.',
   serverKilled:
@@ -79,6 +102,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   packWithoutIndex: 'No es un archivo .mrpack válido: falta modrinth.index.json',
   packWithoutServer:
     'Este .zip no parece un paquete de servidor: añade una carpeta `mods` en la raíz del paquete, o `overrides/mods`, o un `manifest.json` en la raíz, o un instalador .bat / .sh / .exe en la raíz.',
+  packFilesUnknown:
+    'CurseForge no ofrece {{missing}} de los {{count}} archivos de este modpack, y sin ellos no funcionaría. Elige otra versión del modpack o inténtalo más tarde.',
   packNotThere: 'El archivo del modpack ya no está: {{path}}. Vuelve a elegirlo.',
   ownJarNotThere:
     'No se puede leer el archivo {{file}}, que elegiste para el nuevo servidor. Vuelve a elegirlo o prescinde de él.',
@@ -92,6 +117,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   worldOfJava:
     '{{world}} es un mundo de Java Edition y este servidor es para Bedrock Edition. Elige un mundo de Bedrock Edition o crea un servidor Java para este.',
   worldInUse: 'El juego tiene abierto {{world}}. Cierra allí el mundo y vuelve a elegirlo.',
+  worldPartElsewhere:
+    '{{part}} del mundo {{world}} es solo un enlace a otro lugar. Copia el mundo entero en una carpeta y elígela.',
   worldNotReadable: 'No tienes permiso para leer {{path}}. Copia el mundo a una carpeta tuya y elígelo allí.',
   worldFolderSilent:
     '{{path}} no responde. Si está en una unidad de red o externa, conéctala o elige otro mundo.',

@@ -29,7 +29,7 @@ export interface ServerRuntimeRequests {
   REMOVE_SERVER: Request<[serverId: string], RemovalAnswer>;
   RENAME_SERVER: Request<
     [{ readonly serverId: string; readonly newName: string }],
-    Servers | { readonly success: false; readonly error: string }
+    Servers | Extract<PlainResult, { readonly success: false }>
   >;
   UPDATE_SERVER: Request<
     [{ readonly serverId: string; readonly updates: ServerChange }],

@@ -1,4 +1,5 @@
 import type { Failure } from '../../../texts/failures';
+import type { Stage } from '../../../texts/stages';
 import type { PlainResult } from '../../result';
 import type { ServerStatus } from '../../server-record';
 import type { Request } from '../request';
@@ -90,7 +91,10 @@ export interface ServerLiveRequests {
 export interface ServerLiveEvents {
   SERVER_STATUS_STORE_UPDATE: [status: LiveStatus];
   SERVER_CONSOLE_OUTPUT: [
-    output: { readonly serverId: string } & ({ readonly message: string } | { readonly cleared: true }),
+    output: { readonly serverId: string } & (
+      | { readonly message: string; readonly phrase?: Stage }
+      | { readonly cleared: true }
+    ),
   ];
   PLAYER_DATA_UPDATED: [data: { readonly serverId: string; readonly players: readonly PlayerEntry[] }];
   SERVER_PERFORMANCE_UPDATE: [point: PerformancePoint & { readonly serverId: string }];

@@ -16,7 +16,12 @@ import { ServerAddress } from './ServerAddress';
 import { ServerConsole } from './ServerConsole';
 import { StatusMessage } from './StatusMessage';
 
-const PICTURES = { running: BOAT, cancelling: BOAT, failed: WRECK, complete: LANDFALL } as const;
+const LOOKS = {
+  running: { picture: BOAT, title: 'serverStartup.title' },
+  cancelling: { picture: BOAT, title: 'serverStartup.title' },
+  failed: { picture: WRECK, title: 'serverStartup.titleFailed' },
+  complete: { picture: LANDFALL, title: 'serverStartup.titleComplete' },
+} as const;
 
 interface Props {
   readonly install: InstallState;
@@ -29,6 +34,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
   const { t } = useTranslation('setup');
   const { stageText } = useHostTexts();
   const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
+  const { picture, title } = LOOKS[phase];
   const { serverName = '', serverType, selectedMinecraftVersion } = config;
   const created = useServerInfo(phase === 'complete' ? serverId : null);
   const version = created?.version ?? selectedMinecraftVersion;
@@ -36,8 +42,8 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
   return (
     <ScrollArea className="h-full">
       <main className="mx-auto flex w-full max-w-150 flex-col items-center px-5 pt-[7vh] pb-5">
-        <BlockPicture {...PICTURES[phase]} className="w-[min(15rem,28vh)] rounded-xl" />
-        <h1 className="mt-5 text-xl font-semibold">{t('serverStartup.title')}</h1>
+        <BlockPicture {...picture} className="w-[min(15rem,28vh)] rounded-xl" />
+        <h1 className="mt-5 text-xl font-semibold">{t(title)}</h1>
         <Card className="mt-5 w-full">
           <header className="flex items-center gap-3 border-b px-5 py-4">
             <ServerIcon

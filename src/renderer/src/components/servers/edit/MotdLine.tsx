@@ -1,3 +1,4 @@
+import '@fontsource-variable/pixelify-sans/wght.css';
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
 import { type MotdSegment, shadowOf } from './motd-text';

@@ -47,7 +47,10 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
     });
   };
   // Codes first go where one would write on.
-  useEffect(() => area.current?.setSelectionRange(Infinity, Infinity), []);
+  useEffect(() => {
+    const end = area.current?.value.length ?? 0;
+    area.current?.setSelectionRange(end, end);
+  }, []);
   useImperativeHandle(handle, () => ({ insertCode, replace: change }));
 
   const press = (event: KeyboardEvent) => {

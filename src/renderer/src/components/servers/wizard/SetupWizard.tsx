@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useRef, useState } from 'react';
 import { stepBeside, stepsFor } from '#shared/rules/wizard-config';
 import { failureText } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../stores/useVersionSelectorStore';
@@ -10,6 +11,7 @@ import { Notice } from '../../ui/Notice';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { Steps } from '../../ui/Steps';
 import { HoldToGoOn } from './HoldToGoOn';
+import { creationOf } from './review/useLaunch';
 import { StepProblem } from './step-problem';
 import { WIZARD_STEPS, type WizardState } from './steps';
 import { hasServerFor } from './version/open-choices';
@@ -29,6 +31,16 @@ function useWizardState(): WizardState {
   };
 }
 
+/** A launched creation keeps what it needs, and the wizard is free again. Otherwise nobody waits for what was fetched. */
+function endVisit(): void {
+  const { config, reset } = useServerConfigStore.getState();
+  if (creationOf(config)) reset();
+  else
+    void host()
+      .clearCfCache()
+      .catch(() => {});
+}
+
 interface Refusal {
   readonly title: string;
   readonly description?: string;
@@ -46,6 +58,7 @@ export function SetupWizard() {
   const [refused, setRefused] = useState<{ readonly config: typeof config; readonly why: Refusal }>();
   const panel = useRef<HTMLDivElement>(null);
 
+  useEffect(() => endVisit, []);
   // The pressed button may be gone with the step before: the keyboard goes on from the panel.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each step.
   useEffect(() => {

@@ -46,6 +46,7 @@ export const words = {
   analytics: {
     allowTracking: 'Allow anonymous usage tracking',
     description:
-      'All data is anonymous and holds no personal information: only the Minecraft version, the server type and the application version. You can read the privacy policy in the settings or on our website.',
+      'All data is anonymous and holds no personal information: only the Minecraft version, the server type and the application version.',
+    privacyPolicy: 'View Privacy Policy',
   },
 } as const;

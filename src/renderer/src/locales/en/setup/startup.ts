@@ -8,6 +8,8 @@ export const startup = {
     errorPrefix: 'ERROR: {{text}}',
     stepProgress: '... (Step {{current}}/{{total}})',
     title: 'Setting Up Your Server',
+    titleComplete: 'Your Server Is Ready',
+    titleFailed: 'Your Server Could Not Be Set Up',
     preparingFiles: 'Preparing server files...',
     createdWithoutTunnelTitle: 'Server Created Without a Tunnel',
     continueToDashboard: 'Continue to Dashboard',

@@ -160,6 +160,7 @@ export const wizard = {
     playedAt: '{{date}} at {{time}}',
     commands: 'Commands',
     version: 'Version: {{version}}',
+    versionUnknown: 'Version: Unknown',
   },
   review: {
     title: 'Review Your Setup',

@@ -11,6 +11,8 @@ export const startup: Translated<typeof english> = {
     errorPrefix: 'ERROR: {{text}}',
     stepProgress: '... (Paso {{current}}/{{total}})',
     title: 'Configurando tu servidor',
+    titleComplete: 'Tu servidor está listo',
+    titleFailed: 'No se pudo configurar tu servidor',
     preparingFiles: 'Preparando los archivos del servidor...',
     createdWithoutTunnelTitle: 'Servidor creado sin un túnel',
     continueToDashboard: 'Continuar al panel',

@@ -163,6 +163,7 @@ export const wizard: Translated<typeof english> = {
     playedAt: '{{date}} a las {{time}}',
     commands: 'Comandos',
     version: 'Versión: {{version}}',
+    versionUnknown: 'Versión: desconocida',
   },
   review: {
     title: 'Revisar tu Configuración',

@@ -10,6 +10,8 @@ type Output = { readonly message: string } | { readonly cleared: true };
 class FakeHost {
   readonly files = new Map<string, string>();
   readonly asked: string[] = [];
+  /** What it remembers of the console. */
+  console: readonly string[] = [];
   /** Reads are answered when this resolves. */
   reading: Promise<unknown> = Promise.resolve();
   #listener: ((output: { readonly serverId: string } & Output) => void) | undefined;
@@ -25,7 +27,7 @@ class FakeHost {
       this.asked.push(name ? `${channel} ${name}` : channel);
       if (channel === 'list-server-log-files')
         return { success: true, files: [...this.files.keys()].map(fileOf) };
-      if (channel === 'get-log-content') return { success: true, content: [] };
+      if (channel === 'get-log-content') return { success: true, content: this.console };
       if (channel !== 'read-server-log-file') return { ok: true };
       const content = this.files.get(name);
       await this.reading;
@@ -107,6 +109,30 @@ it('neither loses nor repeats what is said while the log is read', async () => {
     host.say({ message });
   await pass(100);
   expect(session.store.getState().lines.map(({ content }) => content)).toEqual(['Hi', 'Ho', 'Ho']);
+});
+
+it('still shows, when it is opened again, what the game said beside its log', async () => {
+  const log = (text: string) => `[10:00:00] [Server thread/INFO]: ${text}`;
+  const said = (text: string) => `[10:00:00 INFO]: ${text}`;
+  const trace = ['Exception in thread "main" java.lang.Error', '\tat Game.main(Game.java:1)'];
+  host.files.set('latest.log', ['Early', 'Done', 'Only here', 'Bye'].map(log).join('\n'));
+  host.console = ['Starting', said('Done'), trace.join('\n'), said('Bye'), ...trace];
+  host.reading = in100ms();
+  session.open();
+  await pass();
+  for (const message of [said('Bye'), ...trace]) host.say({ message });
+  await pass(200);
+  const { lines } = session.store.getState();
+  expect(lines.map(({ content }) => content)).toEqual([
+    'Early',
+    'Starting',
+    'Done',
+    'Only here',
+    ...trace,
+    'Bye',
+    ...trace,
+  ]);
+  expect(lines.map(({ index }) => index)).toEqual([...lines.keys()]);
 });
 
 it('drops the old log when a new run begins while it is read', async () => {

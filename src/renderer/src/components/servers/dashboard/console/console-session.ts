@@ -12,12 +12,11 @@ import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { isSameData } from '../../../../lib/same-data';
 import { t } from '../../../../locales/i18n';
+import { saidSince, withHeardLines } from './heard-lines';
 import { analyzeLogs, type LogInsight } from './log-insights';
 import { type LogLine, parseLogLine } from './log-parser';
 
 export const CURRENT_LOG = 'latest.log';
-/** So many equal lines in a row are the same lines. */
-const CERTAINLY_SAME = 20;
 
 export interface ConsoleState {
   readonly files: readonly ServerLogFile[];
@@ -44,25 +43,6 @@ const EMPTY = {
 function splitLines(text: string): readonly string[] {
   const lines = text.split(/\r?\n/);
   return lines.length > 1 && lines.at(-1) === '' ? lines.slice(0, -1) : lines;
-}
-
-const saySame = (one: LogLine | undefined, other: LogLine | undefined): boolean =>
-  one?.content === other?.content && one?.timestamp === other?.timestamp;
-
-/**
- * The lines of the console that a log does not hold yet. The game writes each line to both, with different words before
- * its message.
- */
-function missingIn(log: readonly LogLine[], heard: readonly string[]): readonly string[] {
-  const lines = heard.map((raw) => parseLogLine(raw, 0));
-  for (let known = lines.length; known > 0; known--) {
-    const compared = Math.min(known, log.length, CERTAINLY_SAME);
-    const tail = lines.slice(known - compared, known);
-    if (compared > 0 && tail.every((line, place) => saySame(line, log[log.length - compared + place]))) {
-      return heard.slice(known);
-    }
-  }
-  return heard;
 }
 
 /** One visit to the console of a server: its live output, or one of its log files. */
@@ -159,7 +139,7 @@ export class ConsoleSession {
     if (this.#reading !== reading) return;
     const first = files?.find(({ isCurrent }) => isCurrent) ?? files?.[0];
     if (first && first.name !== CURRENT_LOG) this.select(first.name, first.category);
-    else if (files && !first) this.#endReading(reading, '');
+    else if (files && !first) this.#endReading(reading, '', {}, await this.#allHeard());
     else await this.#read(reading, CURRENT_LOG, 'log');
   }
 
@@ -179,12 +159,8 @@ export class ConsoleSession {
         if (answer.error) toastFailure(t('dashboard:logs.errorReadingFile'), answer);
         return;
       }
-      let { content } = answer;
-      if (!content && file === CURRENT_LOG) {
-        // Not every server writes a log; the host remembers the last lines of each.
-        content = (await ipc.invoke(IPC_CHANNELS.GET_LOG_CONTENT, this.serverId)).content.join('\n');
-      }
-      this.#endReading(reading, content, answer);
+      const heard = file === CURRENT_LOG ? await this.#allHeard() : [];
+      this.#endReading(reading, answer.content, answer, heard);
     } catch (error) {
       if (this.#reading !== reading) return;
       this.#endReading(reading, '');
@@ -192,22 +168,30 @@ export class ConsoleSession {
     }
   }
 
+  /** The last lines of the console. Not every server writes a log, and none writes everything there. */
+  async #allHeard(): Promise<readonly string[]> {
+    const { content } = await host().ipc.invoke(IPC_CHANNELS.GET_LOG_CONTENT, this.serverId);
+    const told = content.flatMap(splitLines);
+    return [...told, ...saidSince(told, this.#pending)];
+  }
+
   #endReading(
     reading: symbol,
     content: string,
     { truncated = false, lineCount = 0 }: { readonly truncated?: boolean; readonly lineCount?: number } = {},
+    heard: readonly string[] = this.#pending,
   ): void {
     if (this.#reading !== reading) return;
     this.#reading = undefined;
     const texts = content ? splitLines(content) : [];
-    const kept = texts.slice(-MAX_LOG_LINES);
-    this.#nextIndex = Math.max(texts.length, lineCount);
+    const all = withHeardLines(texts, heard);
+    const kept = all.slice(-MAX_LOG_LINES);
+    this.#nextIndex = Math.max(texts.length, lineCount) + all.length - texts.length;
     const first = this.#nextIndex - kept.length;
     const lines = kept.map((raw, place) => parseLogLine(raw, first + place));
-    this.#pending = [...missingIn(lines, this.#pending)];
+    this.#pending = [];
     this.#latest = lines;
     this.store.setState({ lines, isTooLarge: truncated, isLoading: false });
-    this.#flush();
     this.#analyze();
   }
 

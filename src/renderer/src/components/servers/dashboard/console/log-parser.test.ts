@@ -41,6 +41,14 @@ it.each([
   ]);
 });
 
+it('lets an exception that nobody has caught stand for itself', () => {
+  const trace = ['Exception in thread "main" java.lang.Error: no', '\tat a.b.C.d(C.java:1)'];
+  expect(grouped(['[12:34:56] [Server thread/INFO]: A', ...trace])).toEqual([
+    ['[12:34:56] [Server thread/INFO]: A'],
+    trace,
+  ]);
+});
+
 it('is not held up by lines as long as a file', () => {
   const lines = ['[12:34:56] [', 'a.b.', '/', '-', '[', 'Error '].map((part) => part.repeat(100_000));
   const begun = performance.now();

@@ -37,6 +37,9 @@ const HEADERS = [
 const FULL_TIME = /\d{2}:\d{2}:\d{2}/;
 const BEGINS_WITH_TIME = new RegExp(String.raw`^(?:>\s*)*\[?${TIME}`, 'i');
 
+/** So Java itself tells of a failure that nobody has caught. It belongs to no line before it. */
+const UNCAUGHT = /^Exception in thread "/;
+
 /** Not a part of an address, such as 127.0.0.1:25565. */
 const CLOCK_TIME = /(?<![\d.:])\d{1,2}:\d{2}(?::\d{2})?(?!\d)/;
 
@@ -97,7 +100,10 @@ const NO_STACK: readonly LogLine[] = [];
 
 const isBlank = ({ raw }: LogLine): boolean => raw.trim() === '';
 
-/** Puts the lines of a stack trace under the line that it explains: the last one before them with a time of its own. */
+/**
+ * Puts the lines of a stack trace under the line that it explains: the last one before them that has a time of its own,
+ * or that tells of the end of a thread.
+ */
 export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[] {
   const entries: LogEntry[] = [];
   let block: LogLine[] = [];
@@ -115,7 +121,8 @@ export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[]
   };
   for (const line of lines) {
     if (isBlank(line)) continue;
-    if (BEGINS_WITH_TIME.test(plainText(line.raw))) endBlock();
+    const text = plainText(line.raw);
+    if (BEGINS_WITH_TIME.test(text) || UNCAUGHT.test(text)) endBlock();
     block.push(line);
   }
   endBlock();

@@ -1,14 +1,16 @@
-import { Archive } from 'lucide-react';
-import type { ComponentType } from 'react';
+import { Archive, Store } from 'lucide-react';
+import { type ComponentType, useEffect } from 'react';
+import { isVezorivariveContentSupported } from '#shared/rules/companion-content';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { TextKey } from '../../../../locales/keys';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Card } from '../../../ui/Card';
 import { Switch } from '../../../ui/Switch';
+import { useContentRanges } from '../../dashboard/settings/useIsContentOffered';
 
 interface Service {
-  readonly field: keyof WizardConfig & 'autoBackupEnabled';
+  readonly field: keyof WizardConfig & ('autoBackupEnabled' | 'enableQuorlContent');
   readonly icon: ComponentType<{ readonly className?: string }>;
   readonly title: TextKey<'setup'>;
   readonly description: TextKey<'setup'>;
@@ -22,23 +24,44 @@ const SERVICES: readonly Service[] = [
     title: 'setup.performance.automatedBackups',
     description: 'setup.performance.automatedBackupsDesc',
   },
+  {
+    field: 'enableQuorlContent',
+    icon: Store,
+    title: 'setup.performance.quorlContent',
+    description: 'setup.performance.quorlContentDesc',
+  },
 ];
+
+/** Whether the new server can have companion content. What it cannot have is not asked for, either. */
+function useIsContentOffered(): boolean {
+  const { config, updateConfig } = useServerConfigStore();
+  const ranges = useContentRanges();
+  const { serverType, selectedMinecraftVersion, enableQuorlContent } = config;
+  const isOffered = isVezorivariveContentSupported(serverType, selectedMinecraftVersion, ranges);
+  const isInVain = ranges !== undefined && !isOffered && enableQuorlContent !== false;
+  useEffect(() => {
+    if (isInVain) updateConfig({ enableQuorlContent: false });
+  }, [isInVain, updateConfig]);
+  return isOffered;
+}
 
 export function ConnectedServices() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
+  const isContentOffered = useIsContentOffered();
+  const services = SERVICES.filter(({ field }) => field !== 'enableQuorlContent' || isContentOffered);
   return (
     <section className="flex flex-col gap-2">
       <h2 className="font-medium">{t('setup.performance.connectedServices')}</h2>
       <Card className="flex divide-x max-sm:flex-col max-sm:divide-x-0 max-sm:divide-y">
-        {SERVICES.map(({ field, icon: Icon, title, description }) => (
+        {services.map(({ field, icon: Icon, title, description }) => (
           <div key={field} className="flex flex-1 flex-col gap-0.5 px-4 py-3">
             <div className="flex items-center gap-2.5">
               <Icon aria-hidden className="size-4 text-muted" />
               <span className="min-w-0 flex-1 truncate font-medium">{t(title)}</span>
               <Switch
                 label={t(title)}
-                checked={config[field] !== false}
+                checked={config[field] === true}
                 onCheckedChange={(isOn) => updateConfig({ [field]: isOn })}
               />
             </div>

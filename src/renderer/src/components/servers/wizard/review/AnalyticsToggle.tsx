@@ -1,15 +1,32 @@
+import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useUserPreferencesSelector } from '../../../../stores/useUserPreferencesGlobalStore';
 import { SettingRow } from '../../../ui/SettingRow';
 import { Switch } from '../../../ui/Switch';
 
+const PRIVACY_POLICY = `https://${DEFAULT_SERVICES.webDomain}/privacy-policy`;
+
 /** Follows the preference, which changes once the host has stored it. */
 export function AnalyticsToggle() {
   const { t } = useTranslation('common');
   const isOn = useUserPreferencesSelector((preferences) => preferences.analyticsEnabled);
   return (
-    <SettingRow label={t('common.analytics.allowTracking')} description={t('common.analytics.description')}>
+    <SettingRow
+      label={t('common.analytics.allowTracking')}
+      description={
+        <>
+          {t('common.analytics.description')}{' '}
+          <button
+            type="button"
+            onClick={() => void host().openExternal(PRIVACY_POLICY)}
+            className="rounded-sm text-accent hover:underline"
+          >
+            {t('common.analytics.privacyPolicy')}
+          </button>
+        </>
+      }
+    >
       <Switch
         checked={isOn}
         onCheckedChange={(wanted) =>

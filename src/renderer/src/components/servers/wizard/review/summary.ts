@@ -7,6 +7,7 @@ import {
   MemoryStick,
   Package,
   PackageOpen,
+  Store,
   Tag,
 } from 'lucide-react';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -73,5 +74,13 @@ export const SUMMARY: readonly SummaryLine[] = [
     label: 'setup.review.javaInstallation',
     value: (config) => unlessBedrock(config, config.javaPath),
     isPath: true,
+  },
+  {
+    icon: Store,
+    label: 'setup.review.quorlContent',
+    value: ({ serverType, enableQuorlContent }, t) =>
+      serverType === 'bedrock' || serverType === 'neoforge'
+        ? undefined
+        : t(enableQuorlContent ? 'setup.review.enabled' : 'setup.review.disabled'),
   },
 ];

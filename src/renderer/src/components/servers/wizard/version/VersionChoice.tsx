@@ -35,6 +35,9 @@ function useLog4jNotice(): void {
   }, [serverType, selectedMinecraftVersion]);
 }
 
+/** In a small window, the question about the chosen world stands below the list. */
+const bringIntoSight = (question: HTMLElement | null) => question?.scrollIntoView({ block: 'nearest' });
+
 /**
  * The version of the wizard's server, with everything that follows from it. A world that comes along brings its own: there
  * is a choice then only where that is not known, or the server cannot have the same.
@@ -53,7 +56,10 @@ export function VersionChoice() {
     (!config.importedWorld || (game !== undefined && importedWorldVersion === game));
   if (!VERSION_SOURCES[serverType] || (isOfWorld && !problem)) return null;
   return (
-    <div className="flex flex-col gap-1.5">
+    <div
+      ref={selectedTab === 'import' ? bringIntoSight : undefined}
+      className="flex scroll-mb-10 flex-col gap-1.5"
+    >
       <Field
         label={t('setup.world.minecraftVersion')}
         aside={

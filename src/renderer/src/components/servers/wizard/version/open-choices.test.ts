@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { changeWizardConfig, getInitialServerConfig, hasAllVersions } from '#shared/rules/wizard-config';
 import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
-import { choosingGame, openChoices, problemIn } from './open-choices';
+import { choosingGame, hasServerFor, openChoices, problemIn } from './open-choices';
 import { VERSION_SOURCES } from './sources';
 import type { VersionLists } from './useVersionLists';
 
@@ -20,6 +20,10 @@ const listsOf = (type: ServerType, games = GAMES): VersionLists => ({
       entries: [3, 2, 1].map((value) => ({ value, label: String(value), stable: value < 3 })),
     },
   })),
+});
+const withoutPrograms = ({ games, programs }: VersionLists): VersionLists => ({
+  games,
+  programs: programs.map((program) => ({ ...program, list: { entries: [] } })),
 });
 const anything = () => true;
 
@@ -84,4 +88,15 @@ test('while nobody tells what there is, choices stay, and the reason is known', 
   expect(problemIn(lists, '1.20.6')).toEqual({ kind: 'unanswered', reason: 'offline' });
   expect(problemIn({ ...lists, games: { entries: GAMES, problem: 'offline' } }, '1.20.6')).toBeUndefined();
   expect(problemIn(listsOf('paper'), '1.21.2')).toEqual({ kind: 'missing' });
+});
+
+test.each<[string, ServerType, VersionLists, boolean]>([
+  ['it is among those that there are', 'vanilla', listsOf('vanilla'), true],
+  ['a world comes from a version without a server', 'vanilla', listsOf('vanilla', []), false],
+  ['no loader was made for it', 'forge', withoutPrograms(listsOf('forge')), false],
+  ['the answer is on its way', 'vanilla', { games: {}, programs: [] }, false],
+  ['nobody answers', 'vanilla', { games: { problem: 'offline' }, programs: [] }, true],
+  ['there is no choice', 'bedrock', { games: {}, programs: [] }, true],
+])('whether a server can be made where %s', (_case, type, lists, can) => {
+  expect(hasServerFor(type, lists, '1.21.4')).toBe(can);
 });

@@ -17,6 +17,9 @@ const GAME_MODES = {
   Spectator: { icon: Eye, label: 'setup.world.gameModeSpectator' },
 } as const;
 
+/** What the host says where a world does not tell. */
+const UNKNOWN_VERSION: WorldInfo['version'] = 'Unknown';
+
 const ROW = 'flex h-15 w-full shrink-0 scroll-mb-10 items-center gap-3 rounded-lg px-2 text-left';
 
 /** The player's worlds, and the way to another one. */
@@ -128,7 +131,9 @@ function WorldRow({ name, detail, version, world, isChosen, isTabStop, onChoose 
           </span>
           {version && (
             <span className="shrink-0 text-xs/5 text-muted">
-              {t('setup.worldSelector.version', { version })}
+              {version === UNKNOWN_VERSION
+                ? t('setup.worldSelector.versionUnknown')
+                : t('setup.worldSelector.version', { version })}
             </span>
           )}
         </span>

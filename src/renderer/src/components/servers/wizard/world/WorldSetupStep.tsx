@@ -10,13 +10,13 @@ import { VersionChoice } from '../version/VersionChoice';
 import { ManualWorldImportCard } from './ManualWorldImportCard';
 import { MinecraftWorldSelector } from './MinecraftWorldSelector';
 import { NewWorldFields } from './NewWorldFields';
-import { useWorldImport } from './useWorldImport';
+import { choosingVersionOfWorld, useWorldImport } from './useWorldImport';
 import { WorldImportWarnings } from './WorldImportWarnings';
 
 /** The server's world: a new one, or one of the player's own that comes along. */
 export function WorldSetupStep() {
   const { t } = useTranslation('setup');
-  const { selectedTab, setSelectedTab } = useWorldSetupStore();
+  const { selectedTab, setSelectedTab, importedWorldVersion } = useWorldSetupStore();
   const panelId = useId();
   const isImport = selectedTab === 'import';
   const worldImport = useWorldImport(isImport);
@@ -25,7 +25,11 @@ export function WorldSetupStep() {
   const changeTab = (tab: typeof selectedTab) => {
     const { config, updateConfig } = useServerConfigStore.getState();
     setSelectedTab(tab);
-    updateConfig({ importedWorld: tab === 'import' && Boolean(config.worldPath) });
+    const importedWorld = tab === 'import' && Boolean(config.worldPath);
+    updateConfig({
+      importedWorld,
+      ...(importedWorld && choosingVersionOfWorld(config, importedWorldVersion)),
+    });
   };
 
   return (

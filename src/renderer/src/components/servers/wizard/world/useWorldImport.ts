@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { choosingGameVersion, wizardServerTypeOf } from '#shared/rules/wizard-config';
 import type { AcceptedWorld, WorldInfo } from '#shared/types/contract/servers/worlds';
+import type { WizardConfig } from '#shared/types/wizard-config';
 import { host } from '../../../../lib/host';
 import type { TextKey } from '../../../../locales/keys';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -39,14 +40,16 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
  * The server runs the version that its world was played with; where nothing tells which, the user says it. A pack has its
  * own, and of Bedrock there is only one.
  */
+export const choosingVersionOfWorld = (config: WizardConfig, version: string | undefined) =>
+  config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
+
 function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): void {
   const { config, updateConfig } = useServerConfigStore.getState();
-  const isFree = config.serverType !== 'bedrock' && !config.isModpack;
   updateConfig({
     worldPath,
     worldName,
     importedWorld: true,
-    ...(isFree && choosingGameVersion(config, minecraftVersion)),
+    ...choosingVersionOfWorld(config, minecraftVersion),
   });
   useWorldSetupStore.getState().setImportedWorldVersion(minecraftVersion);
 }

@@ -1,0 +1,62 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { installGame } from '../sandbox/game';
+import { modrinth } from '../sandbox/stand-ins/modrinth';
+import { type RunningApplication, TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+vi.setConfig({ testTimeout: 90_000 });
+
+let user: TestUser;
+let world: OutsideWorld;
+let application: RunningApplication;
+beforeEach(async () => {
+  user = new TestUser();
+  world = await OutsideWorld.start(user, [modrinth()]);
+});
+afterEach(async () => {
+  application.process.kill('SIGTERM'); // it ends the server
+  await application.exited;
+  await user.leave();
+  await world.stop();
+});
+
+it('asks whoever starts a server without its mods, wherever they do, and starts it when they insist', async () => {
+  const serverPath = join(user.home, 'servers', 'modded');
+  await installGame(serverPath);
+  mkdirSync(join(serverPath, 'mods'));
+  mkdirSync(user.userData, { recursive: true });
+  const mod = { type: 'mod', source: 'modrinth', id: 'Gone', name: 'Gone Blocks', fileName: 'gone.jar' };
+  const server = { id: 'modded', name: 'Modded', serverPath, serverType: 'vanilla', ram: 256 };
+  const record = { ...server, required_mods: [{ ...mod, versionId: 'NoSuchVersion' }] };
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([record]));
+
+  const opened = await user.open({ env: world.env });
+  application = opened.application;
+  const { page } = opened;
+  const question = page
+    .getByRole('region', { name: 'Notifications' })
+    .getByText(/mods that are missing.*Gone Blocks/);
+  const insist = () => page.getByRole('button', { name: 'Start anyway' }).click();
+  const card = page.getByRole('article').filter({ hasText: 'Modded' });
+
+  await card.getByRole('button', { name: 'Start' }).click();
+  await question.waitFor();
+  await insist();
+  await card.getByText('Online').waitFor();
+  expect(await question.count()).toBe(0);
+
+  await card.getByRole('button', { name: 'More actions' }).click();
+  await page.getByRole('menuitem', { name: 'Restart' }).click();
+  await question.waitFor();
+  await card.getByText('Did not start').waitFor();
+
+  await page.getByRole('button', { name: 'Modded', exact: true }).press('Enter');
+  await page.getByRole('heading', { level: 1, name: 'Modded' }).waitFor();
+  await page.getByRole('button', { name: 'Start', exact: true }).click();
+  await question.waitFor();
+  await page.waitForTimeout(700);
+  await insist();
+  await page.getByText('Online', { exact: true }).first().waitFor();
+});
