@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** From the ground up: a place may import those below it and its own, `beside` only its own and what is below. */
+/** From the ground up: a place may import its own and those below it. */
 const FLOORS = [
   ['src/shared'],
   ['src/node'],
@@ -17,6 +17,14 @@ const FLOORS = [
   ['src/main/roads', 'src/main/lifecycle'],
   ['src/main/index.ts'],
 ];
+/** The same for the window. */
+const WINDOW_FLOORS = [
+  ['lib', 'locales'],
+  ['stores', 'hooks'],
+  ['components/ui'],
+  ['components/app', 'components/content', 'components/servers'],
+  ['app', 'main.tsx'],
+].map((places) => places.map((place) => `src/renderer/src/${place}`));
 /** Programs of their own: beside `shared` (and `node`, for the service) they see nothing of the others. */
 const APART = {
   'mc_server/src': ['src/shared', 'src/node'],
@@ -62,14 +70,18 @@ for (const file of files) {
 }
 
 const faults = [];
-const floorOf = (file) => FLOORS.findIndex((places) => places.some((place) => isWithin(file, place)));
+const floorOf = (file, floors = FLOORS) =>
+  floors.findIndex((places) => places.some((place) => isWithin(file, place)));
+const standsInWindow = (file) => floorOf(file, WINDOW_FLOORS) >= 0;
 const familyOf = (file) => FAMILIES.map((family) => family.exec(file)?.[0]).find(Boolean);
 for (const [file, targets] of imports) {
   const apart = Object.keys(APART).find((place) => isWithin(file, place));
   for (const other of targets) {
-    const mayImport = apart
-      ? [apart, ...APART[apart]].some((place) => isWithin(other, place))
-      : floorOf(other) >= 0 && floorOf(other) <= floorOf(file);
+    const floors = standsInWindow(file) && standsInWindow(other) ? WINDOW_FLOORS : FLOORS;
+    const mayImport =
+      apart && floors === FLOORS
+        ? [apart, ...APART[apart]].some((place) => isWithin(other, place))
+        : floorOf(other, floors) >= 0 && floorOf(other, floors) <= floorOf(file, floors);
     if (!mayImport) faults.push(`${file} imports ${other}, which does not stand below it`);
     const family = familyOf(other);
     if (family && family !== familyOf(file) && other !== `${family}/index.ts` && other !== `${family}.ts`) {

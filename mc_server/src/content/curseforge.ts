@@ -23,6 +23,8 @@ const NEEDS_BROWSER = 'CF_REQUIRES_BROWSER_RESOLUTION:';
 
 export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text);
 
+export const needsBrowser = (reason: string): boolean => reason.includes(NEEDS_BROWSER);
+
 /** Puts a file of CurseForge into a folder and answers its path. Some authors allow downloads by browsers alone. */
 export async function fetchCurseForgeFile(
   { fileId, fileName, downloadUrl }: CurseForgeFileRequest,

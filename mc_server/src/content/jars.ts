@@ -2,6 +2,7 @@ import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
+import type { Failure } from '#shared/texts/failures';
 import type { InstalledJar, MissingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import type { PluginRow } from '#shared/types/prepare-request';
@@ -16,7 +17,7 @@ import {
   removeInstalledJar,
 } from '../jars';
 import { logWarn } from '../log';
-import { fetchCurseForgeFile } from './curseforge';
+import { fetchCurseForgeFile, needsBrowser } from './curseforge';
 import { curseForgeFileId, isFileName } from './rows';
 
 /** Mods and plugins: the same work in two folders, with words of their own. */
@@ -125,14 +126,25 @@ export async function noteModpackJars(paths: readonly string[]): Promise<void> {
   for (const jar of installed) await removeOlderBuilds(jar, earlier);
 }
 
+/** How Node words what has failed on this computer, such as "ENOSPC: no space left on device". */
+const OF_DISK = /\bE[A-Z]{3,}: /;
+
 /** Some of the jars that were asked for could not be had. The others are in their places. */
 export class MissingJars extends Error {
+  /** Nothing where a reason says more: that the host can still fetch a jar, or that the disk is full. */
+  readonly failure?: Failure;
+
   constructor(
     kind: JarKind,
     readonly jars: readonly MissingJar[],
     reasons: readonly string[],
   ) {
     super([`Failed to install ${kind.noun}(s):`, ...reasons].join('\n'));
+    if (reasons.some((reason) => needsBrowser(reason) || OF_DISK.test(reason))) return;
+    this.failure = {
+      code: 'contentNotDownloaded',
+      values: { names: jars.map(({ name }) => name).join(', ') },
+    };
   }
 }
 

@@ -131,7 +131,10 @@ describe('the mods of a server', () => {
     ];
     await expect(
       syncRequiredMods({ required_mods: [...gone, lantern], rowsFrom: 'record' }),
-    ).rejects.toMatchObject({ jars: gone.map(({ fileName }) => ({ kind: 'mod', fileName })) });
+    ).rejects.toMatchObject({
+      jars: gone.map(({ fileName }) => ({ kind: 'mod', fileName })),
+      failure: { code: 'contentNotDownloaded', values: { names: 'gone.jar, custom.jar, unknown.jar' } },
+    });
     expect(names('mods')).toEqual(['lantern.jar']);
   });
 

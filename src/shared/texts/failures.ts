@@ -90,7 +90,9 @@ export const FAILURES = {
   javaCannotRun:
     'The Java at {{path}} does not run on this computer. Choose another Java for the server, or install this one again.',
   requiredModsMissing:
-    '{{server}} needs mods that are missing and could not be downloaded: {{mods}}. Without them its world would lose their blocks and items. Check your internet connection and start it again.',
+    '{{server}} needs mods that are missing and could not be downloaded: {{mods}}. Without them its world would lose their blocks and items. Check your internet connection and start it again, or add them anew in its mods.',
+  contentNotDownloaded:
+    'This could not be downloaded: {{names}}. Check your internet connection and try again, or choose other versions of it.',
   bedrockNotOnThisSystem:
     'The game vendor makes Bedrock servers for Windows and Linux only. Choose a Paper server with Geyser: Bedrock players can join that one too.',
   geyserUnavailable:

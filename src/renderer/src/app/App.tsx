@@ -1,6 +1,7 @@
 import { Tooltip } from 'radix-ui';
 import { Suspense, useEffect } from 'react';
 import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
+import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/app/ToastLogger';
 import { ServersList } from '../components/servers/list/ServersList';
@@ -19,7 +20,6 @@ import { COMPONENTS_PATH, ComponentsPage } from './development-screens';
 import { initializeGlobalEventListeners } from './global-event-listeners';
 import { MainAppShell } from './MainAppShell';
 import { NavigationHandler } from './NavigationHandler';
-import { ScreenBoundary } from './ScreenBoundary';
 import { markRendererReady } from './show-handshake';
 import { useSavedLanguage } from './useSavedLanguage';
 import { whenPainted } from './when-painted';

@@ -1,6 +1,6 @@
 import { Outlet, useLocation } from 'react-router';
+import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { AppMainSidebar } from './AppMainSidebar';
-import { ScreenBoundary } from './ScreenBoundary';
 
 /** The rail and the screen beside it. The shell stands still; each screen scrolls inside itself. */
 export function MainAppShell() {

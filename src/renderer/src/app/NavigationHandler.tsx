@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
 import { host } from '../lib/host';
-import { openServerDashboard } from '../lib/server-dashboard';
+import { openServerDashboard } from '../stores/server-dashboard';
 import { useDevelopmentScreens } from './development-screens';
 
 /** Follows the user who picked a server outside of the window. */

@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CreationNews } from '#shared/types/contract/servers/creation';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import { statusOfStep } from '../components/servers/creation/install-state';
+import { statusOfStep } from './install-state';
 
 type Listener = (payload: object) => void;
 interface Request {
@@ -156,6 +156,14 @@ it('gathers the lines of a console and keeps the last 500', () => {
   for (let line = 0; line < 500; line++) tell(serverId, { kind: 'console', message: `${line}` });
   vi.advanceTimersByTime(100);
   expect([textsOf().length, textsOf()[0], textsOf().at(-1)]).toEqual([500, '0', '499']);
+});
+
+it('has what the control service does in every language', () => {
+  const { serverId } = begin();
+  const phrase = { code: 'checkingJavaUpdates', values: { major: 21 } };
+  emit('server-console-output', { serverId, message: 'Checking for Java 21 patch updates', phrase });
+  vi.advanceTimersByTime(100);
+  expect(installation(serverId).consoleMessages).toMatchObject([{ phrase }]);
 });
 
 it('keeps the last words of a creation that fails, and leaves later ones to others', async () => {

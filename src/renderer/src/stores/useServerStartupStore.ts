@@ -8,6 +8,10 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { toastFailure } from '../lib/failure-text';
+import { host } from '../lib/host';
+import { t } from '../locales/i18n';
+import { failureIn } from '../locales/useHostTexts';
 import {
   begunAgain,
   createInitialInstallState,
@@ -19,11 +23,7 @@ import {
   withDetails,
   withLines,
   withNews,
-} from '../components/servers/creation/install-state';
-import { toastFailure } from '../lib/failure-text';
-import { host } from '../lib/host';
-import { t } from '../locales/i18n';
-import { failureIn } from '../locales/useHostTexts';
+} from './install-state';
 
 export const MAX_INSTALLATIONS = 3;
 

@@ -88,7 +88,9 @@ export const esFailures: Translated<typeof FAILURES> = {
   javaCannotRun:
     'El Java de {{path}} no funciona en este equipo. Elige otro Java para el servidor o vuelve a instalar este.',
   requiredModsMissing:
-    '{{server}} necesita mods que faltan y no se pudieron descargar: {{mods}}. Sin ellos, su mundo perdería sus bloques y objetos. Comprueba tu conexión a internet e inícialo de nuevo.',
+    '{{server}} necesita mods que faltan y no se pudieron descargar: {{mods}}. Sin ellos, su mundo perdería sus bloques y objetos. Comprueba tu conexión a internet e inícialo de nuevo, o vuelve a añadirlos en sus mods.',
+  contentNotDownloaded:
+    'Esto no se pudo descargar: {{names}}. Comprueba tu conexión a internet e inténtalo de nuevo, o elige otras versiones.',
   bedrockNotOnThisSystem:
     'El desarrollador del juego solo ofrece servidores Bedrock para Windows y Linux. Elige un servidor Paper con Geyser: los jugadores de Bedrock también pueden unirse a él.',
   geyserUnavailable:

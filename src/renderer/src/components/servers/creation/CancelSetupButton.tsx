@@ -1,7 +1,7 @@
 import { useTranslation } from '../../../locales/useTranslation';
+import type { InstallState } from '../../../stores/install-state';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Button } from '../../ui/Button';
-import type { InstallState } from './install-state';
 
 /** Ends a creation at any point; nothing is left of it. */
 export function CancelSetupButton({ install }: { readonly install: InstallState }) {

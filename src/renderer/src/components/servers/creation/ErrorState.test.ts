@@ -2,9 +2,9 @@ import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { beforeAll, expect, it } from 'vitest';
 import { textsReady } from '../../../locales/i18n';
+import { createInitialInstallState, failed } from '../../../stores/install-state';
 import { ErrorState } from './ErrorState';
 import { errorReport } from './error-report';
-import { createInitialInstallState, failed } from './install-state';
 
 beforeAll(() => textsReady);
 

@@ -1,12 +1,12 @@
 import { CircleAlert, RotateCw } from 'lucide-react';
 import { formatErrorCode, PREP_ONLY_CATEGORIES } from '../../../lib/creation-errors';
 import { useTranslation } from '../../../locales/useTranslation';
+import type { InstallState } from '../../../stores/install-state';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { CopyReportButton } from './CopyReportButton';
 import { errorReport } from './error-report';
-import type { InstallState } from './install-state';
 import { useFailureTexts } from './useFailureTexts';
 
 /** Why a server could not be created, and the way on. */

@@ -4,10 +4,10 @@ import { SCROLL_BOTTOM_THRESHOLD } from '../../../lib/console-limits';
 import { cx } from '../../../lib/cx';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
+import type { InstallState, StartupConsoleMessage } from '../../../stores/install-state';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Button } from '../../ui/Button';
 import { ScrollArea } from '../../ui/ScrollArea';
-import type { InstallState, StartupConsoleMessage } from './install-state';
 import { useFailureTexts } from './useFailureTexts';
 
 interface Props {

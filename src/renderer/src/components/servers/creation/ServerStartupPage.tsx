@@ -1,8 +1,8 @@
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
-import { ScreenBoundary } from '../../../app/ScreenBoundary';
 import { ROUTES } from '../../../lib/routes';
-import { openServerDashboard } from '../../../lib/server-dashboard';
+import { openServerDashboard } from '../../../stores/server-dashboard';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { ScreenBoundary } from '../../app/ScreenBoundary';
 import { ServerStartupScreen } from './ServerStartupScreen';
 
 /** Follows the creation that the address names. One that was cancelled, or is not known, leads home. */

@@ -4,9 +4,9 @@ import type { Stage } from '#shared/texts/stages';
 import { cx } from '../../../lib/cx';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
+import type { StatusDetails, StepStatus } from '../../../stores/install-state';
 import { Progress } from '../../ui/Progress';
 import { Spinner } from '../../ui/Spinner';
-import type { StatusDetails, StepStatus } from './install-state';
 
 interface Props {
   readonly step: Stage;

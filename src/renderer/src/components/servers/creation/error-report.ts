@@ -1,4 +1,4 @@
-import type { StartupConsoleMessage } from './install-state';
+import type { StartupConsoleMessage } from '../../../stores/install-state';
 
 interface Shown {
   readonly title: string;

@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
+import type { InstallState } from '../../../stores/install-state';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
-import type { InstallState } from './install-state';
 
 interface NamedServer {
   readonly id: string;

@@ -1,5 +1,5 @@
 import { useHostTexts } from '../../../locales/useHostTexts';
-import type { InstallFailure } from './install-state';
+import type { InstallFailure } from '../../../stores/install-state';
 
 /** Why a creation has failed, in the user's language. */
 export function useFailureTexts() {

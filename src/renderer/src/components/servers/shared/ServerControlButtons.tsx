@@ -1,8 +1,8 @@
 import { Ellipsis, Play, Square, X } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import { useLiveStatus } from '../../../hooks/server-hooks';
-import { openServerDashboard } from '../../../lib/server-dashboard';
 import { useTranslation } from '../../../locales/useTranslation';
+import { openServerDashboard } from '../../../stores/server-dashboard';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';

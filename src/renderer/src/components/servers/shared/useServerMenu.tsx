@@ -11,8 +11,8 @@ import {
 import { useNavigate } from 'react-router';
 import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
-import { openServerDashboard } from '../../../lib/server-dashboard';
 import { useTranslation } from '../../../locales/useTranslation';
+import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import type { MenuEntry } from '../../ui/menu-entries';
 import { editServer } from '../edit/edited-server';

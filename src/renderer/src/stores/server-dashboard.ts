@@ -1,6 +1,6 @@
-import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../stores/useUIStateStore';
-import type { ServerDashboardTab } from './dashboard-tabs';
-import { ROUTES } from './routes';
+import type { ServerDashboardTab } from '../lib/dashboard-tabs';
+import { ROUTES } from '../lib/routes';
+import { navigateWithDashboardLeaveGuard, useUIStateStore } from './useUIStateStore';
 
 export function buildServerDashboardPath(serverId: string, tab?: ServerDashboardTab): string {
   return `${ROUTES.dashboard}?${new URLSearchParams({ serverId, ...(tab && { tab }) })}`;

@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react';
-import { FailedState } from '../components/ui/FailedState';
-import { useTranslation } from '../locales/useTranslation';
+import { useTranslation } from '../../locales/useTranslation';
+import { FailedState } from '../ui/FailedState';
 
 interface Props {
   readonly children: ReactNode;
