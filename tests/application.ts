@@ -9,13 +9,17 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 /** Tests and benchmarks run in the project's folder, wherever their own code was built to. */
 const ROOT = process.cwd();
 
+/** Below those that the system gives away by itself, to other tests and to every connection. */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  if (address === null || typeof address === 'string') throw new Error('The system gave no port');
-  return address.port;
+  for (;;) {
+    const port = 12_000 + Math.floor(Math.random() * 18_000);
+    const server = createServer();
+    const isFree = await new Promise<boolean>((resolve) => {
+      server.once('error', () => resolve(false));
+      server.listen(port, () => server.close(() => resolve(true)));
+    });
+    if (isFree) return port;
+  }
 }
 
 export interface LaunchOptions {

@@ -18,6 +18,26 @@ afterEach(async () => {
   await world.stop();
 });
 
+it('keeps a notice while a page waits for the right file, and can cancel it there', async () => {
+  const { page } = await user.open({ env: world.env });
+  const answer = page.evaluate(() => {
+    const { hostBridge } = globalThis as unknown as { hostBridge: HostBridge };
+    return hostBridge.openCurseforgeDownloadBrowser({
+      slug: 'crooked-tower',
+      modName: 'Crooked Tower',
+      context: 'cache',
+      latestFiles: [{ id: 5_100_003 }],
+    });
+  });
+  const notice = page.locator('[data-sonner-toast]');
+  await notice.getByText('Another file came from CurseForge').waitFor();
+  expect(await notice.count()).toBe(1);
+  expect(await notice.innerText()).toContain('crooked-tower-1.0.jar');
+  await notice.getByRole('button', { name: 'Cancel' }).click();
+  expect(await answer).toEqual({ success: false, fileID: 5_100_003 });
+  await notice.waitFor({ state: 'detached' });
+});
+
 it('makes a server with mods of CurseForge, one of which only a browser may fetch', async () => {
   const { page } = await user.open({ env: world.env });
   const serverDirectory = join(user.home, 'servers', 'gates');

@@ -1,6 +1,7 @@
 import { access, readdir, readFile, rm, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { extractZip as unpack } from '#node/archive';
+import { contentRoot } from '#node/content-root';
 import { seconds } from '#node/durable';
 import { copyTree } from '#node/folders/copy';
 import { replaceFile } from '#node/safe-file';
@@ -22,16 +23,9 @@ export async function listFilesRecursive(folder: string): Promise<string[]> {
   return files;
 }
 
-/** Packs often wrap their content in a folder or two of its own. What systems add beside it does not count. */
-async function contentRoot(folder: string): Promise<string> {
-  let root = folder;
-  for (let depth = 0; depth < 2; depth++) {
-    const entries = await readdir(root, { withFileTypes: true });
-    const [only, ...others] = entries.filter(({ name }) => !name.startsWith('__') && name !== '.DS_Store');
-    if (!only?.isDirectory() || others.length > 0) break;
-    root = join(root, only.name);
-  }
-  return root;
+async function listFolder(folder: string) {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries.map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() }));
 }
 
 export interface ExtractZipOptions {
@@ -54,7 +48,7 @@ export async function extractZip(
   try {
     await rm(scratch, { recursive: true, force: true });
     await unpack(zipPath, scratch, { signal });
-    const root = await contentRoot(scratch);
+    const root = join(scratch, await contentRoot((inner) => listFolder(join(scratch, inner))));
     files = (await listFilesRecursive(root)).map((file) => normalizeRelPath(relative(root, file)));
     await copyTree(root, targetDir, { signal });
   } finally {

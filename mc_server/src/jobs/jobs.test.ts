@@ -9,7 +9,11 @@ const stage = setStage();
 
 const open = () => TestService.startForTest(stage.serverDir);
 
-const inFolder = () => readdirSync(stage.serverDir).sort();
+/** What the job has made, without the service's own notes. */
+const inFolder = () =>
+  readdirSync(stage.serverDir)
+    .filter((name) => name !== '.vezorivarive')
+    .sort();
 
 async function post(service: TestService, request: object, kind = 'create'): Promise<string> {
   const { status, body } = await service.post(`/${kind}`, request);

@@ -158,6 +158,21 @@ export const FAILURES = {
   serverMustRun: '{{server}} is not running. Start it first.',
   taskNotFound: 'Task {{taskId}} not found',
   curseForgeNotSetUp: 'This application has no access to CurseForge. Choose from Modrinth instead.',
+  curseForgeOtherFile:
+    '{{file}} came, but its content is not what CurseForge announces for {{name}}. Press the download button on the page again. If the same file comes, cancel and choose another version.',
+  curseForgeDownloadBroken:
+    'The download of {{name}} ended before the file was complete. Try it again, and leave the CurseForge page open until it closes by itself.',
+  curseForgeNotFetched:
+    'CurseForge download was not completed for {{name}}. Try it again and download the file on the page that opens, or choose something else.',
+  curseForgePackFileNotFetched:
+    'CurseForge download was not completed for {{name}} (fileId={{fileId}}). Use the browser window to download the file, then retry setup.',
+  curseForgeExtraWithoutSource:
+    'CurseForge "{{name}}" has no working download URL from the API for file {{fileId}}. Try another file or install from the CurseForge page in the app.',
+  curseForgeModWithoutSource:
+    'CurseForge mod "{{name}}" has no working download URL from the API for file {{fileId}}. Try another version or install from the CurseForge page in the app.',
+  curseForgePluginWithoutSource:
+    'CurseForge plugin "{{name}}" has no working download URL from the API for file {{fileId}}. Try another version or install from the CurseForge page in the app.',
+  curseForgePackWithoutSource: 'CurseForge server pack download failed for {{name}}',
   notAJar: 'Only .jar files are supported (found: {{file}})',
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:

@@ -1,6 +1,7 @@
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
+import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
 import { host } from '../lib/host';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
@@ -51,6 +52,7 @@ export function initializeGlobalEventListeners(): () => void {
     until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
     until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
+    until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

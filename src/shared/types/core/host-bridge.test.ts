@@ -14,8 +14,8 @@ test('the channel table and the lists of the generic calls are complete, without
   };
   const sizes = Object.entries(tables).map(([name, list]) => [name, list.length, new Set(list).size]);
   expect(sizes).toEqual([
-    ['IPC_CHANNELS', 345, 345],
-    ['INVOKE_LIST', 268, 268],
+    ['IPC_CHANNELS', 346, 346],
+    ['INVOKE_LIST', 269, 269],
     ['ON_LIST', 66, 66],
     ['REMOVE_ALL_LIST', 33, 33],
     ['SEND_LIST', 20, 20],

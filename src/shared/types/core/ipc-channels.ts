@@ -194,6 +194,7 @@ const REQUEST_CHANNELS = {
   CURSEFORGE_SEARCH: 'curseforge-search',
   OPEN_CURSEFORGE_DOWNLOAD: 'open-curseforge-download',
   OPEN_CURSEFORGE_DOWNLOAD_BROWSER: 'open-curseforge-download-browser',
+  CANCEL_CF_BROWSER_DOWNLOADS: 'cancel-cf-browser-downloads',
   GET_CF_CACHED_MODS: 'get-cf-cached-mods',
   CLEAR_CF_CACHE: 'clear-cf-cache',
   DELETE_CF_CACHED_FILE: 'delete-cf-cached-file',

@@ -22,7 +22,7 @@ beforeEach(async () => {
   file = join(folder, 'local_error_ring_buffer.json');
   failures = new ErrorRingBufferService(folder, '1.2.3');
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 const record = (message: string) =>
   failures.recordFailure({ category: 'backup', code: 'X', correlationId: 'backup_1', error: message });

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { entryPath } from '#node/archive';
 import { type Digests, isInPlace } from '#node/download';
+import { FailureError, failureOf } from '#node/failure';
 import { replaceFileWith } from '#node/safe-file';
 import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/curseforge';
 import type { openForeignWindow, WindowDownload } from '../../../shell';
@@ -26,7 +27,7 @@ export interface SavedDownload {
 }
 
 interface DownloadEnd {
-  readonly phase: 'complete' | 'failed' | 'cancelled';
+  readonly phase: 'complete' | 'cancelled';
   readonly fileName?: string;
   readonly saved?: SavedDownload;
 }
@@ -72,19 +73,27 @@ export function paced(tell: (percent: number | undefined) => void, now = () => p
 
 let lastId = 0;
 
+/** Closes a page that is open, by the number of its download. */
+const openPages = new Map<number, () => void>();
+
+/** A download that has ended meanwhile stays as it is. */
+export const cancelBrowserDownload = (downloadId: number): void => openPages.get(downloadId)?.();
+
 /**
  * Lets the user fetch a file in a window of its own, which shows nothing but CurseForge. Answers nothing when the user
- * closes it. The window stays open until the right file has come, however long that takes.
+ * closes it or the signal is aborted. The window stays open until the right file has come, however long that takes.
  */
 export async function downloadInBrowser(
   { pageUrl, label, folder, digests = {}, signal }: BrowserDownloadRequest,
   { openWindow, tell, scratch }: BrowserDownloadParts,
 ): Promise<SavedDownload | undefined> {
+  if (signal?.aborted) return undefined;
   lastId += 1;
   const downloadId = lastId;
-  const say = (phase: CfBrowserDownloadStatus['phase'], more: object = {}) =>
-    tell({ phase, downloadId, label, ...more });
-  signal?.throwIfAborted();
+  const say = (
+    phase: CfBrowserDownloadStatus['phase'],
+    more: Pick<CfBrowserDownloadStatus, 'fileName' | 'percent' | 'failure'> = {},
+  ) => tell({ phase, downloadId, label, ...more });
   await mkdir(scratch, { recursive: true });
   const downloadDir = await mkdtemp(join(scratch, 'window-'));
 
@@ -111,16 +120,24 @@ export async function downloadInBrowser(
       allowedHosts: cfHosts(),
     });
     const close = () => void window.close();
+    openPages.set(downloadId, close);
     signal?.addEventListener('abort', close, { once: true });
+    if (signal?.aborted) close(); // while the window was opening
     say('waiting');
     try {
       const { saved, ...end } = await new Promise<DownloadEnd>((resolve, reject) => {
         const followed = new Map<string, ReturnType<typeof paced>>();
         let keeping: Promise<void> = Promise.resolve();
+        const fail = (fileName: string, error: unknown) => {
+          say('failed', { fileName, failure: failureOf(error) });
+          reject(error);
+        };
         window.onDownload((download) => {
           const fileName = nameToKeep(download);
           if (!fileName) return;
-          if (download.state === 'cancelled') return resolve({ phase: 'failed', fileName });
+          if (download.state === 'cancelled') {
+            return fail(fileName, new FailureError('curseForgeDownloadBroken', { name: label }));
+          }
           if (download.state === 'running') {
             const follow =
               followed.get(download.id) ?? paced((percent) => say('downloading', { fileName, percent }));
@@ -128,11 +145,12 @@ export async function downloadInBrowser(
             return follow(download);
           }
           keeping = keep(download.path ?? '', fileName).then(
-            (file) => (file ? resolve({ phase: 'complete', fileName, saved: file }) : say('waiting')),
-            (error) => {
-              say('failed', { fileName });
-              reject(error);
+            (file) => {
+              if (file) return resolve({ phase: 'complete', fileName, saved: file });
+              const { failure } = new FailureError('curseForgeOtherFile', { file: fileName, name: label });
+              say('waiting', { failure });
             },
+            (error) => fail(fileName, error),
           );
         });
         // A file that has come in time counts.
@@ -141,6 +159,7 @@ export async function downloadInBrowser(
       say(end.phase, end.fileName === undefined ? {} : { fileName: end.fileName });
       return saved;
     } finally {
+      openPages.delete(downloadId);
       signal?.removeEventListener('abort', close);
       await window.close();
     }

@@ -39,9 +39,9 @@ const curseForge = webApi();
 const standIns = [curseForge, connectivity()];
 const page = new WatchingWindow(receiveFromPage);
 const ask = (channel: string, ...args: unknown[]) => page.ask(channel, ...args);
+const statuses = () => page.heard<CfBrowserDownloadStatus>('cf-browser-download-status');
 const phases = () =>
-  page
-    .heard<CfBrowserDownloadStatus>('cf-browser-download-status')
+  statuses()
     .map(({ phase }) => phase)
     .filter((phase, index, all) => phase !== all[index - 1]);
 const pagesAsked = () => curseForge.requests.filter(({ path }) => path.startsWith('/minecraft/'));
@@ -116,18 +116,51 @@ test('what only browsers may fetch comes through a window, into the folder of th
   expect(phases()).toEqual(['waiting', 'downloading', 'complete']);
 });
 
-test('another file than the wanted one is not taken, and the user can give up', async () => {
-  const tower = { ...gates, latestFiles: [{ id: 5_100_003 }] };
-  const answer = ask('open-curseforge-download-browser', tower);
-  await page.until(() => phases().at(-1) === 'waiting' && phases().length > 1);
+/** As a click on its cross does. */
+async function closePage() {
   const targets = await stage.command<{ targetInfos: { targetId: string; url: string }[] }>(
     'Target.getTargets',
   );
   const shown = targets.targetInfos.find(({ url }) => url.startsWith(curseForge.url));
   await stage.command('Target.closeTarget', { targetId: shown?.targetId });
+}
+
+test.each<[string, () => Promise<unknown>]>([
+  ['closes the page', closePage],
+  [
+    'cancels the download',
+    () => ask('cancel-cf-browser-downloads', { downloadId: statuses().at(-1)?.downloadId }),
+  ],
+  ['leaves the wizard', () => ask('cancel-cf-browser-downloads', { context: 'cache' })],
+])('another file than the wanted one is told and not taken, until the player %s', async (_how, giveUp) => {
+  const tower = { ...gates, latestFiles: [{ id: 5_100_003 }] };
+  const answer = ask('open-curseforge-download-browser', tower);
+  await page.until(() => phases().at(-1) === 'waiting' && phases().length > 1);
+  expect(statuses().at(-1)?.failure).toEqual({
+    code: 'curseForgeOtherFile',
+    values: { file: 'crooked-tower-1.0.jar', name: 'Gates' },
+  });
+  await giveUp();
   expect(await answer).toEqual({ success: false, fileID: 5_100_003 });
   expect(phases().at(-1)).toBe('cancelled');
   expect(await ask('get-cf-cached-mods')).toEqual({ success: true, mods: [] });
+});
+
+test('leaving the wizard ends its downloads alone, also those whose page is yet to open', async () => {
+  const wanted = { ...gates, latestFiles: [{ id: 5_100_003 }] };
+  const ofWizard = ask('open-curseforge-download-browser', wanted);
+  const ofServer = enrichCurseForgeModEntriesForMcServer([
+    { source: 'curseforge', name: 'Tower', versionId: '5100003' },
+  ]);
+  ofServer.catch(() => {});
+  await ask('cancel-cf-browser-downloads', { context: 'cache' });
+  expect(await ofWizard).toEqual({ success: false, fileID: 5_100_003 });
+  await page.until(() => statuses().some(({ failure }) => failure));
+  expect(new Set(statuses().map(({ label }) => label))).toEqual(new Set(['Tower']));
+  await closePage();
+  await expect(ofServer).rejects.toMatchObject({
+    failure: { code: 'curseForgeNotFetched', values: { name: 'Tower' } },
+  });
 });
 
 test('everything for a new server gets a source that works, and nobody fetches a file twice', async () => {

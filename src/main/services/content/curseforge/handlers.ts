@@ -10,6 +10,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { getServerRecord, getServersPath } from '../../servers/list';
 import { type CfContentFile, cfProjectTypeOf, curseForgeCatalogue } from '../catalogues';
+import { cancelBrowserDownload } from './browser-download';
 import { creationCache, openCfBrowserDownload } from './by-hand';
 import { installPackOnServer } from './pack-to-server';
 import { downloadPageOf } from './site';
@@ -44,6 +45,9 @@ async function noteInCache(request: CfDownloadRequest, fileID: number, fileName:
 const lookUp = (fileId: number): Promise<CfContentFile | undefined> =>
   curseForgeCatalogue.file(String(fileId)).catch(() => undefined);
 
+/** Aborted when the player leaves the wizard: nobody waits for what was being fetched for it. */
+let visit = new AbortController();
+
 const isRefusal = (error: unknown) =>
   error instanceof HttpError && error.status < 500 && error.status !== 429;
 
@@ -77,6 +81,7 @@ export function registerDownloads(): void {
   });
 
   handle(IPC_CHANNELS.OPEN_CURSEFORGE_DOWNLOAD_BROWSER, async (_event, request) => {
+    const signal = request.context === CACHE ? visit.signal : undefined;
     try {
       const [file] = request.latestFiles ?? [];
       if (!file) throw new Error('No file to download');
@@ -87,6 +92,7 @@ export function registerDownloads(): void {
         label: request.modName,
         folder,
         digests: (await lookUp(file.id))?.digests,
+        signal,
       });
       if (!saved) return { success: false, fileID: file.id };
       await noteInCache(request, file.id, saved.fileName);
@@ -94,6 +100,15 @@ export function registerDownloads(): void {
     } catch (error) {
       return refusalOf(error);
     }
+  });
+
+  handle(IPC_CHANNELS.CANCEL_CF_BROWSER_DOWNLOADS, async (_event, which) => {
+    if ('downloadId' in which) cancelBrowserDownload(which.downloadId);
+    else {
+      visit.abort();
+      visit = new AbortController();
+    }
+    return { success: true };
   });
 }
 

@@ -1,3 +1,4 @@
+import { FailureError } from '#node/failure';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { JarRow } from '#shared/types/control/content';
 import type { CurseForgeMod, PluginRow, PrepareRequest } from '#shared/types/prepare-request';
@@ -16,7 +17,7 @@ interface RowKind<Row> {
   readonly addressOf: (row: Row) => string | undefined;
   readonly withAddress: (row: Row, address: string) => Row;
   readonly withoutFileId: (name: string) => string;
-  readonly withoutSource: (name: string, fileId: number) => string;
+  readonly withoutSource: (values: { readonly name: string; readonly fileId: number }) => FailureError;
 }
 
 const find = (fileId: number) => creationCache.find(fileId);
@@ -32,9 +33,14 @@ async function withSources<Row>(
     if (!Number.isSafeInteger(fileId) || fileId <= 0) throw new Error(kind.withoutFileId(name));
     return { fileId, name, type: kind.type, address: kind.addressOf(row) };
   });
-  const sources = await findSources(wanted, ({ name, fileId }) => kind.withoutSource(name, fileId), {
+  const sources = await findSources(wanted, ({ name, fileId }) => kind.withoutSource({ name, fileId }), {
     find,
-    fetchByHand: ({ name, type }, file) => downloadCfFileViaBrowser({ file, type, label: name, signal }),
+    fetchByHand: async ({ name, type }, file) => {
+      const path = await downloadCfFileViaBrowser({ file, type, label: name, signal });
+      signal?.throwIfAborted();
+      if (!path) throw new FailureError('curseForgeNotFetched', { name });
+      return path;
+    },
   });
   const left = [...sources];
   return rows.map((row) => (kind.isMeant(row) ? kind.withAddress(row, left.shift() ?? '') : row));
@@ -58,8 +64,7 @@ export const enrichCurseForgeAdditionalModsForMcServer = (
       addressOf: ({ downloadUrl }) => downloadUrl,
       withAddress: (row, downloadUrl) => ({ ...row, downloadUrl }),
       withoutFileId: (name) => `CurseForge entry "${name}" has no fileID`,
-      withoutSource: (name, fileId) =>
-        `CurseForge "${name}" has no working download URL from the API for file ${fileId}. Try another file or install from the CurseForge page in the app.`,
+      withoutSource: (values) => new FailureError('curseForgeExtraWithoutSource', values),
     },
     signal,
   );
@@ -79,8 +84,7 @@ export const enrichCurseForgeModEntriesForMcServer = (
       addressOf: ({ fileUrl }) => fileUrl,
       withAddress: (row, fileUrl) => ({ ...row, fileUrl }),
       withoutFileId: (name) => `CurseForge mod ${name} has no valid file id`,
-      withoutSource: (name, fileId) =>
-        `CurseForge mod "${name}" has no working download URL from the API for file ${fileId}. Try another version or install from the CurseForge page in the app.`,
+      withoutSource: (values) => new FailureError('curseForgeModWithoutSource', values),
     },
     signal,
   );
@@ -100,8 +104,7 @@ export const enrichSelectedPluginsCfForMcServer = (
       addressOf: () => undefined,
       withAddress: (row, fileUrl) => ({ ...row, fileUrl }),
       withoutFileId: (name) => `CurseForge plugin ${name} has no file id (versionId)`,
-      withoutSource: (name, fileId) =>
-        `CurseForge plugin "${name}" has no working download URL from the API for file ${fileId}. Try another version or install from the CurseForge page in the app.`,
+      withoutSource: (values) => new FailureError('curseForgePluginWithoutSource', values),
     },
     signal,
   );
@@ -118,7 +121,7 @@ async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Pr
     addressOf: () => modpackZipUrl,
     withAddress: (row, address) => ({ ...row, modpackZipUrl: address }),
     withoutFileId: () => `CurseForge server pack file id must be numeric; got: ${modpackVersionId}`,
-    withoutSource: (name) => `CurseForge server pack download failed for ${name}`,
+    withoutSource: ({ name }) => new FailureError('curseForgePackWithoutSource', { name }),
   };
   const [found = request] = await withSources([request], kind, signal);
   return found;
@@ -141,11 +144,8 @@ export async function resolveCfServerPackManifestModsViaBrowser(
     const path =
       (await find(fileId)) ??
       (file && (await downloadCfFileViaBrowser({ file, type: 'mod', label: name, signal })));
-    if (!path) {
-      throw new Error(
-        `CurseForge download was not completed for ${name} (fileId=${fileId}). Use the browser window to download the file, then retry setup.`,
-      );
-    }
+    signal?.throwIfAborted();
+    if (!path) throw new FailureError('curseForgePackFileNotFetched', { name, fileId });
     paths[fileId] = path;
     onStage(stageOf('downloadedFile', { name }));
   }

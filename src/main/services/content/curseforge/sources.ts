@@ -17,8 +17,8 @@ export interface WantedFile {
 export interface SourceParts {
   /** Where a file lies on this computer already. */
   readonly find: (fileId: number) => Promise<string | undefined>;
-  /** Lets the user fetch it. Undefined when the user does not. */
-  readonly fetchByHand: (wanted: WantedFile, file: CfContentFile) => Promise<string | undefined>;
+  /** Lets the user fetch it. Fails when the user does not. */
+  readonly fetchByHand: (wanted: WantedFile, file: CfContentFile) => Promise<string>;
 }
 
 const PATIENCE_MS = 15_000;
@@ -52,11 +52,11 @@ const isWebAddress = (address: string | undefined): address is string => /^https
 
 /**
  * Finds for each file an address that works, or its path on this computer. What only browsers may fetch the user is asked
- * for, one after another. Fails with what `refusal` says of the first file that cannot be had.
+ * for, one after another. Fails with what `refusal` says of the first file that CurseForge does not have.
  */
 export async function findSources(
   wanted: readonly WantedFile[],
-  refusal: (wanted: WantedFile) => string,
+  refusal: (wanted: WantedFile) => Error,
   { find, fetchByHand }: SourceParts,
 ): Promise<readonly string[]> {
   const here = await Promise.all(wanted.map(({ fileId }) => find(fileId)));
@@ -83,7 +83,7 @@ export async function findSources(
   const sources: string[] = [];
   for (const [index, file] of wanted.entries()) {
     const source = open[index] ?? (outage ? undefined : await byHand(file));
-    if (!source) throw outage ?? new Error(refusal(file));
+    if (!source) throw outage ?? refusal(file);
     sources.push(source);
   }
   return sources;

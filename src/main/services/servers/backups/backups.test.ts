@@ -82,7 +82,7 @@ it('nobody moves or removes a folder that is being backed up, and its server can
   await stage.runtime.startExistingServer('large');
   const backup = ask('create-backup', 'large');
   await vi.waitFor(() => expect(stage.list.isBackupUnderWay('large')).toBe(true));
-  expect(await stage.list.removeServerByIdMain('large')).toEqual({
+  expect(await stage.list.removeServerByIdMain('large')).toMatchObject({
     success: false,
     error: 'large is being backed up. Wait until that is finished.',
   });

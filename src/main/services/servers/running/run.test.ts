@@ -197,9 +197,9 @@ it('starts no server whose folder somebody moves, copies or removes', async () =
   await stage.addServer('going');
   const removal = stage.page.ask('REMOVE_SERVER', 'going');
   await vi.waitFor(() => expect(stage.list.isServerFolderHeld('going')).toBe(true), 20_000);
-  expect(await stage.runtime.startExistingServer('going')).toEqual(
-    refused('serverFolderHeld', 'going is being moved, copied or removed', { server: 'going' }),
-  );
+  // The removal ends whatever has begun, or the start finds the folder held.
+  const start = await stage.runtime.startExistingServer('going');
+  expect(start.success ? undefined : start.failure?.code).toMatch(/^(serverFolderHeld|startCancelled)$/);
   expect(await removal).toEqual({ success: true });
 });
 

@@ -1,4 +1,6 @@
-import { basename, join } from 'node:path';
+import { basename, join, posix } from 'node:path';
+import { entryPath } from '#node/archive';
+import { contentRoot } from '#node/content-root';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { isHeld } from '#node/held-file';
@@ -16,18 +18,31 @@ async function namesIn(archive: string): Promise<readonly string[]> {
   try {
     const zip = await ZipReader.open(archive);
     await zip.close();
-    return zip.entries.map(({ path }) => path);
+    return zip.entries.map(({ path }) => entryPath(path));
   } catch (cause) {
     const code = LEADS_OUT.test(messageOf(cause)) ? 'archiveLeadsOut' : 'archiveWithoutWorld';
     throw new FailureError(code, { archive: basename(archive) }, { cause });
   }
 }
 
+/** The world may lie in a folder of its own: it is unpacked by the same rule. */
+async function holdsWorld(names: readonly string[]): Promise<boolean> {
+  const root = await contentRoot((folder) => {
+    const start = folder && `${folder}/`;
+    const inner = names.filter((name) => name.startsWith(start)).map((name) => name.slice(start.length));
+    const tops = new Set(inner.map((path) => path.split('/', 1).join()));
+    return [...tops].map((name) => ({ name, isFolder: inner.some((path) => path.startsWith(`${name}/`)) }));
+  });
+  return (
+    names.includes(posix.join(root, 'level.dat')) &&
+    names.some((name) => name.startsWith(posix.join(root, 'db/')))
+  );
+}
+
 async function checkArchive(archive: string): Promise<AcceptedWorld> {
   if (!(await isThereAt(archive))) throw new FailureError('archiveNotThere');
   if (!(await isFileAt(archive))) throw new FailureError('archiveNotAFile');
-  const names = await namesIn(archive);
-  if (!names.includes('level.dat') || !names.some((name) => name.startsWith('db/'))) {
+  if (!(await holdsWorld(await namesIn(archive)))) {
     throw new FailureError('archiveWithoutWorld', { archive: basename(archive) });
   }
   return { worldPath: archive, worldName: basename(archive, '.mcworld') };

@@ -4,13 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
-import {
-  bedrockWorldFiles,
-  javaLevel,
-  javaWorldFiles,
-  putFiles,
-  worldArchive,
-} from '../../../../../sandbox/worlds';
+import { bedrockWorldFiles, javaLevel, javaWorldFiles, putFiles } from '../../../../../sandbox/worlds';
 import { zipOf } from '../../../../../sandbox/zip';
 import { receiveFromPage } from '../../../channels';
 import type { FileDialogOptions, ShellWindow } from '../../../shell';
@@ -197,9 +191,13 @@ describe('a world of the Bedrock Edition', () => {
     expect(await importBedrock(putFiles(place('chosen'), files))).toEqual(refusal(code, values));
   });
 
-  it('is an archive', async () => {
+  const wrapped = Object.entries(bedrockWorldFiles()).map(([path, content]) => [`Castle/${path}`, content]);
+  it.each([
+    ['an archive', worldArchive],
+    ['an archive of its folder', () => zipOf({ '__MACOSX/x': '', ...Object.fromEntries(wrapped) })],
+  ])('is %s', async (_what, pack) => {
     const archive = place('Castle.mcworld');
-    writeFileSync(archive, await worldArchive());
+    writeFileSync(archive, await pack());
     expect(await importBedrock(archive)).toEqual({
       success: true,
       message: 'Bedrock .mcworld archive validated.',
@@ -215,10 +213,12 @@ describe('a world of the Bedrock Edition', () => {
     expect(await importBedrock(archive)).toEqual(
       refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
     );
-    writeFileSync(archive, await zipOf({ 'readme.txt': '' }));
-    expect(await importBedrock(archive)).toEqual(
-      refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
-    );
+    for (const files of [{ 'readme.txt': '' }, { 'a/level.dat': '', 'a/db/x': '', 'b/level.dat': '' }]) {
+      writeFileSync(archive, await zipOf(files));
+      expect(await importBedrock(archive)).toEqual(
+        refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
+      );
+    }
     const packed = await zipOf({ ...bedrockWorldFiles(), 'xx/evil': '' });
     writeFileSync(archive, packed.toString('latin1').replaceAll('xx/evil', '../evil'), 'latin1');
     expect(await importBedrock(archive)).toEqual(refusal('archiveLeadsOut', { archive: 'Castle.mcworld' }));

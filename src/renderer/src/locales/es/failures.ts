@@ -155,6 +155,21 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverMustRun: '{{server}} no está en marcha. Inícialo primero.',
   taskNotFound: 'No se encontró la tarea {{taskId}}',
   curseForgeNotSetUp: 'Esta aplicación no tiene acceso a CurseForge. Elige en Modrinth.',
+  curseForgeOtherFile:
+    'Ha llegado {{file}}, pero su contenido no es el que CurseForge anuncia para {{name}}. Pulsa otra vez el botón de descarga de la página. Si llega el mismo archivo, cancela y elige otra versión.',
+  curseForgeDownloadBroken:
+    'La descarga de {{name}} terminó antes de que el archivo estuviera completo. Inténtalo de nuevo y deja abierta la página de CurseForge hasta que se cierre sola.',
+  curseForgeNotFetched:
+    'La descarga de {{name}} desde CurseForge no se completó. Inténtalo de nuevo y descarga el archivo en la página que se abre, o elige otra cosa.',
+  curseForgePackFileNotFetched:
+    'La descarga de {{name}} desde CurseForge no se completó (fileId={{fileId}}). Usa la ventana del navegador para descargar el archivo y repite la configuración.',
+  curseForgeExtraWithoutSource:
+    'CurseForge no ofrece ninguna dirección de descarga que funcione para "{{name}}" (archivo {{fileId}}). Prueba otro archivo o instálalo desde la página de CurseForge en la aplicación.',
+  curseForgeModWithoutSource:
+    'CurseForge no ofrece ninguna dirección de descarga que funcione para el mod "{{name}}" (archivo {{fileId}}). Prueba otra versión o instálalo desde la página de CurseForge en la aplicación.',
+  curseForgePluginWithoutSource:
+    'CurseForge no ofrece ninguna dirección de descarga que funcione para el plugin "{{name}}" (archivo {{fileId}}). Prueba otra versión o instálalo desde la página de CurseForge en la aplicación.',
+  curseForgePackWithoutSource: 'No se pudo descargar de CurseForge el paquete de servidor de {{name}}',
   notAJar: 'Solo se admiten archivos .jar (encontrado: {{file}})',
   fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
   jarNotDeleted:

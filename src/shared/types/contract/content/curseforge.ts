@@ -1,3 +1,4 @@
+import type { Failure } from '../../../texts/failures';
 import type { MissingContent } from '../../content';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
@@ -191,6 +192,11 @@ export interface CurseForgeRequests {
     [CfDownloadRequest],
     CfDownload<'browser'> | { readonly success: false; readonly fileID: number }
   >;
+  /** Closes one page on which the user fetches a file, or all that are open for the server that the wizard is about. */
+  CANCEL_CF_BROWSER_DOWNLOADS: Request<
+    [{ readonly downloadId: number } | { readonly context: 'cache' }],
+    PlainResult
+  >;
   GET_CF_CACHED_MODS: Request<
     [],
     | { readonly success: true; readonly mods: readonly CfCacheEntry[] }
@@ -213,6 +219,8 @@ export interface CfBrowserDownloadStatus {
   readonly fileName?: string;
   /** Missing while nobody says how long the file is. */
   readonly percent?: number;
+  /** Why the download failed, or while the page stays open: why the file that came was not taken. */
+  readonly failure?: Failure;
 }
 
 export interface CurseForgeEvents {

@@ -82,6 +82,14 @@ export const notices = {
         'Network connection was actively refused or reset (ECONNREFUSED). Antivirus or corporate firewall may be intercepting traffic.',
     },
   },
+  cfDownload: {
+    waiting: 'Waiting for CurseForge…',
+    whatToDo:
+      '{{name}}: its author only allows downloads from the CurseForge page. Press the download button in the window that has opened.',
+    downloading: 'Downloading from CurseForge…',
+    otherFile: 'Another file came from CurseForge',
+    failed: 'CurseForge download failed',
+  },
   ad: {
     learnMultihost: 'Learn about free Razez-Eziv',
   },

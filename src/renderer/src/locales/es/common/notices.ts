@@ -89,6 +89,14 @@ export const notices: Translated<typeof english> = {
         'La conexión de red fue rechazada o restablecida activamente (ECONNREFUSED). Un antivirus o firewall corporativo podría estar interceptando el tráfico.',
     },
   },
+  cfDownload: {
+    waiting: 'Esperando a CurseForge…',
+    whatToDo:
+      '{{name}}: su autor solo permite descargarlo desde la página de CurseForge. Pulsa el botón de descarga en la ventana que se ha abierto.',
+    downloading: 'Descargando de CurseForge…',
+    otherFile: 'Ha llegado otro archivo de CurseForge',
+    failed: 'Error en la descarga de CurseForge',
+  },
   ad: {
     learnMultihost: 'Más información sobre Razez-Eziv gratis',
   },

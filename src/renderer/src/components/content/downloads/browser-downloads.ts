@@ -1,0 +1,60 @@
+import { type ExternalToast, toast } from 'sonner';
+import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/curseforge';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failureText, toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+
+const FAILURE_MS = 8000;
+
+function cancel(downloadId: number): void {
+  host()
+    .ipc.invoke(IPC_CHANNELS.CANCEL_CF_BROWSER_DOWNLOADS, { downloadId })
+    .catch((error) => toastFailure(t('common:cfDownload.failed'), error));
+}
+
+/**
+ * Keeps one notice for each page on which the player has to fetch a file, for as long as it is open: the page is a
+ * window of its own, and may lie behind this one.
+ */
+export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void {
+  const { phase, downloadId, label, fileName, percent, failure } = status;
+  const id = `curseforge-download-${downloadId}`;
+  const name = label.trim() || 'CurseForge';
+  const lasting: ExternalToast = {
+    id,
+    duration: Number.POSITIVE_INFINITY,
+    closeButton: false,
+    cancel: { label: t('common.cancel'), onClick: () => cancel(downloadId) },
+  };
+  switch (phase) {
+    case 'waiting':
+      if (failure) {
+        toast.warning(t('common:cfDownload.otherFile'), {
+          ...lasting,
+          description: failureText({ failure }),
+        });
+      } else {
+        toast.loading(t('common:cfDownload.waiting'), {
+          ...lasting,
+          description: t('common:cfDownload.whatToDo', { name }),
+        });
+      }
+      break;
+    case 'downloading':
+      toast.loading(t('common:cfDownload.downloading'), {
+        ...lasting,
+        description: [fileName ?? name, ...(percent === undefined ? [] : [`${percent}%`])].join(' · '),
+      });
+      break;
+    case 'failed':
+      toast.dismiss(id);
+      toast.error(t('common:cfDownload.failed'), {
+        description: failure ? failureText({ failure }) : (fileName ?? name),
+        duration: FAILURE_MS,
+      });
+      break;
+    default:
+      toast.dismiss(id);
+  }
+}
