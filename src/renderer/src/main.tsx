@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/App';
+import { ignoreFallenPresses } from './app/ignore-fallen-presses';
 import { suppressPageBehaviour } from './app/suppress-page-behaviour';
 import { ThemeProvider } from './components/app/theme/ThemeProvider';
 import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/app/theme/themes';
@@ -7,6 +8,7 @@ import { textsReady } from './locales/i18n';
 import './styles/index.css';
 
 suppressPageBehaviour();
+ignoreFallenPresses();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place for the application.');

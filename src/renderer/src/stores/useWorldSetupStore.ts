@@ -5,16 +5,24 @@ interface Fields {
   readonly isImporting: boolean;
   /** Of the game that last played the world that comes along. */
   readonly importedWorldVersion: string | undefined;
+  /** What the server had before the user looked for a world to bring along. */
+  readonly newWorldVersion: string | undefined;
 }
 
 interface WorldSetupState extends Fields {
   readonly setSelectedTab: (selectedTab: Fields['selectedTab']) => void;
   readonly setIsImporting: (isImporting: boolean) => void;
   readonly setImportedWorldVersion: (importedWorldVersion: string | undefined) => void;
+  readonly setNewWorldVersion: (newWorldVersion: string | undefined) => void;
   readonly reset: () => void;
 }
 
-const INITIAL: Fields = { selectedTab: 'create', isImporting: false, importedWorldVersion: undefined };
+const INITIAL: Fields = {
+  selectedTab: 'create',
+  isImporting: false,
+  importedWorldVersion: undefined,
+  newWorldVersion: undefined,
+};
 
 /** Where the wizard's world step stands. The world itself stands in the wizard's configuration. */
 export const useWorldSetupStore = create<WorldSetupState>()((set) => ({
@@ -22,5 +30,6 @@ export const useWorldSetupStore = create<WorldSetupState>()((set) => ({
   setSelectedTab: (selectedTab) => set({ selectedTab }),
   setIsImporting: (isImporting) => set({ isImporting }),
   setImportedWorldVersion: (importedWorldVersion) => set({ importedWorldVersion }),
+  setNewWorldVersion: (newWorldVersion) => set({ newWorldVersion }),
   reset: () => set(INITIAL),
 }));

@@ -1,6 +1,5 @@
 import { useId } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Card } from '../../../ui/Card';
 import { TabPanel, Tabs } from '../../../ui/Tabs';
@@ -10,27 +9,16 @@ import { VersionChoice } from '../version/VersionChoice';
 import { ManualWorldImportCard } from './ManualWorldImportCard';
 import { MinecraftWorldSelector } from './MinecraftWorldSelector';
 import { NewWorldFields } from './NewWorldFields';
-import { choosingVersionOfWorld, useWorldImport } from './useWorldImport';
+import { changeTab, useWorldImport } from './useWorldImport';
 import { WorldImportWarnings } from './WorldImportWarnings';
 
 /** The server's world: a new one, or one of the player's own that comes along. */
 export function WorldSetupStep() {
   const { t } = useTranslation('setup');
-  const { selectedTab, setSelectedTab, importedWorldVersion } = useWorldSetupStore();
+  const selectedTab = useWorldSetupStore((state) => state.selectedTab);
   const panelId = useId();
   const isImport = selectedTab === 'import';
   const worldImport = useWorldImport(isImport);
-
-  /** The server gets what the tab in front says. A world that was chosen waits behind the other one. */
-  const changeTab = (tab: typeof selectedTab) => {
-    const { config, updateConfig } = useServerConfigStore.getState();
-    setSelectedTab(tab);
-    const importedWorld = tab === 'import' && Boolean(config.worldPath);
-    updateConfig({
-      importedWorld,
-      ...(importedWorld && choosingVersionOfWorld(config, importedWorldVersion)),
-    });
-  };
 
   return (
     <>

@@ -40,10 +40,31 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
  * The server runs the version that its world was played with; where nothing tells which, the user says it. A pack has its
  * own, and of Bedrock there is only one.
  */
-export const choosingVersionOfWorld = (config: WizardConfig, version: string | undefined) =>
+const choosingVersionOfWorld = (config: WizardConfig, version: string | undefined) =>
   config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
 
-function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): void {
+/**
+ * The server gets what the tab in front says, and the version that belongs to it. A world that was chosen waits behind
+ * the other tab.
+ */
+export function changeTab(tab: 'create' | 'import'): void {
+  const { config, updateConfig } = useServerConfigStore.getState();
+  const { selectedTab, setSelectedTab, ...world } = useWorldSetupStore.getState();
+  if (tab === selectedTab) return;
+  setSelectedTab(tab);
+  if (tab === 'create') {
+    updateConfig({ importedWorld: false, ...choosingVersionOfWorld(config, world.newWorldVersion) });
+    return;
+  }
+  world.setNewWorldVersion(config.selectedMinecraftVersion);
+  const importedWorld = Boolean(config.worldPath);
+  updateConfig({
+    importedWorld,
+    ...(importedWorld && choosingVersionOfWorld(config, world.importedWorldVersion)),
+  });
+}
+
+export function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): void {
   const { config, updateConfig } = useServerConfigStore.getState();
   updateConfig({
     worldPath,
