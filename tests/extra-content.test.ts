@@ -127,3 +127,67 @@ it('asks before a window opens for what only browsers may fetch, and takes no an
   await page.getByText('Download cancelled or failed').waitFor();
   await page.getByText('No mods added.').waitFor();
 });
+
+it('goes on with Next when all is added, and closes nothing with the second half of a double press', async () => {
+  await choose('Fabric');
+  await button('Add mods').click();
+  await button('Water Mill').click(SOON);
+  await expect.poll(() => button('Add mod').isEnabled(), SOON).toBe(true);
+  mods.behave({ delayMs: 1500 });
+  await button('Add mod').dblclick({ delay: 40 });
+  await page.waitForTimeout(600);
+  await button('Done').click();
+  await button('Next').click();
+  await page.getByText('Adding Water Mill…').waitFor();
+  await heading('World Setup').waitFor(SOON);
+});
+
+it('says which mods exclude each other, and makes no server with them', async () => {
+  await choose('Fabric');
+  await button('Add mods').click();
+  for (const [version, mod] of [
+    ['1.20.1', 'Fabric API'],
+    ['1.21.1', 'Axles'],
+  ] as const) {
+    await page.getByRole('button', { name: /^MC Version/ }).click(SOON);
+    await page.getByRole('option', { name: version, exact: true }).click();
+    await button(mod).click(SOON);
+    await button('Add mod').click(SOON);
+  }
+  await button('Done').click();
+  await heading('Axles').waitFor(SOON);
+  await button('Next').click();
+  await page.getByText('Made for 1.21.1: Axles. Not made for it: Fabric API.').waitFor(SOON);
+  await page.waitForTimeout(1000); // none is chosen by itself
+  expect(await button('Next').isEnabled()).toBe(false);
+});
+
+it('waits for no file that the user fetches by hand longer than the user wants', async () => {
+  await choose('Forge');
+  await button('Add mods').click();
+  await button('Crooked Tower').click(SOON);
+  await button('Add mod').click(SOON);
+  await button('Open browser').dblclick({ delay: 40 });
+  await page.waitForTimeout(600);
+  expect(await page.getByRole('dialog').count()).toBe(1);
+  await button('Done').click();
+  await button('Next').click();
+  await page.getByText('Waiting for you to download Crooked Tower').waitFor(SOON);
+  await button('Continue without it').click();
+  await heading('World Setup').waitFor(SOON);
+  await button('Back').click();
+  await page.getByText('No mods added.').waitFor();
+
+  // Nobody has use for the page when the wizard is left.
+  await button('Add mods').click();
+  await button('Crooked Tower').click(SOON);
+  await button('Add mod').click(SOON);
+  await button('Open browser').click();
+  const notice = page.getByText('press the download button on the page that has opened');
+  await notice.waitFor(SOON);
+  await button('Done').click();
+  await page.evaluate(() => {
+    location.hash = '';
+  });
+  await notice.waitFor({ state: 'detached' });
+});

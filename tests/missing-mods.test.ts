@@ -59,4 +59,13 @@ it('asks whoever starts a server without its mods, wherever they do, and starts 
   await page.waitForTimeout(700);
   await insist();
   await page.getByText('Online', { exact: true }).first().waitFor();
+
+  await page.keyboard.press('Alt+4');
+  await page.getByRole('button', { name: 'Backup Server Now' }).click();
+  await page.getByRole('button', { name: 'Restore Backup' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Restore Backup' }).click();
+  await question.waitFor();
+  await page.getByText('Backup restored').waitFor();
+  await insist();
+  await page.getByText('Online', { exact: true }).first().waitFor();
 });

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { installGame } from '../sandbox/game';
 import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { webApi } from '../sandbox/stand-ins/web-api';
+import { zipOf } from '../sandbox/zip';
 import { TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
@@ -51,7 +52,7 @@ it('adds mods to a running server, switches one off for good and takes in one of
   await page.getByRole('dialog').getByRole('button', { name: /Cogs/ }).click();
   catalogue.behave({ delayMs: 2000, route: 'GET /data/:project/versions/:id/:file' });
   await button('Add mod').click();
-  await button('Done').click();
+  await button('Done').press('Enter'); // it lies where "Add mod" was pressed a moment ago
   await button('Console').click();
   await mods.click();
   await page.getByRole('article').filter({ hasText: 'Cogs' }).getByText('Installing…').waitFor();
@@ -74,7 +75,7 @@ it('adds mods to a running server, switches one off for good and takes in one of
   expect(jars('mods')).not.toContain('axles-1.0.0.jar');
 
   const own = join(user.home, 'mine.jar');
-  writeFileSync(own, 'mine');
+  writeFileSync(own, await zipOf({ 'fabric.mod.json': '{"id":"mine"}' }));
   const place = await page.getByRole('tabpanel').boundingBox();
   const at = { x: (place?.x ?? 0) + 50, y: (place?.y ?? 0) + 50 };
   const devTools = await page.context().newCDPSession(page);
@@ -90,7 +91,25 @@ it('adds mods to a running server, switches one off for good and takes in one of
   await drag('drop');
   await page.getByText('Successfully imported 1 file(s)').waitFor();
   await button('Remove mine').press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByText('Mod removed from server').waitFor();
   await expect.poll(() => page.getByRole('article').filter({ hasText: 'mine' }).count()).toBe(0);
   expect(jars('mods')).not.toContain('mine.jar');
+
+  // The next card does not slide under a pointer that presses twice.
+  const removed = page.getByText('Mod removed from server');
+  await expect.poll(() => removed.count(), { timeout: 10_000 }).toBe(0);
+  const card = page.getByRole('article').filter({ hasText: 'Gears' });
+  await card.hover();
+  const bin = await button('Remove Gears').boundingBox();
+  const [x, y] = [(bin?.x ?? 0) + (bin?.width ?? 0) / 2, (bin?.y ?? 0) + (bin?.height ?? 0) / 2];
+  const before = await page.getByRole('article').count();
+  await page.mouse.click(x, y);
+  await removed.waitFor({ timeout: 5000 });
+  await page.waitForTimeout(500); // a faster second press is ignored everywhere
+  await page.mouse.click(x, y);
+  await page.mouse.move(5, 5);
+  await expect.poll(() => page.getByRole('article').count()).toBe(before - 1);
+  await page.waitForTimeout(500);
+  expect(await page.getByRole('article').count()).toBe(before - 1);
 }, 120_000);

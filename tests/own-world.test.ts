@@ -31,6 +31,7 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   });
   putFiles(join(saves, 'Nameless'), javaWorldFiles()); // of which version, nothing tells
   putFiles(join(saves, 'Joke'), javaWorldFiles({ version: '25w14a' })); // there is no such server
+  putFiles(join(saves, 'Preview'), javaWorldFiles({ version: '26.1-snapshot-1' }));
   putFiles(join(saves, 'Broken'), { 'level.dat': javaWorldFiles()['level.dat'] ?? '' });
   const { application, page } = await user.open({ env: { ...world.env, HOME: home } });
   const press = async (name: string) => {
@@ -55,13 +56,15 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   await choose('Joke');
   await page.getByText('no Vanilla server for Minecraft 25w14a').waitFor();
   expect(await mayGoOn()).toBe(false);
+  await choose('Preview');
+  await expect.poll(mayGoOn, SOON).toBe(true);
   await choose('Nameless');
   await expect.poll(version).toBe('Select a Minecraft version...');
   await page.waitForTimeout(500); // none is chosen by itself, either
   expect(await version()).toBe('Select a Minecraft version...');
   expect(await mayGoOn()).toBe(false);
   await page.getByRole('tab', { name: 'Import Existing World' }).press('ArrowLeft');
-  await expect.poll(version).toMatch(/^\d/);
+  await expect.poll(version).toMatch(/^1\.21\.11\b/); // and not that of the world
   await page.getByRole('tab', { name: 'Create New World' }).press('ArrowRight');
   await expect.poll(version).toBe('Select a Minecraft version...'); // that of the new world is not the answer
   await choose('Harbour Town');

@@ -1,5 +1,8 @@
+import { basename } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
 import { parse as parseYaml } from 'yaml';
+import { messageOf } from './errors';
+import { FailureError } from './failure';
 import { ZipReader } from './zip-reader';
 
 /** What a mod or plugin says about itself. */
@@ -149,6 +152,19 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
   const named = found.find(({ name }) => name);
   const version = named?.version ?? found.find((one) => one.version)?.version;
   return { ...named, version };
+}
+
+/** Java reads archives with such names in them, which are only refused because they could be unpacked elsewhere. */
+const IS_ODD_NAME = /^(absolute path|invalid relative path|invalid characters in fileName)/;
+
+/** Fails for a file that is named like a jar and is none: a server would not start with it, or leave it out. */
+export async function checkJar(path: string): Promise<void> {
+  try {
+    await (await ZipReader.open(path)).close();
+  } catch (cause) {
+    if (IS_ODD_NAME.test(messageOf(cause))) return;
+    throw new FailureError('jarNotReadable', { file: basename(path) }, { cause });
+  }
 }
 
 /** Every id under which a loader finds what is in a jar. */

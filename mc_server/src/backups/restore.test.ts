@@ -1,5 +1,16 @@
 import { randomBytes } from 'node:crypto';
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { filesIn, putFiles } from '#node/folders/testing/files';
@@ -68,6 +79,50 @@ describe('a restore', () => {
     expect(filesIn(folder)).toEqual(expected);
     expect(['', 'config', 'world'].map((name) => rights(join(folder, name)))).toEqual(['700', '750', '755']);
     expect(readdirSync(join(folder, '..'))).toEqual(['My server', record]);
+  });
+
+  test('leaves a world on the disk that a link leads to', async () => {
+    const { folder, home } = stage;
+    const [disk, fast] = [join(home, 'disk', 'world'), join(home, 'fast', 'region')];
+    putFiles(folder, PLUGINS);
+    putFiles(disk, { 'level.dat': 'old', 'db/000005.log': 'old' });
+    putFiles(fast, { 'r.0.0.mca': 'old' });
+    mkdirSync(join(folder, 'worlds'));
+    symlinkSync(disk, join(folder, 'worlds', 'World'));
+    symlinkSync(fast, join(disk, 'region'));
+    symlinkSync('plugins', join(folder, 'same plugins'));
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    const old = [folder, disk, fast].map(filesIn);
+    putFiles(folder, { 'plugins/new.jar': 'new' });
+    putFiles(disk, { 'level.dat': 'new', 'db/000005.log': 'new', 'db/000006.log': 'new' });
+    putFiles(fast, { 'r.0.0.mca': 'new', 'r.1.0.mca': 'new' });
+
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect([folder, disk, fast].map(filesIn)).toEqual(old);
+    expect(readlinkSync(join(folder, 'worlds', 'World'))).toBe(disk);
+    expect(readlinkSync(join(disk, 'region'))).toBe(fast);
+    for (const place of [folder, disk, fast]) expect(readdirSync(join(place, '..'))).toHaveLength(1);
+    expect(readdirSync(folder).sort()).toEqual(['plugins', 'same plugins', 'worlds']);
+  });
+
+  test.each([
+    ['between the two moves', 'rename .*swap-\\d+ -> .*disk/world$', 'new'],
+    ['after the exchange', 'rm .*disk/old-server', 'old'],
+  ])('brings a linked world to an end that was cut off %s', async (_case, at, result) => {
+    const world = join(stage.home, 'disk', 'world');
+    putFiles(stage.folder, PLUGINS);
+    putFiles(world, { 'level.dat': 'old' });
+    symlinkSync(world, join(stage.folder, 'world'));
+    const backup = await stage.backUp(await stage.start());
+    putFiles(world, { 'level.dat': 'new' });
+    await stage.restore(await stage.start([{ at, code: 'DIES' }]), backup).catch(() => undefined);
+    await stage.start();
+    expect(readFileSync(join(stage.folder, 'world', 'level.dat'), 'utf8')).toBe(result);
+    expect([readdirSync(join(world, '..')), readdirSync(stage.folder).sort()]).toEqual([
+      ['world'],
+      ['plugins', 'world'],
+    ]);
   });
 
   test('brings back a server folder that was deleted', async () => {

@@ -4,20 +4,28 @@ import { join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
 import { flush, seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
-import {
-  type ExchangePhase,
-  endInterruptedExchanges,
-  exchangeFolders,
-  type NewContent,
-} from '#node/folders/exchange';
+import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
-import { readBackupDirectory } from './directory';
-import { isKept } from './exclusions';
-import { BACKUP_MANIFEST_PATH, type FileTimes, parseManifest, TOP_FOLDER } from './manifest';
+import { type BackupDirectory, readBackupDirectory } from './directory';
+import {
+  endInterruptedRestore,
+  isKeptIn,
+  notingLinks,
+  partsOf,
+  pathInPart,
+  type ServerPart,
+} from './linked-folders';
+import {
+  BACKUP_MANIFEST_PATH,
+  type BackupManifest,
+  type FileTimes,
+  parseManifest,
+  TOP_FOLDER,
+} from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup } from './save-barrier';
 
@@ -60,15 +68,25 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
     if (isServerRunning()) await flushWorldForBackup();
     await stopServerAndWait();
     await endLeftoverGame();
-    await endInterruptedExchanges(serverDir, { isKept });
+    await endInterruptedRestore(serverDir);
     // Somebody may have deleted it, and that is why they are here.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
-    const exchange: NewContent = {
-      folder: serverDir,
-      fill: async (folder, keep) =>
-        keep(await unpackBackup(archive, folder, leftOut, isNew ? serverDir : undefined)),
-    };
-    await exchangeFolders([exchange], { isKept, enter });
+    const { rights, manifest: text = '' } = await readBackupDirectory(archive);
+    const backup = { archive, rights, manifest: parseManifest(text), leftOut };
+    const parts = await partsOf(serverDir, rights.keys());
+    const contents = parts.map((part): NewContent => {
+      const { prefix, links } = part;
+      return {
+        folder: join(serverDir, prefix),
+        isKept: isKeptIn(prefix),
+        async fill(folder, keep) {
+          await unpackBackup(backup, part, folder, isNew ? serverDir : undefined);
+          const busy = (backup.manifest?.busy ?? []).flatMap((name) => pathInPart(name, part) ?? []);
+          keep([...busy, ...links.map((link) => `${link.slice(prefix.length)}/`)]);
+        },
+      };
+    });
+    await notingLinks(serverDir, parts, () => exchangeFolders(contents, { enter }));
   };
   try {
     await alone(() => serializeLifecycle(restore));
@@ -79,28 +97,33 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   }
 }
 
-/**
- * Returns the files that could not be read when the backup was made. A server folder that is new gets the rights that the
- * old one had; one that is there keeps its own.
- */
+interface Backup extends Pick<BackupDirectory, 'rights'> {
+  readonly archive: string;
+  readonly manifest: BackupManifest | undefined;
+  readonly leftOut: readonly string[];
+}
+
+/** A server folder that is new gets the rights that the old one had; one that is there keeps its own. */
 async function unpackBackup(
-  archive: string,
+  { archive, rights, manifest, leftOut }: Backup,
+  part: ServerPart,
   folder: string,
-  leftOut: readonly string[],
   newServerDir: string | undefined,
-): Promise<readonly string[]> {
-  const { rights, manifest: text = '' } = await readBackupDirectory(archive);
-  const manifest = parseManifest(text);
+): Promise<void> {
   await extractZip(archive, folder, {
     maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
-    filter: ({ path }) => path !== BACKUP_MANIFEST_PATH && !leftOut.includes(path),
+    rename(name) {
+      const path = entryPath(name);
+      return path === BACKUP_MANIFEST_PATH || leftOut.includes(path) ? undefined : pathInPart(path, part);
+    },
     async onEntry({ path, isFolder }) {
       if (isFolder) return;
+      const name = part.prefix + path;
       const file = await open(join(folder, path), 'r+');
       try {
-        await applyTimes(file, manifest?.files[path]);
+        await applyTimes(file, manifest?.files[name]);
         await flush(file);
-        const mode = rights.get(path);
+        const mode = rights.get(name);
         if (mode) await file.chmod(mode); // unknown when the archive was made elsewhere
       } finally {
         await file.close();
@@ -109,11 +132,11 @@ async function unpackBackup(
   });
   for (const [name, mode] of Object.entries(manifest?.folders ?? {})) {
     if (!Number.isInteger(mode)) continue;
-    const path = name === TOP_FOLDER ? newServerDir : join(folder, entryPath(name));
+    const inner = name === TOP_FOLDER ? undefined : pathInPart(entryPath(name), part);
+    const path = name === TOP_FOLDER ? newServerDir : inner && join(folder, inner);
     // Something may still have to be put into it.
     if (path) await chmod(path, (mode & 0o777) | 0o700).catch(unlessGone);
   }
-  return manifest?.busy ?? [];
 }
 
 /** All that was in the folder may be left out of this restore. */

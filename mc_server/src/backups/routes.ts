@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
 import { messageOf } from '#node/errors';
-import { endInterruptedExchanges } from '#node/folders/exchange';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { beginJob } from '../activity';
 import { config } from '../configuration';
@@ -10,7 +9,7 @@ import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { route } from '../route';
 import { alone, createBackup, watchWorld } from './create';
-import { isKept } from './exclusions';
+import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
 import { restoreBackupArchive } from './restore';
 import { trace } from './trace';
@@ -67,7 +66,7 @@ async function told<Answer>(request: string, body: object, answer: () => Promise
 async function recover(): Promise<void> {
   const endJob = beginJob();
   try {
-    await alone(() => serializeLifecycle(() => endInterruptedExchanges(config().serverDir, { isKept })));
+    await alone(() => serializeLifecycle(() => endInterruptedRestore(config().serverDir)));
   } catch (error) {
     logError('[Backup][mc_server][restore] an interrupted restore could not be ended:', error);
   } finally {

@@ -68,7 +68,7 @@ describe('mods and plugins', () => {
     expect(names('plugins')).toEqual(['caves.jar', 'lantern.jar']);
   });
 
-  test('that are only needed leave a build alone that somebody has chosen', async () => {
+  test('leave a build alone that somebody has chosen', async () => {
     const jar = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern-lights', version: '1' }) });
     put(stage.serverDir, { 'mods/from-a-friend.jar': '' });
     writeFileSync(join(stage.serverDir, 'mods/from-a-friend.jar'), jar);
@@ -76,7 +76,13 @@ describe('mods and plugins', () => {
     const install = (givesWay: boolean) => service.post('/mods', { mods: [{ ...lantern(), givesWay }] });
     expect((await install(true)).status).toBe(200);
     expect(names('mods')).toEqual(['from-a-friend.jar']);
-    await install(false);
+
+    // Nor does a chosen one come beside it, unless the user's file is to go.
+    const refused = { code: 'sameContentThere', values: { name: 'lantern.jar', file: 'from-a-friend.jar' } };
+    expect(await install(false)).toMatchObject({ status: 500, body: { failure: refused } });
+    expect(names('mods')).toEqual(['from-a-friend.jar']);
+    const replaces = ['from-a-friend.jar'];
+    expect((await service.post('/mods', { mods: [{ ...lantern(), replaces }] })).status).toBe(200);
     expect(names('mods')).toEqual(['from-a-friend.jar', 'lantern.jar']);
   });
 

@@ -2,6 +2,7 @@ import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
 import type { Failure } from '#shared/texts/failures';
 import type { InstalledJar, MissingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
@@ -138,9 +139,11 @@ export class MissingJars extends Error {
     kind: JarKind,
     readonly jars: readonly MissingJar[],
     reasons: readonly string[],
+    refusal?: Failure,
   ) {
     super([`Failed to install ${kind.noun}(s):`, ...reasons].join('\n'));
-    if (reasons.some((reason) => needsBrowser(reason) || OF_DISK.test(reason))) return;
+    this.failure = refusal;
+    if (refusal || reasons.some((reason) => needsBrowser(reason) || OF_DISK.test(reason))) return;
     this.failure = {
       code: 'contentNotDownloaded',
       values: { names: jars.map(({ name }) => name).join(', ') },
@@ -157,11 +160,14 @@ export async function installEach(
 ): Promise<void> {
   const missing: MissingJar[] = [];
   const reasons: string[] = [];
+  let refusal: Failure | undefined;
   for (const row of rows) {
     try {
       await install(row ?? {});
     } catch (error) {
       throwIfAborted(signal);
+      const failure = knownFailureOf(error);
+      if (failure?.code === 'sameContentThere') refusal ??= failure;
       const fileName = String(row?.fileName);
       missing.push({
         kind: kind.noun,
@@ -172,7 +178,7 @@ export async function installEach(
       reasons.push(`${fileName}: ${messageOf(error)}`);
     }
   }
-  if (missing.length > 0) throw new MissingJars(kind, missing, reasons);
+  if (missing.length > 0) throw new MissingJars(kind, missing, reasons, refusal);
 }
 
 export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: plugin?.pluginSource });

@@ -78,7 +78,22 @@ export class PresentJars {
 
   /** Whether a build of a mod that was just installed was there already, chosen by the user or a pack. */
   private hasOtherBuild(jar: InstalledJar): Promise<boolean> {
-    return this.hasMod(jar.modIds?.slice(0, 1) ?? [], (other) => isSameProject(other, jar));
+    return this.hasMod(
+      jar.modIds?.slice(0, 1) ?? [],
+      (other) => isSameProject(other, jar) || other.source === 'geyser',
+    );
+  }
+
+  /** The user's own jar, if there is one, that is the same mod or plugin as one that was just installed. */
+  async findOwnBuild({ modIds = [] }: InstalledJar): Promise<string | undefined> {
+    const [id] = modIds;
+    if (id === undefined) return undefined;
+    for (const name of this.names.filter((name) => /\.jar$/i.test(name))) {
+      if ((await this.#idsOf(name))[0] !== id) continue;
+      const jar = this.installed.find(({ path }) => path === `${this.kind.folder}/${name}`);
+      if (!jar || !(await isUntouched(jar))) return name;
+    }
+    return undefined;
   }
 
   /**

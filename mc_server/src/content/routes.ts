@@ -2,7 +2,7 @@ import type { FastifyInstance } from 'fastify';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
 import { deleteModFile, deletePackMods } from './deletion';
-import { installModJars, installPluginJar, installPluginJars } from './install';
+import { installModJars, installPluginJars } from './install';
 import { deleteJar, listJars, MODS, PLUGINS } from './jars';
 import { isFileName } from './rows';
 
@@ -36,7 +36,7 @@ export function registerPluginRoutes(app: FastifyInstance): void {
 
   route(app, 'POST /plugins', async ({ body }) => {
     if (!body.fileName) throw new Refusal(400, 'plugin body required');
-    await installPluginJar(body);
+    await installPluginJars([body]);
     return done;
   });
 

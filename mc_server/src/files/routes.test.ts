@@ -39,7 +39,7 @@ test('the properties and lists are written as a whole', async () => {
 
 test('the data of a player go from the world that is named', async () => {
   const kept = { 'world/playerdata/b.dat': '', 'other/playerdata/a.dat': '' };
-  const older = ['playerdata/a.dat', 'advancements/a.json', 'stats/a.json'];
+  const older = ['playerdata/a.dat', 'playerdata/a.dat_old', 'advancements/a.json', 'stats/a.json'];
   put(stage.serverDir, { ...kept, ...Object.fromEntries(older.map((path) => [`world/${path}`, ''])) });
   const remove = async () => (await service.request('DELETE', '/files/player-data', { playerId: 'a' })).body;
   const deleted = older.map((path) => join(stage.serverDir, 'world', path));

@@ -9,12 +9,17 @@ import { done, route } from '../route';
 import { writeJsonListFile } from './operations';
 import { changeServerProperties, readServerProperties } from './properties';
 
-/** Where a world keeps a player, in its older layout and in the one of game version 26. */
+/**
+ * Where a world keeps a player, in its older layout and in the one of game version 26. The game takes the older state,
+ * `.dat_old`, when the other one is missing.
+ */
 export function playerDataFiles(playerId: string): string[] {
   if (playerId.trim() === '') return [];
   return [
     `playerdata/${playerId}.dat`,
+    `playerdata/${playerId}.dat_old`,
     `players/data/${playerId}.dat`,
+    `players/data/${playerId}.dat_old`,
     `advancements/${playerId}.json`,
     `players/advancements/${playerId}.json`,
     `stats/${playerId}.json`,

@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { type GameManners, installGame } from '../../../sandbox/game';
 import { writeEulaFile } from './eula';
@@ -11,9 +11,12 @@ let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'game-process-'));
 });
-afterEach(() => rm(folder, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  return rm(folder, { recursive: true, force: true });
+});
 
-const log = () => readFile(join(folder, 'logs', 'latest.log'), 'utf8');
+const log = (place = folder) => readFile(join(place, 'logs', 'latest.log'), 'utf8');
 
 test.each<readonly [string, GameManners, unknown]>([
   ['saves for long is waited for as long as it tells of it', { saveMs: 1500 }, 0],
@@ -32,4 +35,17 @@ test.each<readonly [string, GameManners, unknown]>([
   expect(await game.closed).toBe(exitCode);
   expect(isAlive(game.child.pid ?? 0)).toBe(false);
   expect((await log()).includes('All dimensions are saved')).toBe(exitCode !== null);
+});
+
+test('a game runs in a folder with letters outside ASCII, whatever the session speaks', async () => {
+  for (const name of ['LC_ALL', 'LC_CTYPE', 'LANG']) vi.stubEnv(name, name === 'LANG' ? 'C' : undefined);
+  const castle = join(folder, 'Schloß');
+  await installGame(castle);
+  await writeEulaFile(castle);
+  const game = new GameProcess({ command: 'java', args: ['-jar', 'server.jar'] }, castle);
+  await game.launched;
+  game.letGo();
+  await vi.waitFor(async () => expect(await log(castle)).toContain('Done'), 10_000);
+  await game.stop();
+  expect(await game.closed).toBe(0);
 });

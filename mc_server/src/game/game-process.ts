@@ -4,6 +4,7 @@ import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
+import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
 import type { LaunchPlan } from './launch';
@@ -58,7 +59,7 @@ export class GameProcess {
 
   constructor({ command, args }: LaunchPlan, folder: string) {
     this.command = command;
-    const options = { cwd: folder, stdio: 'pipe' } as const;
+    const options = { cwd: folder, env: unicodeEnvironment(), stdio: 'pipe' } as const;
     this.child = onWindows
       ? startProgram(command, args, options)
       : startProgram('/bin/sh', ['-c', HELD, command, ...args], options);

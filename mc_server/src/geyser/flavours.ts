@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { config } from '../configuration';
+import { readJarIdentity } from '../jars';
 
 /**
  * Geyser speaks to the Java server as the newest game does. Floodgate signs Bedrock players in, and ViaVersion
@@ -56,6 +57,21 @@ export async function findGeyserJar(flavour: GeyserFlavour, project: Project): P
   const folder = folderOf(flavour);
   const found = (await listJars(folder)).find((name) => isWanted(name.toLowerCase()));
   return found && `${folder}/${found}`;
+}
+
+/** Other plugins carry the names of these two in theirs, such as those that serve skins to Bedrock players. */
+export const isNamedAs = (project: Project, name: string): boolean =>
+  new RegExp(`^${project}([-_ ]?(spigot|bukkit|paper|fabric|neo-?forge))?$`, 'i').test(name);
+
+/** Whether a plugin lies there in another file than the given one: the user's, or one from a catalogue. */
+export async function hasOtherJar(project: Project, path: string): Promise<boolean> {
+  for (const name of await listJars('plugins')) {
+    const other = `plugins/${name}`;
+    if (other.toLowerCase() === path.toLowerCase()) continue;
+    const identity = await readJarIdentity(join(config().serverDir, other));
+    if (identity.name && isNamedAs(project, identity.name)) return true;
+  }
+  return false;
 }
 
 /** Whether Floodgate is there, under whatever name: on Fabric and NeoForge it is a mod that users bring. */

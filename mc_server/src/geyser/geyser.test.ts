@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
+import { requestJson } from '#node/http';
 import { wordStage } from '#shared/texts/stages';
 import { installGame } from '../../../sandbox/game';
 import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
@@ -187,6 +188,28 @@ describe('a Paper server', () => {
       ]),
     );
     expect(parse(read(CONFIG)).remote.port).toBe(25580);
+  });
+
+  test('does not get a second translator beside one that is there, whatever its name', async () => {
+    await putJar('plugins/translator.jar', zipOf({ 'plugin.yml': 'name: ViaVersion\nversion: 5.6.0' }));
+    await installPaperGeyserAndFloodgate(25565, '1.21.4');
+    expect(await updateInstalledGeyser('paper', '1.21.4')).toBe(false);
+    const jars = readdirSync(join(stage.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
+    expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'translator.jar']);
+  });
+
+  test('has the translator once when it is chosen from a catalogue as well', async () => {
+    await installPaperGeyserAndFloodgate(25565, '1.21.4');
+    const [newest] = (await requestJson(
+      `${catalogue.url}/v2/project/viaversion/version?loaders=["paper"]`,
+    )) as readonly { readonly files: readonly { readonly url: string }[] }[];
+    const service = await TestService.startForTest(stage.serverDir);
+    const plugin = { pluginSource: 'modrinth', projectId: 'P1OZGk5p', name: 'ViaVersion' };
+    const file = { fileName: 'ViaVersion-5.6.0.jar', fileUrl: newest?.files[0]?.url };
+    expect((await service.post('/plugins', { ...plugin, ...file })).status).toBe(200);
+    expect((await service.post('/geyser/update', { version: '1.21.4' })).status).toBe(200);
+    const jars = readdirSync(join(stage.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
+    expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'ViaVersion-5.6.0.jar']);
   });
 
   test('never gets one without the other', async () => {

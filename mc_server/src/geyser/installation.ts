@@ -10,8 +10,8 @@ import { recordFileWrite } from '../files';
 import type { OnStage } from '../jars';
 import { downloadBuild, fetchNewestBuild, isOlderGame, LABELS } from './builds';
 import { writePaperGeyserConfig } from './configuration';
-import type { Project } from './flavours';
-import { noteJar } from './state';
+import { hasOtherJar, type Project } from './flavours';
+import { noteAsInstalled, noteJar } from './state';
 
 /** Where each plugin lies, from the server folder. */
 const PLACES: Readonly<Record<Project, string>> = {
@@ -20,17 +20,23 @@ const PLACES: Readonly<Record<Project, string>> = {
   viaversion: 'plugins/ViaVersion.jar',
 };
 
-/** Puts the newest builds of some plugins into a Paper server: all of them, or none. */
+/**
+ * Puts the newest builds of some plugins into a Paper server: all of them, or none. Paper does not take a plugin twice, so
+ * one that is there in another file stays. Answers whether a jar is new.
+ */
 export async function installPlugins(
   projects: readonly Project[],
   gameVersion: string,
   onProgress: OnStage = () => {},
   signal?: AbortSignal,
-): Promise<void> {
-  const fetched = projects.map((project) => {
+): Promise<boolean> {
+  const fetched: { readonly project: Project; readonly path: string; readonly temporary: string }[] = [];
+  for (const project of projects) {
     const path = join(config().serverDir, PLACES[project]);
-    return { project, path, temporary: `${path}.tmp` };
-  });
+    if (!(await hasOtherJar(project, PLACES[project]))) {
+      fetched.push({ project, path, temporary: `${path}.tmp` });
+    }
+  }
   try {
     const builds = [];
     for (const { project, temporary } of fetched) {
@@ -41,10 +47,12 @@ export async function installPlugins(
     }
     for (const [index, { project, path, temporary }] of fetched.entries()) {
       await renameWithRetry(temporary, path);
+      await noteAsInstalled(PLACES[project]);
       await recordFileWrite({ relPath: PLACES[project] });
       const build = builds[index];
       if (build) await noteJar(project, { ...build, sha256: await digestOf(path, 'sha256') });
     }
+    return fetched.length > 0;
   } finally {
     await Promise.all(fetched.map(({ temporary }) => rm(temporary, { force: true }).catch(() => {})));
   }

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
+import { noteInstalledJars, readInstalledJars } from '../jars';
 import { logWarn } from '../log';
 import type { Project } from './flavours';
 
@@ -32,4 +33,10 @@ export async function noteJar(project: Project, jar: Omit<KnownJar, 'updatedAt'>
   await replaceFile(file(), JSON.stringify(state, null, 2)).catch((error) =>
     logWarn(`[Geyser] The installed ${project} cannot be noted:`, error),
   );
+}
+
+/** Notes a jar as one that we have put there, so that the same plugin from a catalogue can take its place. */
+export async function noteAsInstalled(path: string): Promise<void> {
+  const known = (await readInstalledJars()).find((jar) => jar.path === path);
+  await noteInstalledJars([{ source: 'geyser', ...known, path }]);
 }

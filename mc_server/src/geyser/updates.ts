@@ -5,9 +5,15 @@ import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import { type JarIdentity, readJarIdentity } from '../jars';
 import { downloadBuild, fetchNewestBuild, type GeyserBuild, isOlderGame } from './builds';
-import { detectInstalledGeyser, findGeyserJar, type GeyserFlavour, type Project } from './flavours';
+import {
+  detectInstalledGeyser,
+  findGeyserJar,
+  type GeyserFlavour,
+  isNamedAs,
+  type Project,
+} from './flavours';
 import { installPlugins } from './installation';
-import { type KnownJar, noteJar, readGeyserState } from './state';
+import { type KnownJar, noteAsInstalled, noteJar, readGeyserState } from './state';
 
 export interface LocalJar extends JarIdentity {
   readonly sha256?: string;
@@ -47,10 +53,6 @@ export function judgeJar(
   return age === 0 ? 'accept' : 'replace';
 }
 
-/** Other plugins carry the names of these two in theirs, such as those that serve skins to Bedrock players. */
-const isNamedAs = (project: Project, name: string) =>
-  new RegExp(`^${project}([-_ ]?(spigot|bukkit|paper|fabric|neo-?forge))?$`, 'i').test(name);
-
 /** Replaces an installed jar when there is a newer build. Answers whether it did. */
 async function updateJarIfNewer(
   project: Project,
@@ -74,6 +76,7 @@ async function updateJarIfNewer(
   if (verdict !== 'replace') return false;
   await downloadBuild(project, newest, path);
   await noteJar(project, { version, build, sha256: await digestOf(path, 'sha256') });
+  await noteAsInstalled(relPath);
   await recordFileWrite({ relPath });
   return true;
 }
@@ -93,8 +96,7 @@ export async function updateInstalledGeyser(serverType: unknown, gameVersion: st
     if (jar) {
       if (await updateJarIfNewer(project, flavour, jar, gameVersion)) isUpdated = true;
     } else if (project === 'viaversion' && (await isOlderGame(gameVersion))) {
-      await installPlugins([project], gameVersion);
-      isUpdated = true;
+      if (await installPlugins([project], gameVersion)) isUpdated = true;
     }
   }
   return isUpdated;

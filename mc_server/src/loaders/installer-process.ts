@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { abortable, abortableSleep, Deadline, throwIfAborted } from '#node/cancellation';
+import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { attachPromptAutoAnswer, readLines } from '../console';
 
@@ -23,7 +24,8 @@ export async function runInstaller(
   { cwd, timeoutMs, onLine, signal, windowsVerbatimArguments }: InstallerRun,
 ): Promise<number | null> {
   throwIfAborted(signal);
-  const child = startProgram(command, args, { cwd, stdio: 'pipe', windowsVerbatimArguments });
+  const options = { cwd, env: unicodeEnvironment(), stdio: 'pipe', windowsVerbatimArguments } as const;
+  const child = startProgram(command, args, options);
   child.stdin.on('error', () => {});
   attachPromptAutoAnswer(child);
   for (const stream of ['stdout', 'stderr'] as const) {

@@ -239,6 +239,8 @@ export interface NewContent {
   readonly folder: string;
   /** Puts the new content into another folder, and may name paths of the old one that are to `keep`. */
   readonly fill: (folder: string, keep: (paths: readonly string[]) => void) => Promise<void>;
+  /** Chooses what stays in this folder, in place of what is said for all. */
+  readonly isKept?: Choice;
 }
 
 /**
@@ -251,9 +253,9 @@ export async function exchangeFolders(
 ): Promise<void> {
   const exchanges: FolderExchange[] = [];
   try {
-    for (const { folder, fill } of contents) {
+    for (const { folder, fill, isKept = options.isKept } of contents) {
       const id = Date.now() + exchanges.length; // they may lie beside each other
-      const exchange = new FolderExchange(await whereItLies(folder), id, [], options);
+      const exchange = new FolderExchange(await whereItLies(folder), id, [], { ...options, isKept });
       exchanges.push(exchange);
       await exchange.begin();
       options.enter?.('extract_zip');

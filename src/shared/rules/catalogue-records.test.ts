@@ -44,6 +44,17 @@ test.each([
   expect(fits(fileOf({ gameVersions }), { gameVersion, loader })).toBe(does);
 });
 
+test.each([
+  [['1.20.1'], '1.20', false],
+  [['1.20'], '1.20', true],
+  [['1.21'], '1.21.0', true],
+  [['1.21'], '1.21.4', false],
+  [['Server'], '1.20', true],
+  [['1.20.1'], '', true],
+])('a file for %j on a server that is settled on %j: %s', (gameVersions, gameVersion, does) => {
+  expect(fits(fileOf({ gameVersions }), { gameVersion, isExact: true })).toBe(does);
+});
+
 test('the newest release is chosen, by its time and not by how the time is written', () => {
   const files = [
     fileOf({ id: 1, fileDate: '2019-05-01T10:00:00.123Z' }),

@@ -203,13 +203,16 @@ export function loadersFor(loader: string | undefined): readonly string[] {
 /** Whether a file goes with a server, as far as it says what it is made for. */
 export function fits(
   { gameVersions, loaders }: Pick<ContentFile, 'gameVersions' | 'loaders'>,
-  { gameVersion, loader }: ContentFit,
+  { gameVersion, isExact = false, loader }: ContentFit,
 ): boolean {
+  const game = catalogueVersion(gameVersion);
   const wanted = loadersFor(loader);
   const versions = filterSemverMcTags(gameVersions);
   const fitsGame =
     versions.length === 0 ||
-    versions.some((version) => mcVersionStringsCompatible(catalogueVersion(gameVersion), version));
+    versions.some((version) =>
+      isExact && game !== '' ? catalogueVersion(version) === game : mcVersionStringsCompatible(game, version),
+    );
   return (
     fitsGame && (wanted.length === 0 || loaders.length === 0 || wanted.some((one) => loaders.includes(one)))
   );

@@ -5,7 +5,14 @@ test('the plugins of a Paper server come from three lists, each file once, Geyse
   const rows = buildPreparePluginRows('1.21', {
     selectedPlugins: [
       { projectId: 'geyser', fileName: 'Geyser-Spigot-2.4.jar' },
-      { projectId: 'P1', name: 'Maps', versionId: 'v1', fileName: 'Maps.jar', gameVersion: '1.20' },
+      {
+        projectId: 'P1',
+        name: 'Maps',
+        versionId: 'v1',
+        fileName: 'Maps.jar',
+        gameVersion: '1.20',
+        supportedMcVersions: ['1.20', '1.21'],
+      },
       { pluginSource: 'curseforge', slug: 'floodgate', fileName: 'f.jar' },
     ],
     additionalMods: [
@@ -17,11 +24,19 @@ test('the plugins of a Paper server come from three lists, each file once, Geyse
         fileName: 'homes.jar',
         fileUrl: ' https://example.org/h ',
         icon_url: 'i',
+        supportedMcVersions: ['1.21.11', '1.21'],
       },
       { id: 'P3', name: 'Without a file' },
     ],
     curseForgeAdditionalMods: [
-      { projectId: 7, modName: 'Shops', fileID: '12', fileName: 'shops.jar', mcVersion: '1.19' },
+      {
+        projectId: 7,
+        modName: 'Shops',
+        fileID: '12',
+        fileName: 'shops.jar',
+        mcVersion: '1.19',
+        supportedMcVersions: ['1.19', '1.21'],
+      },
     ],
   });
   const [geyser, floodgate] = FIXED_GEYSER_PLUGIN_ROWS;
@@ -34,6 +49,7 @@ test('the plugins of a Paper server come from three lists, each file once, Geyse
       versionId: 'v1',
       fileName: 'Maps.jar',
       gameVersion: '1.20',
+      supportedMcVersions: ['1.20', '1.21'],
     },
     geyser,
     floodgate,
@@ -47,6 +63,7 @@ test('the plugins of a Paper server come from three lists, each file once, Geyse
       fileUrl: 'https://example.org/h',
       iconUrl: 'i',
       gameVersion: '1.21',
+      supportedMcVersions: ['1.21.11', '1.21'],
     },
     {
       pluginSource: 'curseforge',
@@ -56,6 +73,7 @@ test('the plugins of a Paper server come from three lists, each file once, Geyse
       versionId: '12',
       fileName: 'shops.jar',
       gameVersion: '1.19',
+      supportedMcVersions: ['1.19', '1.21'],
       fileID: 12,
     },
   ]);

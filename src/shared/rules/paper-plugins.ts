@@ -53,6 +53,7 @@ const selectedRow = (plugin: PluginRow): ChosenPlugin => ({
   sha512: plugin.sha512,
   iconUrl: plugin.iconUrl,
   gameVersion: plugin.gameVersion,
+  supportedMcVersions: plugin.supportedMcVersions,
   enabled: plugin.enabled,
 });
 
@@ -67,6 +68,7 @@ const modrinthRow = (mod: ModrinthMod, gameVersion: string): ChosenPlugin => ({
   sha512: mod.sha512,
   iconUrl: mod.icon_url,
   gameVersion: mod.mcVersion || gameVersion,
+  supportedMcVersions: mod.supportedMcVersions,
 });
 
 const curseForgeRow = (mod: CurseForgeMod, gameVersion: string): ChosenPlugin => ({
@@ -79,6 +81,7 @@ const curseForgeRow = (mod: CurseForgeMod, gameVersion: string): ChosenPlugin =>
   fileUrl: text(mod.downloadUrl).trim() || undefined,
   iconUrl: mod.icon_url,
   gameVersion: mod.mcVersion || gameVersion,
+  supportedMcVersions: mod.supportedMcVersions,
   fileID: Number(mod.fileID) > 0 ? Number(mod.fileID) : undefined,
 });
 

@@ -29,6 +29,7 @@ export const FAILURES = {
   serverFoldersLeft:
     'The server is off the list, but these folders could not be deleted: {{folders}}. Close what uses them, then delete them yourself.',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
+  serverBeingRestored: '{{server}} is being restored from a backup. Wait until that is finished.',
   serverMustStop: '{{server}} is running. Stop it first.',
   newServerWithoutFolder: 'The new server needs a folder. Choose a place for it.',
   newServerInPlaceOfAll:
@@ -149,6 +150,8 @@ export const FAILURES = {
   backupNotDeleted: 'Failed to delete backup: {{detail}}',
   backupsNotListed: 'Failed to list backups: {{detail}}',
   backupNotThere: 'Backup file not found: {{path}}',
+  backupsInsideServer:
+    'Backups cannot lie in the folder of {{server}}, because a restore replaces what is in there. Choose a place outside of {{folder}}.',
   backupOfOthers: '{{path}} does not lie among the backups of {{server}}. Move it there first.',
   playerNameInvalid: '"{{player}}" cannot be the name of a player. Check how it is written.',
   playerNotFound: 'Player "{{player}}" was not found. Please check the username and try again.',
@@ -159,7 +162,7 @@ export const FAILURES = {
   taskNotFound: 'Task {{taskId}} not found',
   curseForgeNotSetUp: 'This application has no access to CurseForge. Choose from Modrinth instead.',
   curseForgeOtherFile:
-    '{{file}} came, but its content is not what CurseForge announces for {{name}}. Press the download button on the page again. If the same file comes, cancel and choose another version.',
+    '{{file}} is not what CurseForge announces for {{name}}. Download it there once more, or cancel and choose another version.',
   curseForgeDownloadBroken:
     'The download of {{name}} ended before the file was complete. Try it again, and leave the CurseForge page open until it closes by itself.',
   curseForgeNotFetched:
@@ -174,6 +177,12 @@ export const FAILURES = {
     'CurseForge plugin "{{name}}" has no working download URL from the API for file {{fileId}}. Try another version or install from the CurseForge page in the app.',
   curseForgePackWithoutSource: 'CurseForge server pack download failed for {{name}}',
   notAJar: 'Only .jar files are supported (found: {{file}})',
+  jarNotReadable:
+    '{{file}} is damaged or is no mod or plugin, whatever its name says. Download it again, and add that file.',
+  jarNotThere:
+    '{{file}} is not in the folder of the server. What comes from a catalogue is fetched again at the next start; add anything else anew.',
+  sameContentThere:
+    '{{name}} is there already, as your own file {{file}}, and a server does not take it twice. Remove {{file}} first.',
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:
     '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',

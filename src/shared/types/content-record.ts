@@ -2,7 +2,8 @@
 export interface InstalledJar {
   /** From the server folder, such as "mods/lantern.jar". */
   readonly path: string;
-  /** "modrinth", "curseforge" or "custom"; "pack" for what came with the server's modpack. */
+  /** "modrinth", "curseforge" or "custom"; "pack" for what came with the server's modpack, "geyser" for what lets
+   * Bedrock players join. */
   readonly source: string;
   readonly projectId?: string;
   readonly versionId?: string;

@@ -58,6 +58,8 @@ export interface ContentFile {
 /** The server that content has to go with. What is left out does not matter. */
 export interface ContentFit {
   readonly gameVersion?: string;
+  /** The version is settled: "1.21" is that release alone. Otherwise it stands for all of its line. */
+  readonly isExact?: boolean;
   readonly loader?: string;
 }
 

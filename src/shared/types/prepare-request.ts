@@ -45,10 +45,13 @@ export interface PluginRow {
   readonly sha512?: string;
   readonly iconUrl?: string;
   readonly gameVersion?: string;
+  readonly supportedMcVersions?: readonly string[];
   /** False when the user has switched it off. */
   readonly enabled?: boolean;
   /** Another build of it that is there already does as well, and stays. */
   readonly givesWay?: boolean;
+  /** Files that whoever asks removes once it is there. */
+  readonly replaces?: readonly string[];
   /** On CurseForge. */
   readonly fileID?: number;
 }

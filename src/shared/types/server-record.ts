@@ -142,6 +142,8 @@ export interface StoredServer {
   readonly customBackupIntervalUnit?: 'minutes' | 'hours' | 'days';
   readonly maxBackupsToKeep?: number;
   readonly nextAutoBackup?: string | null;
+  /** After a crash: none is made by itself before this time. */
+  readonly autoBackupWaitsUntil?: string | null;
 
   readonly supabaseLocalServerId?: string;
   /** Together with the id above: the server is shared. */

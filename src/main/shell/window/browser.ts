@@ -1,5 +1,6 @@
 import { abortable, Deadline } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { deferred } from './deferred';
 import { DevTools } from './devtools';
@@ -25,17 +26,11 @@ export interface Browser {
   close(): Promise<void>;
 }
 
-/** Files may have names in any script, which a browser passes over when the session speaks only ASCII. */
-function environment({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const speaksUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
-  return speaksUnicode || process.platform !== 'linux' ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
-}
-
 /** Fails when the program cannot be started at all. */
 export async function startBrowser(program: string, switches: readonly string[]): Promise<Browser> {
   const child = startProgram(program, switches, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: environment(process.env),
+    env: unicodeEnvironment(),
   });
   const [, , complaints, toBrowser, fromBrowser] = child.stdio;
   await new Promise<void>((resolve, reject) => {

@@ -21,6 +21,8 @@ export interface JarRow {
   readonly gameVersion?: string;
   /** Another build of it that is there already does as well, and stays. */
   readonly givesWay?: boolean;
+  /** Files that whoever asks removes once it is there. */
+  readonly replaces?: readonly string[];
 }
 
 /** What cannot be deleted is told and is no failure. */

@@ -67,12 +67,12 @@ const lists = new Recent<readonly CfMappedFile[]>(5 * 60_000, 200);
  */
 export async function getCfModFilesMerged(
   modId: number,
-  { gameVersion, loader }: ContentFit,
+  { gameVersion, isExact, loader }: ContentFit,
   onPage: (page: CfFilesPage) => void = () => {},
 ): Promise<readonly CfMappedFile[]> {
   const wanted = catalogueVersion(gameVersion);
   const fitting = (files: readonly CfMappedFile[]) =>
-    files.filter((file) => fits(fileOfCurseForge(file), { gameVersion: wanted, loader }));
+    files.filter((file) => fits(fileOfCurseForge(file), { gameVersion: wanted, isExact, loader }));
   const list = async (version: string) => {
     let wasTold = false;
     const files = await lists.get(`${modId} ${version}`, async () =>
@@ -114,7 +114,7 @@ export const curseForgeCatalogue: Catalogue<CfContentFile> = {
 
   async choose({ projectId, versionId }, fit) {
     if (versionId) return curseForgeCatalogue.file(versionId);
-    const files = await getCfModFilesMerged(Number(projectId), fit);
+    const files = await getCfModFilesMerged(Number(projectId), { ...fit, isExact: true });
     const chosen = chooseFile(files.map(contentOf), fit);
     // Lists do not always say what a file needs.
     return chosen && ((await curseForgeCatalogue.file(chosen.versionId).catch(() => undefined)) ?? chosen);

@@ -51,7 +51,7 @@ export async function hasJar(serverPath: string, kind: ContentKind, name: string
   return (await Promise.all(places)).includes(true);
 }
 
-/** Switches a jar on or off, over one of the same name. Nothing happens when it is there already. */
+/** Switches a jar on or off, over one of the same name. Nothing happens when it is so already. */
 export async function moveJar(
   serverPath: string,
   kind: ContentKind,
@@ -60,7 +60,10 @@ export async function moveJar(
 ): Promise<void> {
   const from = join(folderOf(serverPath, kind, !toActive), name);
   const to = join(folderOf(serverPath, kind, toActive), name);
-  if (!(await exists(from))) return;
+  if (!(await exists(from))) {
+    if (await exists(to)) return;
+    throw new FailureError('jarNotThere', { file: name });
+  }
   await mkdir(folderOf(serverPath, kind, toActive), { recursive: true });
   try {
     await renameWhenFree(from, to);

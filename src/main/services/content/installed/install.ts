@@ -17,6 +17,7 @@ import { type ContentKind, moveJar, readJars } from './folders';
 import { deleteJar } from './jars';
 import {
   fileOf,
+  goneSince,
   isRemoved,
   isReplaced,
   rowsOf,
@@ -29,9 +30,14 @@ import {
 import { changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Has the control service fetch a file. An older one of that name stays until the new one is whole. */
-async function fetchJar(serverId: string, kind: ContentKind, added: ContentToAdd, givesWay: boolean) {
+async function fetchJar(
+  serverId: string,
+  kind: ContentKind,
+  added: ContentToAdd,
+  how: { readonly givesWay: boolean; readonly replaces: readonly string[] },
+) {
   const { source, projectId, versionId, name, fileName, url, sha512, gameVersion } = added;
-  const jar = { projectId, versionId, name, fileName, fileUrl: url, sha512, gameVersion, givesWay };
+  const jar = { projectId, versionId, name, fileName, fileUrl: url, sha512, gameVersion, ...how };
   if (kind === 'mods') {
     const mods = await enrichCurseForgeModEntriesForMcServer([{ ...jar, source }]);
     await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /mods', { body: { mods } });
@@ -50,14 +56,22 @@ async function installOne(
   added: ContentToAdd,
   isNeed: boolean,
 ): Promise<readonly Failure[]> {
-  await fetchJar(serverId, kind, added, isNeed);
+  const { record: earlier, serverPath: folder } = await findServer(serverId);
+  const before = await readJars(folder, kind);
+  const replaces = rowsOf(earlier, kind)
+    .filter((row) => isReplaced(row, added))
+    .map(fileOf);
+  await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces });
   return changingJars(serverId, async (server) => {
     const { record, serverPath } = server;
     // A build that the user or a pack has chosen already does as well.
-    if (!(await readJars(serverPath, kind)).active.includes(added.fileName)) return [];
-    const replaced = rowsOf(record, kind).filter((row) => isReplaced(row, added));
+    const after = await readJars(serverPath, kind);
+    if (!after.active.includes(added.fileName)) return [];
+    // Other builds of it, which the service knows by what is in them, have gone with its arrival.
+    const gone = goneSince(before, after);
+    const replaced = rowsOf(record, kind).filter((row) => isReplaced(row, added, gone));
     if (replaced[0]?.enabled === false) await moveJar(serverPath, kind, added.fileName, false);
-    await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
+    await updateServerInList(serverId, (current) => withInstalled(current, kind, added, gone));
     const left: Failure[] = [];
     for (const file of new Set(replaced.map(fileOf))) {
       if (file === '' || file === added.fileName) continue;
@@ -68,10 +82,11 @@ async function installOne(
 }
 
 /** On Paper, Geyser and Floodgate come together and with their settings, whichever of them was chosen. */
-async function installGeyser({ id, port, version }: ServerRecord): Promise<void> {
+async function installGeyser({ id, port, version }: ServerRecord, serverPath: string): Promise<void> {
   const service = await getOrSpawnMcConnectionForServerId(id);
   await askService(service, 'POST /paper/geyser-first-setup', { body: { port, version } });
-  await updateServerInList(id, withGeyser);
+  const present = await readJars(serverPath, 'plugins');
+  await updateServerInList(id, (server) => withGeyser(server, present));
 }
 
 /** Adds files in their order: the last one was chosen, and the others are what it needs. */
@@ -106,14 +121,14 @@ async function installUnlessThere(
   isNeed: boolean,
 ): Promise<readonly Failure[]> {
   // Asked anew for each: the one before may have taken minutes.
-  const { record, kind } = await findServer(serverId);
+  const { record, serverPath, kind } = await findServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   checkFolderIsFree(record);
   const isThere = rowsOf(record, kind).some((row) => serverModListEntry(row) && isReplaced(row, mod));
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
   if (isNeed && (isThere || isGeyser)) return [];
   if (!isGeyser) return installOne(serverId, kind, mod, isNeed);
-  await installGeyser(record);
+  await installGeyser(record, serverPath);
   return [];
 }
 

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ContentToAdd } from '#shared/types/content';
@@ -7,6 +8,7 @@ import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { zipOf } from '../../../../../sandbox/zip';
 import { stageServers } from '../../servers/running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
@@ -70,7 +72,9 @@ test('a mod comes with what it needs, is updated in its place, and stays off onc
   expect(await toggle('fabric', 'lantern-lights-2.0.4.jar', false)).toEqual(done);
 
   catalogue.behave({ refuse: 404, route: 'GET /data/:project/versions/:id/:file' });
-  expect(await install('fabric', [lantern('B')])).toMatchObject({ success: false });
+  expect(await install('fabric', [lantern('B')])).toMatchObject({
+    failure: { code: 'contentNotDownloaded', values: { names: 'Lantern1' } },
+  });
   expect(jars(folder).off).toEqual(['lantern-lights-2.0.4.jar']);
   catalogue.behave();
   expect(await install('fabric', [axles(), lantern('B')])).toEqual(installed);
@@ -122,6 +126,30 @@ test('a plugin is there once, from whichever catalogue and in whichever version'
   ]);
 });
 
+test('a build from a catalogue takes the place of what a pack has brought, and its row, but not of a file of the user', async () => {
+  const folder = await stage.addServer('twice', { serverType: 'paper', version: '1.20.1' });
+  const place = join(folder, 'plugins');
+  mkdirSync(place, { recursive: true });
+  const same = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern-lights', version: '1' }) });
+  writeFileSync(join(place, 'lamps.jar'), same);
+  await sync('twice');
+  expect(await install('twice', [lantern('B')])).toMatchObject({
+    failure: { code: 'sameContentThere', values: { name: 'Lantern1', file: 'lamps.jar' } },
+  });
+  expect(jars(folder, 'plugins').on).toEqual(['lamps.jar']);
+
+  mkdirSync(join(folder, '.vezorivarive'), { recursive: true });
+  const sha512 = createHash('sha512').update(same).digest('hex');
+  const ours = [{ path: 'plugins/lamps.jar', source: 'pack', modIds: ['lantern-lights'], sha512 }];
+  const record = join(folder, '.vezorivarive', 'installed-content.json');
+  writeFileSync(record, JSON.stringify({ version: 1, jars: ours }));
+  expect(await install('twice', [lantern('B')])).toEqual(installed);
+  expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
+  expect((await recordOf('twice')).selectedPlugins?.map(({ fileName }) => fileName)).toEqual([
+    'lantern-lights-2.1.0.jar',
+  ]);
+});
+
 test('two servers that change at the same time keep what each of them got', async () => {
   const servers = ['one', 'two', 'three'];
   for (const id of servers) await stage.addServer(id, { serverType: 'fabric', version: '1.20.1' });
@@ -146,11 +174,19 @@ test("the user's own jars are taken in, unless one is something else, and nothin
   const folder = await stage.addServer('own', { serverType: 'fabric', version: '1.20.1' });
   const place = join(stage.folder, 'downloads');
   mkdirSync(place);
-  const [jar, zip] = ['My Mod.JAR', 'pack.zip'].map((name) => join(place, name)) as [string, string];
-  for (const path of [jar, zip]) writeFileSync(path, 'x');
+  const placed = (name: string, content: string | Buffer) => {
+    writeFileSync(join(place, name), content);
+    return join(place, name);
+  };
+  const jar = placed('My Mod.JAR', await zipOf({ 'fabric.mod.json': '{"id":"mine"}' }));
+  const zip = placed('pack.zip', 'x');
   const add = (filePaths: readonly string[]) =>
     ask('import-server-mod-files', { serverId: 'own', filePaths });
   expect(await add([jar, zip])).toMatchObject({ failure: { code: 'notAJar', values: { file: 'pack.zip' } } });
+  for (const file of ['text.jar', 'empty.jar']) {
+    const refused = { failure: { code: 'jarNotReadable', values: { file } } };
+    expect(await add([jar, placed(file, file === 'text.jar' ? 'x' : '')])).toMatchObject(refused);
+  }
   expect(jars(folder).on).toEqual([]);
   expect(await add([jar])).toEqual(done);
   expect((await recordOf('own')).required_mods).toEqual([
@@ -171,6 +207,9 @@ test("the user's own jars are taken in, unless one is something else, and nothin
   }
   expect(await toggle('own', '../../elsewhere/My Mod.JAR', false)).toEqual(done);
   expect(jars(folder)).toEqual({ on: [], off: ['My Mod.JAR'] });
+  rmSync(join(folder, 'mods-disabled', 'My Mod.JAR'));
+  expect(await toggle('own', 'My Mod.JAR', true)).toMatchObject({ failure: { code: 'jarNotThere' } });
+  expect((await recordOf('own')).required_mods).toEqual([]);
 });
 
 test('the pack of a server gets the names of its files, and the one for the players', async () => {

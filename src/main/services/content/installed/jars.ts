@@ -1,4 +1,5 @@
 import { FailureError } from '#node/failure';
+import { checkJar } from '#node/jar-identity';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderHeld, updateServerInList } from '../../servers/list';
@@ -21,21 +22,26 @@ export async function syncServerModFilesInternal(serverId: string): Promise<void
 }
 
 export const toggleServerMod = (serverId: string, fileName: string, enable: boolean): Promise<void> =>
-  changingJars(serverId, async ({ record, serverPath, kind }) => {
+  changingJars(serverId, async (server) => {
+    const { record, serverPath, kind } = server;
     const name = jarName(fileName);
     const row = rowsOf(record, kind).find((candidate) => fileOf(candidate) === name);
     if (!enable && cannotBeDisabled(record, { ...row, fileName: name })) {
       throw new FailureError('fabricApiNeeded');
     }
     checkFolderIsFree(record);
-    await moveJar(serverPath, kind, name, enable);
-    await updateServerInList(serverId, (server) => withSwitched(server, kind, name, enable));
+    await moveJar(serverPath, kind, name, enable).catch(async (error) => {
+      await syncJars(serverId, server); // it may still be listed
+      throw error;
+    });
+    await updateServerInList(serverId, (current) => withSwitched(current, kind, name, enable));
   });
 
 export const importServerModFiles = (serverId: string, paths: readonly string[]): Promise<void> =>
   changingJars(serverId, async (server) => {
     const other = paths.find((path) => !isJar(path));
     if (other !== undefined) jarName(other);
+    for (const path of paths) await checkJar(path);
     checkFolderIsFree(server.record);
     try {
       for (const path of paths) await addJar(path, server.serverPath, server.kind);

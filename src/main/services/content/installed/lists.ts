@@ -140,12 +140,21 @@ const pluginRow = (plugin: ContentToAdd): SelectedPlugin => ({
 
 const keyOfAdded = ({ source, projectId }: ContentToAdd): ContentKey => ({ source, id: projectId });
 
+const NONE: ReadonlySet<string> = new Set();
+
+/** The jars that were there, switched on or off, and are no longer. */
+export function goneSince(before: PresentJars, after: PresentJars): ReadonlySet<string> {
+  const left = new Set([...after.active, ...after.disabled]);
+  return new Set([...before.active, ...before.disabled].filter((name) => !left.has(name)));
+}
+
 /**
- * What a file takes the place of: another one of its project, the same mod from the other catalogue, or what was found
- * under its name. No loader takes a mod twice.
+ * What a file takes the place of: another one of its project, the same mod from the other catalogue, what was found
+ * under its name, or a jar that has gone for it. No loader takes a mod twice.
  */
-export function isReplaced(row: ContentRow, added: ContentToAdd): boolean {
+export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): boolean {
   if (isModpackRow(row as RequiredModRow)) return false;
+  if (gone.has(fileOf(row))) return true;
   if (isCustom(row)) return fileOf(row) === added.fileName;
   const key = keyOf(row);
   const isSameSlug = row.slug !== undefined && row.slug.toLowerCase() === added.slug.toLowerCase();
@@ -169,9 +178,14 @@ function putRow(
  * A file was put into the server's folder. What was disabled stays disabled, and what players were not to need they still
  * do not.
  */
-export function withInstalled(server: StoredServer, kind: ContentKind, added: ContentToAdd): ServerChange {
+export function withInstalled(
+  server: StoredServer,
+  kind: ContentKind,
+  added: ContentToAdd,
+  gone = NONE,
+): ServerChange {
   const rows = rowsOf(server, kind);
-  const replaces = (row: ContentRow) => isReplaced(row, added);
+  const replaces = (row: ContentRow) => isReplaced(row, added, gone);
   const before = rows.find(replaces);
   const row = kind === 'mods' ? modRow(added) : pluginRow(added);
   const isOnlyHere =
@@ -217,10 +231,21 @@ export const withoutClientMod = (
   }),
 });
 
-/** Geyser and Floodgate are kept up to date by themselves, and are known by rows of their own. */
-export const withGeyser = ({ selectedPlugins = [] }: StoredServer): ServerChange => ({
-  selectedPlugins: [
-    ...selectedPlugins.filter((plugin) => !isGeyserPlugin(plugin)),
-    ...FIXED_GEYSER_PLUGIN_ROWS,
-  ],
-});
+/**
+ * Geyser and Floodgate are kept up to date by themselves, and are known by rows of their own. Where the user had brought
+ * one of them under another name, that stays.
+ */
+export function withGeyser(
+  { selectedPlugins = [] }: StoredServer,
+  { active, disabled }: PresentJars,
+): ServerChange {
+  const isThere = (plugin: SelectedPlugin) => [...active, ...disabled].includes(fileOf(plugin));
+  const isFixed = (plugin: SelectedPlugin) =>
+    FIXED_GEYSER_PLUGIN_ROWS.some((row) => fileOf(row) === fileOf(plugin));
+  return {
+    selectedPlugins: [
+      ...selectedPlugins.filter((plugin) => !isGeyserPlugin(plugin) || (isThere(plugin) && !isFixed(plugin))),
+      ...FIXED_GEYSER_PLUGIN_ROWS.filter(isThere),
+    ],
+  };
+}

@@ -2,7 +2,7 @@ import { FailureError } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
-import { getServerRecord, isBackupUnderWay, isServerFolderHeld } from '../../servers/list';
+import { checkFolderNotHeld, getServerRecord, isBackupUnderWay } from '../../servers/list';
 import type { ContentKind } from './folders';
 
 export interface ContentServer {
@@ -40,7 +40,7 @@ export async function changingJars<Value>(
 }
 
 /** An archive that is being written would miss a jar that goes, and a folder that is moved would lose one that comes. */
-export function checkFolderIsFree({ id, name: server }: ServerRecord): void {
-  if (isServerFolderHeld(id)) throw new FailureError('serverFolderHeld', { server });
-  if (isBackupUnderWay(id)) throw new FailureError('serverBeingBackedUp', { server });
+export function checkFolderIsFree(server: ServerRecord): void {
+  checkFolderNotHeld(server);
+  if (isBackupUnderWay(server.id)) throw new FailureError('serverBeingBackedUp', { server: server.name });
 }

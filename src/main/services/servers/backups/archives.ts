@@ -101,7 +101,7 @@ export async function restoreBackup(path: string, serverId: string, fullRestore:
     throw new FailureError('backupOfOthers', { path, server: server.name });
   }
   const status = getCachedServerStatus(serverId)?.status ?? 'offline';
-  await holdingFolder(server, async () => {
+  const run = async () => {
     if (status !== 'offline') {
       const stopped = await stopExistingServer(serverId, { waitForFullState: true });
       if (!stopped.success && stopped.failure?.code !== 'serverNotActive') throw new Error(stopped.error);
@@ -117,7 +117,8 @@ export async function restoreBackup(path: string, serverId: string, fullRestore:
         console.error('[RESTORE_BACKUP] Failed to restart watchers:', error),
       );
     }
-  });
+  };
+  await holdingFolder(server, run, 'serverBeingRestored');
   if (status !== 'online' && status !== 'starting') return;
   void startExistingServer(serverId).then((result) => {
     if (!result.success) console.error(`[RESTORE_BACKUP] ${server.name} did not start again:`, result.error);

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { BackupInfo } from '#shared/types/control/backups';
+import type { Run } from '../running';
 import { stageServers } from '../running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -88,6 +89,42 @@ it('nobody moves or removes a folder that is being backed up, and its server can
   });
   await stage.runtime.stopExistingServer('large', { waitForFullState: true });
   expect(JSON.parse(String(await backup))).toHaveProperty('path');
+});
+
+it('says why nothing else happens to a server that is being restored', async () => {
+  put(await stage.addServer('restored'), 'house.txt', 'built');
+  const { path } = JSON.parse(String(await ask('create-backup', 'restored')));
+  const restoring = ask('restore-backup', path, 'restored');
+  await vi.waitFor(() => expect(stage.list.isServerFolderHeld('restored')).toBe(true), { interval: 1 });
+  const [backup, start] = await Promise.all([
+    ask('create-backup', 'restored'),
+    stage.runtime.startExistingServer('restored'),
+  ]);
+  const failure = { code: 'serverBeingRestored' };
+  expect(JSON.parse(String(backup))).toMatchObject({ skipped: true, failure });
+  expect(start).toMatchObject({ success: false, failure });
+  expect(await restoring).toMatchObject({ success: true });
+});
+
+it('tells until when the backups of a crashed server wait', async () => {
+  await stage.addServer('crashed', { autoBackupEnabled: true });
+  const record = async () => {
+    const found = await stage.list.getServerRecord('crashed');
+    if (!found) throw new Error('The server is not on the list');
+    return found;
+  };
+  const end = new AbortController();
+  const run = async (reason: 'crash' | 'user') =>
+    backups.keepBackingUp({ serverId: 'crashed', record: await record(), reason, signal: end.signal } as Run);
+  const waiting = run('crash');
+  await vi.waitFor(async () => {
+    const until = Date.parse((await record()).autoBackupWaitsUntil ?? '');
+    expect(until - Date.now()).toBeGreaterThan(9 * 60_000);
+  });
+  await run('user');
+  await vi.waitFor(async () => expect((await record()).autoBackupWaitsUntil).toBeNull());
+  end.abort();
+  await waiting;
 });
 
 it('makes up for a missed backup when the server starts, once', async () => {

@@ -4,7 +4,7 @@
  */
 import { stat } from 'node:fs/promises';
 import { formatBackupSize } from '#node/backup-files';
-import { errorOf, FailureError, failureOf } from '#node/failure';
+import { errorOf, FailureError, failureOf, knownFailureOf } from '#node/failure';
 import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { BackupType } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -44,6 +44,8 @@ async function createBackup(serverId: string, type: BackupType, keep?: number): 
   } catch (error) {
     const reason = reasonOf(error);
     if (reason.includes('Backup already running')) return { skipped: true, reason };
+    const failure = knownFailureOf(error);
+    if (failure?.code === 'serverBeingRestored') return { skipped: true, reason, failure };
     const id = file('BACKUP_CREATE_FAILED', 'backup_failed', error, { serverId, type }, { serverId, type });
     throw new FailureError('backupFailed', { detail: reason, id }, { cause: error });
   } finally {

@@ -9,7 +9,7 @@ import {
   changeBackupSchedule,
   nextAutoBackup,
 } from '#shared/rules/backup-schedule';
-import type { StoredServer } from '#shared/types/server-record';
+import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { analyticsService } from '../../app/analytics';
 import { getServerListSnapshot, isServerFolderHeld, onServerListChange, updateServerInList } from '../list';
@@ -48,7 +48,7 @@ function earliestRepeat(server: StoredServer, now: number): number {
   return last === undefined || last > now ? 0 : last + backupIntervalMs(server);
 }
 
-const save = (serverId: string, change: (schedule: StoredServer) => BackupSchedule): Promise<void> =>
+const save = (serverId: string, change: (server: StoredServer) => ServerChange): Promise<void> =>
   updateServerInList(serverId, change).then(
     () => {},
     (error) => console.error('[BackupScheduler] Failed to save state into servers.json:', messageOf(error)),
@@ -91,8 +91,14 @@ export function followBackupSchedules(): void {
 }
 
 /** While a server runs, its backups are made when they are due; one that it has missed is made at once. */
-export async function keepBackingUp({ serverId, reason, signal }: Run): Promise<void> {
-  if (reason === 'crash') await abortableSleep(PROBATION_MS, signal).catch(() => {});
+export async function keepBackingUp({ serverId, record, reason, signal }: Run): Promise<void> {
+  if (reason === 'crash') {
+    const until = new Date(Date.now() + PROBATION_MS).toISOString();
+    void save(serverId, () => ({ autoBackupWaitsUntil: until }));
+    await abortableSleep(PROBATION_MS, signal).catch(() => {});
+  } else if (record.autoBackupWaitsUntil) {
+    void save(serverId, () => ({ autoBackupWaitsUntil: null }));
+  }
   if (signal.aborted) return;
   running.set(serverId, Date.now());
   signal.addEventListener('abort', () => running.delete(serverId), { once: true });

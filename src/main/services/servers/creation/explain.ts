@@ -43,6 +43,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   worldPartElsewhere: 'world_not_found',
   packNotThere: 'missing_file',
   ownJarNotThere: 'missing_file',
+  jarNotReadable: 'missing_file',
   driveReadOnly: 'permission_denied',
   serviceSilent: 'download_error',
   serviceRefuses: 'download_error',

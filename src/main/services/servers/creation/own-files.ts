@@ -2,6 +2,7 @@ import { constants, createReadStream } from 'node:fs';
 import { access, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { FailureError } from '#node/failure';
+import { checkJar } from '#node/jar-identity';
 import { replaceFileWith } from '#node/safe-file';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CustomJarFile } from '#shared/types/wizard-config';
@@ -24,6 +25,7 @@ export async function checkOwnFiles({ config }: Creation): Promise<void> {
       throw new FailureError('ownJarNotThere', { file: jar.filePath }, { cause });
     });
     if (!isJar(fileNameOf(jar))) throw new FailureError('ownJarNotThere', { file: jar.name });
+    await checkJar(jar.filePath);
   }
 }
 

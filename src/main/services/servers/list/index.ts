@@ -16,7 +16,9 @@ import type { TunnelLookup } from './server-url';
 export { registerServerDirectoryHandler } from './folder-handlers';
 export {
   backingUpFolder,
+  checkFolderNotHeld,
   holdingFolder,
+  holdingIdleFolder,
   isBackupUnderWay,
   isServerFolderHeld,
   type ServerRuntime,

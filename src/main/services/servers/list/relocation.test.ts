@@ -53,6 +53,16 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
   expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
 });
 
+it('leaves the backups where they are rather than take them into the folder of their server', async () => {
+  await stage.addServer('a');
+  await symlink(place('servers', 'a', 'world'), place('way-in'));
+  const before = [await stage.stored(), readdirSync(place('servers', 'a-backups'))];
+  for (const inside of [place('servers', 'a'), place('servers', 'a', 'saves'), place('way-in')]) {
+    expect(await moveBackups(inside)).toMatch(/^refused: Backups cannot lie in the folder of a, /);
+  }
+  expect([await stage.stored(), readdirSync(place('servers', 'a-backups'))]).toEqual(before);
+});
+
 it('never gives two servers one folder for backups, also while nothing is in it', async () => {
   await stage.addServer('a');
   await stage.list.upsert(server('b', { backupPath: place('new', 'a-backups') }));

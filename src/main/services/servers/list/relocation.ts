@@ -1,6 +1,7 @@
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { errorOf, FailureError } from '#node/failure';
+import { placeInTime } from '#node/folders/answering';
 import { copyTree } from '#node/folders/copy';
 import type { FolderJournal } from '#node/folders/journal';
 import { makeWay, moveFolder, noSource } from '#node/folders/move';
@@ -30,6 +31,16 @@ function checkedParent(path: string, kind: 'server' | 'backup'): string {
     `Invalid ${kind} location (blocked: ${verdict.label}). Choose a folder outside system, Documents, cloud-synced paths, and app install locations.`,
     { cause: verdict.failure && errorOf(verdict.failure) },
   );
+}
+
+/** A restore replaces the folder of its server, and the control service takes no backups from inside it. */
+async function checkIsOutside(backups: string, server: StoredServer): Promise<void> {
+  const folder = server.serverPath;
+  if (!folder) return;
+  const [place, whole] = await Promise.all([backups, folder].map(placeInTime));
+  if (isWithin(backups, folder) || isWithin(place ?? backups, whole ?? folder)) {
+    throw new FailureError('backupsInsideServer', { server: server.name, folder });
+  }
 }
 
 /** What changes in a record with the folder of its server. */
@@ -81,6 +92,7 @@ export class ServerRelocation {
   async moveBackups(serverId: string, newParent: string): Promise<Servers> {
     const server = await this.#find(serverId);
     const target = join(checkedParent(newParent, 'backup'), `${toServerFolderName(server.name)}-backups`);
+    await checkIsOutside(target, server);
     return holdingFolder(server, async () => {
       const store = () => this.list.update(serverId, { backupPath: target });
       const present = server.backupPath || join(folderOf(server), 'backups');

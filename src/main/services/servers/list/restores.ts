@@ -19,8 +19,9 @@ export async function settleRestores(list: ServerList): Promise<void> {
   for (const server of servers) {
     const { serverPath } = server;
     if (!serverPath || !interrupted.has(serverPath)) continue;
-    await holdingFolder(server, () => endInterruptedExchanges(serverPath)).catch((error) =>
-      console.error(`[ServerList] The restore of ${server.name} was not settled:`, messageOf(error)),
+    await holdingFolder(server, () => endInterruptedExchanges(serverPath), 'serverBeingRestored').catch(
+      (error) =>
+        console.error(`[ServerList] The restore of ${server.name} was not settled:`, messageOf(error)),
     );
   }
 }

@@ -78,6 +78,7 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   customBackupIntervalUnit: text,
   maxBackupsToKeep: number,
   nextAutoBackup: (value) => (value === null ? null : text(value)),
+  autoBackupWaitsUntil: (value) => (value === null ? null : text(value)),
   supabaseLocalServerId: text,
   supabaseUserId: text,
   lastUploaded: text,

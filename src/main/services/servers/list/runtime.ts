@@ -23,11 +23,20 @@ export interface ServerRuntime {
   readonly syncSettings: (server: StoredServer, change: ServerChange) => Promise<void>;
 }
 
-const held = new Set<string>();
+type HeldReason = 'serverFolderHeld' | 'serverBeingRestored';
+
+/** The servers whose folders are held, and what others are told meanwhile. */
+const held = new Map<string, HeldReason>();
 const backedUp = new Set<string>();
 
-/** Whether the folder of a server is being moved, copied or removed. Nobody may start the server meanwhile. */
+/** Whether the folder of a server is being moved, copied, removed or restored. Nobody may start the server meanwhile. */
 export const isServerFolderHeld = (serverId: string): boolean => held.has(serverId);
+
+/** Fails while the folder of a server is held, and tells why. */
+export function checkFolderNotHeld({ id, name }: Pick<StoredServer, 'id' | 'name'>): void {
+  const reason = held.get(id);
+  if (reason) throw new FailureError(reason, { server: name });
+}
 
 /** Whether a backup of a server is being made; without an id, of any server. */
 export const isBackupUnderWay = (serverId?: string): boolean =>
@@ -35,10 +44,11 @@ export const isBackupUnderWay = (serverId?: string): boolean =>
 
 /** Reads the whole folder of a server, which may run or be started meanwhile, but stays where and what it is. */
 export async function backingUpFolder<Value>(
-  { id, name }: StoredServer,
+  server: StoredServer,
   work: () => Promise<Value>,
 ): Promise<Value> {
-  if (held.has(id)) throw new FailureError('serverFolderHeld', { server: name });
+  const { id } = server;
+  checkFolderNotHeld(server);
   if (backedUp.has(id)) throw new FailureError('backupRunning', { serverId: id });
   backedUp.add(id);
   try {
@@ -50,12 +60,14 @@ export async function backingUpFolder<Value>(
 
 /** Does something to the folder of a server that nothing else may come between. */
 export async function holdingFolder<Value>(
-  { id, name }: StoredServer,
+  server: StoredServer,
   work: () => Promise<Value>,
+  reason: HeldReason = 'serverFolderHeld',
 ): Promise<Value> {
-  if (held.has(id)) throw new FailureError('serverFolderHeld', { server: name });
+  const { id, name } = server;
+  checkFolderNotHeld(server);
   if (backedUp.has(id)) throw new FailureError('serverBeingBackedUp', { server: name });
-  held.add(id);
+  held.set(id, reason);
   try {
     return await work();
   } finally {
@@ -66,7 +78,7 @@ export async function holdingFolder<Value>(
 /** The same for a server that must not run, because its world would be torn. */
 export const holdingIdleFolder = <Value>(
   server: StoredServer,
-  runtime: ServerRuntime,
+  runtime: Pick<ServerRuntime, 'isServerActive'>,
   work: () => Promise<Value>,
 ): Promise<Value> =>
   holdingFolder(server, async () => {

@@ -8,7 +8,12 @@ import { WindowSubscriptions } from './window-subscriptions';
 
 const MAX_LOG_LINES = 200;
 
-const serverLogCache = new Map<string, string[]>();
+interface ConsoleLine {
+  readonly text: string;
+  readonly phrase?: Stage;
+}
+
+const serverLogCache = new Map<string, ConsoleLine[]>();
 const logLineListeners = new Map<string, Listeners<[line: string]>>();
 const logSubscribers = new WindowSubscriptions();
 
@@ -16,7 +21,7 @@ const logSubscribers = new WindowSubscriptions();
 export function addLogLineToCache(serverId: string, line: string, phrase?: Stage): void {
   const lines = serverLogCache.get(serverId) ?? [];
   serverLogCache.set(serverId, lines);
-  lines.push(line);
+  lines.push({ text: line, phrase });
   if (lines.length > MAX_LOG_LINES) lines.shift();
 
   logLineListeners.get(serverId)?.tell(line);
@@ -38,13 +43,21 @@ export function addLogLineListener(serverId: string, listener: (line: string) =>
 }
 
 /** The last lines of a server, also after it has stopped. */
-export const getLogCacheForServer = (serverId: string): readonly string[] => [
-  ...(serverLogCache.get(serverId) ?? []),
-];
+export const getLogCacheForServer = (serverId: string): readonly string[] =>
+  (serverLogCache.get(serverId) ?? []).map(({ text }) => text);
+
+const phrasesOf = (serverId: string): Readonly<Record<string, Stage>> =>
+  Object.fromEntries(
+    (serverLogCache.get(serverId) ?? []).flatMap(({ text, phrase }) => (phrase ? [[text, phrase]] : [])),
+  );
 
 /** Takes back what a server said in an earlier run of the application, unless it has said something since. */
 export function recallLogCache(serverId: string, lines: readonly string[]): void {
-  if (!serverLogCache.has(serverId)) serverLogCache.set(serverId, [...lines]);
+  if (serverLogCache.has(serverId)) return;
+  serverLogCache.set(
+    serverId,
+    lines.map((text) => ({ text })),
+  );
 }
 
 /** A new run begins, with an empty console and nobody online. */
@@ -69,7 +82,7 @@ export function registerConsoleChannels(): void {
   });
   handle(IPC_CHANNELS.GET_LOG_CONTENT, (_event, serverId) =>
     serverId
-      ? { success: true, content: getLogCacheForServer(serverId) }
+      ? { success: true, content: getLogCacheForServer(serverId), phrases: phrasesOf(serverId) }
       : { success: false, error: 'No server ID provided', content: [] },
   );
 }

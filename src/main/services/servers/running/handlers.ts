@@ -3,6 +3,8 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { sendCommand } from '../live';
 import { type JavaSecurityParts, registerJavaSecurityHandlers } from './java-security';
+import { updatePaperBuildToLatest } from './paper-update';
+import { refusal } from './run-end';
 import type { ServerRoads } from './runner';
 import {
   cancelStartingServer,
@@ -41,6 +43,9 @@ export function registerServerRunHandlers({
     const { serverId, ...options } = read(target);
     return serverId ? cancelStartingServer(serverId, options) : NO_SERVER;
   });
+  handle(IPC_CHANNELS.UPDATE_PAPER_BUILD_TO_LATEST, async (_event, serverId) =>
+    serverId ? updatePaperBuildToLatest(serverId).catch(refusal) : NO_SERVER,
+  );
   handle(IPC_CHANNELS.SERVER_STOP, async (_event, { serverId }) => {
     if (!isServerActive(serverId)) return;
     const stopped = await stopExistingServer(serverId);

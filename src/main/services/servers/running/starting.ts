@@ -9,7 +9,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { askService, getMcConnectionForDir } from '../control-service';
 import { checkAndFixJavaPath } from '../java';
-import { getServerRecord, isServerFolderHeld, updateServerInList } from '../list';
+import { checkFolderNotHeld, getServerRecord, updateServerInList } from '../list';
 import { addLogLineToCache, sendCommand } from '../live';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
@@ -33,8 +33,8 @@ export async function findServer(serverId: string): Promise<StoredServer> {
 export class GameIsRunning extends Error {}
 
 export async function checkFolder(run: Run): Promise<void> {
-  const { id, name, serverPath = '' } = run.record;
-  if (isServerFolderHeld(id)) throw new FailureError('serverFolderHeld', { server: name });
+  const { name, serverPath = '' } = run.record;
+  checkFolderNotHeld(run.record);
   if (!(await exists(serverPath))) {
     throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
   }

@@ -6,7 +6,7 @@ import { JsonFile } from '#node/json-file';
 import { exists } from '#node/places';
 import { SerialQueue } from '#node/serial-queue';
 import { planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
-import { getServerRecord, isServerFolderHeld } from '../list';
+import { checkFolderNotHeld, getServerRecord } from '../list';
 import { migrateScheduledTasksPathIfNeeded, SCHEDULED_TASKS_FILE } from '../live';
 
 type Tasks = readonly ScheduledTask[];
@@ -34,7 +34,7 @@ export class TaskList {
   /** Takes in what the file says now, unless it says what is known. */
   reload(): Promise<void> {
     return this.#queue.run(async () => {
-      const found = await this.#readFile();
+      const found = (await this.#readFile()) ?? (await this.#writeBack());
       this.#isRead = true;
       if (JSON.stringify(found) === JSON.stringify(this.tasks)) return;
       this.#take(found.map((task) => planTask(task, Date.now())));
@@ -72,7 +72,7 @@ export class TaskList {
     const server = await getServerRecord(this.serverId);
     if (!server?.serverPath) throw new Error(`Server path not found for serverId: ${this.serverId}`);
     const { name, serverPath } = server;
-    if (isServerFolderHeld(this.serverId)) throw new FailureError('serverFolderHeld', { server: name });
+    checkFolderNotHeld(server);
     // It must not come back with nothing but this file in it.
     if (!(await exists(serverPath))) {
       throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
@@ -80,8 +80,8 @@ export class TaskList {
     return serverPath;
   }
 
-  /** A file that makes no sense stays where it is until somebody changes the tasks. */
-  async #readFile(): Promise<Tasks> {
+  /** Nothing when the file makes no sense. */
+  async #readFile(): Promise<Tasks | undefined> {
     const folder = await this.#folder();
     await migrateScheduledTasksPathIfNeeded(folder);
     const text = await readFile(join(folder, SCHEDULED_TASKS_FILE), 'utf8').catch((error) => {
@@ -93,7 +93,12 @@ export class TaskList {
       if (tasks) return tasks;
     } catch {}
     console.error(`[Scheduler] The tasks of ${this.serverId} cannot be read: ${SCHEDULED_TASKS_FILE}`);
-    return [];
+    return undefined;
+  }
+
+  /** Puts what is known in the place of a damaged file. Where nothing is, that one stays until somebody changes the tasks. */
+  async #writeBack(): Promise<Tasks> {
+    return this.tasks.length > 0 ? this.#store((tasks) => tasks) : [];
   }
 
   async #store(change: (tasks: Tasks) => Tasks): Promise<Tasks> {
@@ -101,7 +106,7 @@ export class TaskList {
     await migrateScheduledTasksPathIfNeeded(folder);
     const file = new JsonFile<Tasks>(join(folder, SCHEDULED_TASKS_FILE), {
       parse,
-      initial: () => [],
+      initial: () => this.tasks, // damaged or lost since it was read
       space: 2,
     });
     return file.update(change);

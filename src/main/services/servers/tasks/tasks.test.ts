@@ -130,6 +130,11 @@ it('takes over what others write, and sets a damaged file aside before it writes
   );
   await ask('toggle-task-enabled', { serverId: 'file', taskId });
   expect(stored(folder)).toMatchObject([{ enabled: false, color: 'red' }]);
+
+  const whole = readFileSync(file(folder), 'utf8');
+  writeFileSync(file(folder), whole.slice(0, whole.length / 2));
+  await add('file', { name: 'Second', commands: 'say hi' });
+  expect(stored(folder)).toMatchObject([{ name: 'By hand', color: 'red' }, { name: 'Second' }]);
   expect(await ask('toggle-task-enabled', { serverId: 'file', taskId: 'x' })).toBe(
     'refused: Task x not found',
   );

@@ -13,6 +13,7 @@ import { fetchModSupportedVersionRows } from './mod-supported-versions';
 
 export { placeLog4jSettings } from './log4j';
 export { fetchModSupportedVersionRows } from './mod-supported-versions';
+export { fetchPaperBuilds } from './paper';
 
 const versions = new MinecraftVersions(application.userDataDir);
 

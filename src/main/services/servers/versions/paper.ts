@@ -19,7 +19,8 @@ async function fetchVersions(): Promise<readonly string[]> {
     .sort(compareNewestFirst);
 }
 
-async function fetchBuilds(version: string): Promise<readonly PaperBuild[]> {
+/** The newest first; none when Paper was never made for the version. */
+export async function fetchPaperBuilds(version: string): Promise<readonly PaperBuild[]> {
   let list: unknown;
   try {
     list = await fetchJson(`${projectUrl()}/versions/${encodeURIComponent(version)}/builds`);
@@ -46,9 +47,9 @@ export class PaperCatalogue {
     return this.lists.get('paper', fetchVersions);
   }
 
-  /** The newest first; none when Paper was never made for the version. */
+  /** The same, also while nobody answers, as far as it was known before. */
   builds(version: string): Promise<readonly PaperBuild[]> {
-    return this.lists.get(`paper ${version}`, () => fetchBuilds(version));
+    return this.lists.get(`paper ${version}`, () => fetchPaperBuilds(version));
   }
 
   /** The newest version that its makers call finished. Many come out as a trial first, and nothing but the builds tells. */

@@ -4,7 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
-import { bedrockWorldFiles, javaLevel, javaWorldFiles, putFiles } from '../../../../../sandbox/worlds';
+import {
+  bedrockWorldFiles,
+  javaLevel,
+  javaWorldFiles,
+  putFiles,
+  worldArchive,
+} from '../../../../../sandbox/worlds';
 import { zipOf } from '../../../../../sandbox/zip';
 import { receiveFromPage } from '../../../channels';
 import type { FileDialogOptions, ShellWindow } from '../../../shell';
@@ -213,8 +219,8 @@ describe('a world of the Bedrock Edition', () => {
     expect(await importBedrock(archive)).toEqual(
       refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
     );
-    for (const files of [{ 'readme.txt': '' }, { 'a/level.dat': '', 'a/db/x': '', 'b/level.dat': '' }]) {
-      writeFileSync(archive, await zipOf(files));
+    for (const names of [['readme.txt'], ['a/level.dat', 'a/db/x', 'b/level.dat']]) {
+      writeFileSync(archive, await zipOf(Object.fromEntries(names.map((name) => [name, '']))));
       expect(await importBedrock(archive)).toEqual(
         refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
       );

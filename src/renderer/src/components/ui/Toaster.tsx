@@ -31,12 +31,14 @@ function followDialogs(onChange: () => void): () => void {
  */
 function useRestingPointer() {
   const rest = useRef<number>(undefined);
-  return ({ target }: MouseEvent) => {
+  return ({ currentTarget }: MouseEvent) => {
     window.clearTimeout(rest.current);
-    rest.current = window.setTimeout(
-      () => target.dispatchEvent(new window.MouseEvent('mouseout', { bubbles: true })),
-      REST_MS,
-    );
+    rest.current = window.setTimeout(() => {
+      // The toast itself may be gone by now, and nobody has told of that either.
+      for (const list of currentTarget.querySelectorAll('[data-sonner-toaster]')) {
+        list.dispatchEvent(new window.MouseEvent('mouseout', { bubbles: true }));
+      }
+    }, REST_MS);
   };
 }
 
@@ -54,12 +56,13 @@ export function Toaster() {
       <Sonner
         // Dialogs have their buttons below and their cross at the top right.
         position={isInDialog ? 'top-center' : place}
+        className={pathname === ROUTES.serverStartup ? 'beside-column' : undefined}
         expand
         gap={8}
         offset={{
           top: isInDialog ? 8 : 20,
           right: 20,
-          bottom: pathname === ROUTES.dashboard ? ABOVE_COMMAND_LINE : 20,
+          bottom: pathname === ROUTES.dashboard && !isInDialog ? ABOVE_COMMAND_LINE : 20,
         }}
         closeButton
         containerAriaLabel={t('common.notifications')}

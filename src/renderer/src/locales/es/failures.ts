@@ -25,6 +25,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverFoldersLeft:
     'El servidor ya no está en la lista, pero estas carpetas no se pudieron eliminar: {{folders}}. Cierra lo que las usa y elimínalas tú.',
   serverFolderHeld: '{{server}} se está moviendo, copiando o eliminando',
+  serverBeingRestored: '{{server}} se está restaurando desde una copia de seguridad. Espera a que termine.',
   serverMustStop: '{{server}} está en marcha. Detenlo primero.',
   newServerWithoutFolder: 'El nuevo servidor necesita una carpeta. Elige un lugar para ella.',
   newServerInPlaceOfAll:
@@ -146,6 +147,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   backupNotDeleted: 'No se pudo eliminar la copia de seguridad: {{detail}}',
   backupsNotListed: 'No se pudieron leer las copias de seguridad: {{detail}}',
   backupNotThere: 'No se encontró la copia de seguridad: {{path}}',
+  backupsInsideServer:
+    'Las copias de seguridad no pueden estar en la carpeta de {{server}}, porque una restauración reemplaza su contenido. Elige un lugar fuera de {{folder}}.',
   backupOfOthers: '{{path}} no está entre las copias de seguridad de {{server}}. Muévela allí primero.',
   playerNameInvalid: '"{{player}}" no puede ser el nombre de un jugador. Revisa cómo está escrito.',
   playerNotFound: 'No se encontró al jugador "{{player}}". Revisa el nombre e inténtalo de nuevo.',
@@ -156,7 +159,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   taskNotFound: 'No se encontró la tarea {{taskId}}',
   curseForgeNotSetUp: 'Esta aplicación no tiene acceso a CurseForge. Elige en Modrinth.',
   curseForgeOtherFile:
-    'Ha llegado {{file}}, pero su contenido no es el que CurseForge anuncia para {{name}}. Pulsa otra vez el botón de descarga de la página. Si llega el mismo archivo, cancela y elige otra versión.',
+    '{{file}} no es lo que CurseForge anuncia para {{name}}. Descárgalo allí otra vez, o cancela y elige otra versión.',
   curseForgeDownloadBroken:
     'La descarga de {{name}} terminó antes de que el archivo estuviera completo. Inténtalo de nuevo y deja abierta la página de CurseForge hasta que se cierre sola.',
   curseForgeNotFetched:
@@ -171,6 +174,12 @@ export const esFailures: Translated<typeof FAILURES> = {
     'CurseForge no ofrece ninguna dirección de descarga que funcione para el plugin "{{name}}" (archivo {{fileId}}). Prueba otra versión o instálalo desde la página de CurseForge en la aplicación.',
   curseForgePackWithoutSource: 'No se pudo descargar de CurseForge el paquete de servidor de {{name}}',
   notAJar: 'Solo se admiten archivos .jar (encontrado: {{file}})',
+  jarNotReadable:
+    '{{file}} está dañado o no es un mod ni un plugin, diga lo que diga su nombre. Descárgalo de nuevo y añade ese archivo.',
+  jarNotThere:
+    '{{file}} no está en la carpeta del servidor. Lo que viene de un catálogo se descarga otra vez en el próximo inicio; lo demás, añádelo de nuevo.',
+  sameContentThere:
+    '{{name}} ya está ahí, como tu propio archivo {{file}}, y un servidor no lo admite dos veces. Elimina primero {{file}}.',
   fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
   jarNotDeleted:
     'No se pudo eliminar {{file}}, quizá porque {{server}} lo está usando. Detén el servidor y elimínalo de nuevo.',

@@ -1,11 +1,13 @@
 import type { BackupSchedule } from '../../../rules/backup-schedule';
+import type { Failure } from '../../../texts/failures';
 import type { BackupInfo, BackupType } from '../../control/backups';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
-/** What `CREATE_BACKUP` answers, as JSON. "skipped": another backup of the server is under way. */
+/** What `CREATE_BACKUP` answers, as JSON. "skipped": another backup of the server is under way, or, as `failure` says, a restore. */
 export type CreatedBackup =
-  Pick<BackupInfo, 'path' | 'size'> | { readonly skipped: true; readonly reason: string };
+  | Pick<BackupInfo, 'path' | 'size'>
+  | { readonly skipped: true; readonly reason: string; readonly failure?: Failure };
 
 export interface BackupRequests {
   /** Without a number, the server's own decides how many automatic backups stay. */

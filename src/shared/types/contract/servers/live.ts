@@ -69,7 +69,13 @@ export interface ServerLiveRequests {
   UNSUBSCRIBE_LOGS: Request<[serverId: string], SubscriptionAnswer>;
   GET_LOG_CONTENT: Request<
     [serverId: string],
-    { readonly success: boolean; readonly error?: string; readonly content: readonly string[] }
+    {
+      readonly success: boolean;
+      readonly error?: string;
+      readonly content: readonly string[];
+      /** The lines among them that tell what a start does, for the window to put into words. */
+      readonly phrases?: Readonly<Record<string, Stage>>;
+    }
   >;
   REFRESH_ONLINE_PLAYERS: Request<[serverId: string], OnlinePlayersAnswer>;
   SUBSCRIBE_PLAYER_DATA: Request<[serverId: string], PlainResult>;

@@ -49,6 +49,14 @@ export interface ServerRunRequests {
   >;
   RESTART_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
   CANCEL_SERVER_START: Request<[server: ServerTarget<{ waitForFullState?: boolean }>], PlainResult>;
+  /**
+   * Brings a Paper server that does not run to the newest build of its version. A build that cannot be fetched changes
+   * nothing.
+   */
+  UPDATE_PAPER_BUILD_TO_LATEST: Request<
+    [serverId: string],
+    PlainResult<{ readonly newBuild: number; readonly alreadyLatest: boolean }>
+  >;
   SERVER_STOP: Request<[{ readonly serverId: string }], void>;
   /** `sent` is false when no game runs that could hear it. */
   SERVER_SEND_COMMAND: Request<

@@ -25,6 +25,8 @@ export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void
     id,
     duration: Number.POSITIVE_INFINITY,
     closeButton: false,
+    className: 'pr-3.5!', // without a cross
+    position: 'bottom-center', // dialogs and the wizard have nothing there between their buttons
     cancel: { label: t('common.cancel'), onClick: () => cancel(downloadId) },
   };
   switch (phase) {

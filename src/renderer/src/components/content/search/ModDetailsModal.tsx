@@ -44,7 +44,7 @@ export function ModDetailsModal(props: Props) {
   const isPlugin = owner.content === 'plugins';
   // CurseForge does not say of plugins what they run on.
   const loader = isPlugin && project.source === 'curseforge' ? undefined : owner.loader;
-  const state = useProjectFiles(found, { gameVersion, loader });
+  const state = useProjectFiles(found, { gameVersion, isExact: !owner.isVersionOpen, loader });
   const added = addedEntryOf(owner.added, project);
   const [picked, setPicked] = useState<string>();
   const chosen =

@@ -138,12 +138,20 @@ interface SearchProps {
 
 function Search({ owner, filters, onFiltersChange, additions, onUpload, children }: SearchProps) {
   const { content, side, loader, isVersionOpen, gameVersion: ownVersion = '' } = owner;
-  // What is added changes the proposal, and the results must not change under the pointer.
-  const [proposed] = useState(ownVersion);
-  const chosenVersion = isVersionOpen ? filters.gameVersion : ownVersion;
-  const gameVersion = chosenVersion ?? proposed;
+  // What is added decides with which version the rest has to go, and does so at once: later, the results would change
+  // under the pointer.
+  const proposed = ownVersion || (additions.gameVersion ?? '');
+  const gameVersion = isVersionOpen ? (filters.gameVersion ?? proposed) : ownVersion;
   const { query, source } = filters;
-  const wanted: ContentSearch = { query: query.trim(), gameVersion, loader, content, side, source };
+  const wanted: ContentSearch = {
+    query: query.trim(),
+    gameVersion,
+    isVersionOpen,
+    loader,
+    content,
+    side,
+    source,
+  };
   const search = useResultPages((signal) => searchContent(wanted, signal), JSON.stringify(wanted), PAGE_SIZE);
   const [opened, setOpened] = useState<FoundProject>();
   const { page, pageCount, found } = search;
@@ -185,12 +193,11 @@ function Search({ owner, filters, onFiltersChange, additions, onUpload, children
         <ModDetailsModal
           owner={owner}
           found={opened}
-          gameVersion={chosenVersion ?? ownVersion}
+          gameVersion={gameVersion}
           isBusy={additions.isBusy(opened.project)}
           onClose={() => setOpened(undefined)}
           onAdd={(file) => {
-            const version = chosenVersion ?? ownVersion;
-            additions.start({ project: opened.project, file, gameVersion: version, loader });
+            additions.start({ project: opened.project, file, gameVersion, loader });
             setOpened(undefined);
           }}
           onRemove={(added) => {

@@ -10,7 +10,7 @@ import type { ContentOwner } from './content-owner';
 export type SearchedSource = ContentSource | 'all';
 
 /** What is searched for, and on what it has to run. */
-export interface ContentSearch extends Pick<ContentOwner, 'content' | 'side' | 'loader'> {
+export interface ContentSearch extends Pick<ContentOwner, 'content' | 'side' | 'loader' | 'isVersionOpen'> {
   readonly query: string;
   /** Empty for any. */
   readonly gameVersion: string;
@@ -27,7 +27,7 @@ const NOTHING_MORE: Batch = { found: [], remaining: 0 };
 
 /** For each hit, the host looks for the file that fits. It is asked for no more than are looked at. */
 function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStream {
-  const { query, gameVersion, loader, content, side } = search;
+  const { query, gameVersion, isVersionOpen, loader, content, side } = search;
   const isPlugin = content === 'plugins';
   let offset = 0;
   return new ResultStream(async (): Promise<Batch> => {
@@ -36,6 +36,8 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
       host().modrinthSearchMods({
         query,
         mcVersion: gameVersion,
+        // Of the one alone, the host also takes what is for its line.
+        mcVersions: isVersionOpen || gameVersion === '' ? undefined : [gameVersion],
         loader,
         index: 'downloads',
         offset,
@@ -58,9 +60,9 @@ const CF_BATCH = 50;
 const MOST_CF_ROWS = 200;
 
 function searchCurseForge(search: ContentSearch, signal: AbortSignal): ResultStream {
-  const { query, gameVersion, loader, content, side } = search;
+  const { query, gameVersion, isVersionOpen, loader, content, side } = search;
   const isPlugin = content === 'plugins';
-  const fit = { gameVersion, loader: isPlugin ? undefined : loader };
+  const fit = { gameVersion, isExact: !isVersionOpen, loader: isPlugin ? undefined : loader };
   let offset = 0;
   return new ResultStream(async (): Promise<Batch> => {
     if (signal.aborted) return NOTHING_MORE;

@@ -19,7 +19,7 @@ interface WithNeeds {
 }
 
 /** Of the versions that a file supports, the wanted one or, while that is open, the newest. */
-function gameVersionFor(supported: readonly string[], wanted: string): string {
+export function gameVersionFor(supported: readonly string[], wanted: string): string {
   const versions = filterSemverMcTags(supported).toSorted(compareNewestFirst);
   return (
     versions.find((version) => version === wanted) ??

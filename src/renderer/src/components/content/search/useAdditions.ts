@@ -3,18 +3,18 @@ import { toast } from 'sonner';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { ContentOwner, ContentPick } from './content-owner';
+import { gameVersionFor } from './needed-content';
 
 const keyOf = ({ source, id }: ContentPick['project']) => `${source} ${id}`;
 
 /** What is being added at the moment, and what became of it. Several can be on their way at once. */
 export function useAdditions({ add }: ContentOwner, askForBrowser: (name: string) => Promise<boolean>) {
   const { t } = useTranslation(['dashboard', 'setup']);
-  const [busy, setBusy] = useState<readonly string[]>([]);
+  const [busy, setBusy] = useState<readonly ContentPick[]>([]);
 
   const start = async (pick: ContentPick) => {
-    const key = keyOf(pick.project);
     const modName = pick.project.name;
-    setBusy((keys) => [...keys, key]);
+    setBusy((picks) => [...picks, pick]);
     try {
       const addition = await add(pick, askForBrowser);
       if (!addition) {
@@ -41,11 +41,13 @@ export function useAdditions({ add }: ContentOwner, askForBrowser: (name: string
     } catch (problem) {
       toastFailure(t('dashboard.mods.modSearchDialog.failedToAddToast'), problem);
     } finally {
-      setBusy((keys) => keys.toSpliced(keys.indexOf(key), 1));
+      setBusy((picks) => picks.filter((other) => other !== pick));
     }
   };
   return {
     start: (pick: ContentPick) => void start(pick),
-    isBusy: (project: ContentPick['project']) => busy.includes(keyOf(project)),
+    isBusy: (project: ContentPick['project']) => busy.some((pick) => keyOf(pick.project) === keyOf(project)),
+    /** The version for which the first of them is made. */
+    gameVersion: busy[0] && gameVersionFor(busy[0].file.gameVersions, busy[0].gameVersion),
   };
 }

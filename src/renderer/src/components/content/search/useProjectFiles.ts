@@ -59,14 +59,14 @@ const LOADERS = { modrinth: loadFromModrinth, curseforge: loadFromCurseForge } a
 /** The files of a project that go with a server. */
 export function useProjectFiles(
   { project: { source, id }, latestFiles }: FoundProject,
-  { gameVersion, loader }: ContentFit,
+  { gameVersion, isExact, loader }: ContentFit,
 ): ProjectFiles {
   const [state, setState] = useState<ProjectFiles>({ files: [], isLoading: true });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the latest files belong to the project.
   useEffect(() => {
     let isWanted = true;
-    const fit = { gameVersion, loader };
+    const fit = { gameVersion, isExact, loader };
     const fitting = (files: readonly ContentFile[]) => files.filter((file) => fits(file, fit));
     const told = new Map<string, ContentFile>();
     const tell: Tell = (files, progress) => {
@@ -85,7 +85,7 @@ export function useProjectFiles(
     return () => {
       isWanted = false;
     };
-  }, [source, id, gameVersion, loader]);
+  }, [source, id, gameVersion, isExact, loader]);
 
   return state;
 }

@@ -96,20 +96,20 @@ function showPending(serverId: string, control: ServerControl): () => void {
 
 /**
  * Asks the host to start, stop or otherwise move a server. Whoever called sees how it goes by the server's status;
- * a failure is told in a toast, with the way to the server's console unless that is in sight.
+ * a failure is told in a toast, with the way to the server's console unless that is in sight. Returns whether it worked.
  */
 export async function controlServer(
   serverId: string,
   control: ServerControl,
   openConsole?: () => void,
-): Promise<void> {
+): Promise<boolean> {
   const at = performance.now();
   const before = latest.get(serverId);
   if (before && at - before.at < ONE_PRESS_MS) {
     latest.set(serverId, { ...before, at });
-    return;
+    return false;
   }
-  if (usePendingControls.getState().get(serverId) === control) return;
+  if (usePendingControls.getState().get(serverId) === control) return false;
   const request = Symbol();
   latest.set(serverId, { request, at });
   if (control === 'restart') {
@@ -133,8 +133,9 @@ export async function controlServer(
     (error: unknown) => error,
   );
   endPending();
+  if (!problem) return true;
   // A start that the user has cancelled has not failed.
-  if (!problem || latest.get(serverId)?.request !== request) return;
+  if (latest.get(serverId)?.request !== request) return false;
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
   const isQuestion = failureIn(problem).code === 'requiredModsMissing';
   const startAnyway = {
@@ -150,4 +151,5 @@ export async function controlServer(
     duration: isQuestion ? Number.POSITIVE_INFINITY : READING_MS,
     classNames: isQuestion ? BUTTON_BELOW : undefined,
   });
+  return false;
 }

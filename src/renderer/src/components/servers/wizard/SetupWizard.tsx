@@ -10,10 +10,12 @@ import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { Steps } from '../../ui/Steps';
+import { closeDownloadPages } from './content/additions-under-way';
 import { HoldToGoOn } from './HoldToGoOn';
 import { creationOf } from './review/useLaunch';
 import { StepProblem } from './step-problem';
 import { WIZARD_STEPS, type WizardState } from './steps';
+import { clashIn } from './version/clash';
 import { hasServerFor } from './version/open-choices';
 import { useKnownVersions } from './version/useVersionLists';
 
@@ -28,11 +30,13 @@ function useWizardState(): WizardState {
     javaCompatibilityError,
     isWorldAwaited: isImporting || (selectedTab === 'import' && !config.importedWorld),
     hasServer: hasServerFor(config.serverType, versions, config.selectedMinecraftVersion),
+    goesTogether: !clashIn(config),
   };
 }
 
 /** A launched creation keeps what it needs, and the wizard is free again. Otherwise nobody waits for what was fetched. */
 function endVisit(): void {
+  closeDownloadPages();
   const { config, reset } = useServerConfigStore.getState();
   if (creationOf(config)) reset();
   else
@@ -72,21 +76,29 @@ export function SetupWizard() {
   };
   const goOn = async () => {
     if (isSettling) return;
-    if (!step.settle) return go(1);
-    setIsSettling(true);
-    try {
-      const change = await step.settle(config);
+    if (!step.ready && !step.settle) return go(1);
+    const { attempt } = useServerConfigStore.getState();
+    const isStillHere = () => {
       const now = useServerConfigStore.getState();
+      return now.attempt === attempt && now.currentStep === step.id;
+    };
+    setIsSettling(true);
+    let settled = config;
+    try {
+      await step.ready?.();
+      if (!isStillHere()) return;
+      settled = useServerConfigStore.getState().config;
+      const change = await step.settle?.(settled);
       // Whoever has gone back or chosen otherwise in the meantime decides anew.
-      if (now.config !== config || now.currentStep !== step.id) return;
-      updateConfig(change);
+      if (!isStillHere() || useServerConfigStore.getState().config !== settled) return;
+      if (change) updateConfig(change);
       go(1);
     } catch (error) {
       const why =
         error instanceof StepProblem
           ? { title: t(error.title), description: t(error.description) }
           : { title: failureText(error) };
-      setRefused({ config, why });
+      setRefused({ config: settled, why });
     } finally {
       setIsSettling(false);
     }

@@ -3,7 +3,8 @@ import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { hasAllVersions, type StepRule } from '#shared/rules/wizard-config';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import type { TextKey } from '../../../locales/keys';
-import { additionsDone } from './content/useWizardContent';
+import { AwaitedAdditions } from './content/AwaitedAdditions';
+import { additionsDone } from './content/additions-under-way';
 import { WizardModlikeSelectionStep } from './content/WizardModlikeSelectionStep';
 import { ChosenPackNote } from './pack/ChosenPackNote';
 import { hasWholePack } from './pack/choosing-pack';
@@ -23,6 +24,8 @@ export interface WizardState {
   readonly isWorldAwaited: boolean;
   /** There is a server for the chosen version. */
   readonly hasServer: boolean;
+  /** Some version of the game runs all mods or plugins that were added. */
+  readonly goesTogether: boolean;
 }
 
 export interface WizardStep extends StepRule {
@@ -31,6 +34,8 @@ export interface WizardStep extends StepRule {
   readonly isComplete?: (state: WizardState) => boolean;
   /** What speaks against going on. The user can overrule it by holding Next. */
   readonly objection?: (state: WizardState) => string | undefined;
+  /** What was begun on this step and Next waits for. It may add to the choices. */
+  readonly ready?: () => Promise<void>;
   /**
    * Runs when the user goes on, and answers what became of the choices. What it throws is told, and the user stays.
    */
@@ -64,18 +69,16 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
       id: 'plugins',
       label: `setup.wizard.step.${content}`,
       isFor: ({ serverType, isModpack }) => !isModpack && SERVER_KINDS[serverType].content === content,
-      settle: async () => {
-        await additionsDone();
-        return {};
-      },
+      ready: additionsDone,
       Screen: WizardModlikeSelectionStep,
+      Note: AwaitedAdditions,
     }),
   ),
   {
     id: 'world',
     label: 'setup.wizard.step.world',
-    isComplete: ({ config, isCheckingJavaCompatibility, isWorldAwaited, hasServer }) =>
-      hasAllVersions(config) && hasServer && !isCheckingJavaCompatibility && !isWorldAwaited,
+    isComplete: ({ config, isCheckingJavaCompatibility, isWorldAwaited, hasServer, goesTogether }) =>
+      hasAllVersions(config) && hasServer && goesTogether && !isCheckingJavaCompatibility && !isWorldAwaited,
     objection: ({ javaCompatibilityError }) => javaCompatibilityError,
     Screen: WorldSetupStep,
   },

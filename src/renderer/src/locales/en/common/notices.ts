@@ -84,8 +84,7 @@ export const notices = {
   },
   cfDownload: {
     waiting: 'Waiting for CurseForge…',
-    whatToDo:
-      '{{name}}: its author only allows downloads from the CurseForge page. Press the download button in the window that has opened.',
+    whatToDo: '{{name}}: press the download button on the page that has opened.',
     downloading: 'Downloading from CurseForge…',
     otherFile: 'Another file came from CurseForge',
     failed: 'CurseForge download failed',

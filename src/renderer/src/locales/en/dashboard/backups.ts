@@ -9,7 +9,8 @@ export const backups = {
       'The server will be stopped during restoration and automatically restarted afterward. Current server data will not be saved.',
     restoreWarningOffline: 'All current server data will not be saved.',
     restoreWarningDuration: 'This process may take several minutes depending on backup size.',
-    fullRestoreLabel: 'Full Restore (restore Minecraft config and player data)',
+    fullRestoreLabel:
+      'Full Restore (also restore Minecraft config and player lists that are missing, if the backup has them)',
     restoring: 'Restoring...',
     restoreAction: 'Restore Backup',
     freqEveryMinute: 'Every Minute',
@@ -56,7 +57,7 @@ export const backups = {
     subtitle: 'Create, restore, and manage server backups',
     createBackup: 'Create Backup',
     createBackupDesc:
-      'This will create a complete backup of your server, including world data, player data, and configuration files.',
+      'This will create a complete backup of your server, including world data, player data, and configuration files. Only server.properties, the server icon and the player lists (operators, whitelist, bans) are not part of it: a restore leaves them as they are.',
     backupLocation: 'Backup Location',
     movingBackupsBtn: 'Moving Backups...',
     changeLocation: 'Change Location',
@@ -85,6 +86,8 @@ export const backups = {
       'Auto backups save your server automatically at set intervals while the server is online. Only the oldest automatic backups will be deleted when the limit is reached. Manual backups are never automatically deleted.',
     pausedOffline: 'Auto backups are paused while server is offline',
     startingIndicator: 'Backup starting...',
+    waitsAfterCrash:
+      'The server has crashed. Its automatic backups wait for ten minutes, so that a damaged world does not push out a good backup.',
     overdueNotice: 'Backup overdue - will run when server starts',
     history: 'Backup History',
     historyDesc: 'Manage your existing backups',

@@ -98,6 +98,9 @@ export const console = {
       cancel: 'Cancel',
       updateAndRestart: 'Update & Restart',
       updateToLatest: 'Update to Latest',
+      upToDate: 'Paper is up to date',
+      upToDateDesc: 'The server has build #{{build}}, the latest for its Minecraft version.',
+      failed: 'Paper was not updated',
     },
   },
 } as const;

@@ -141,6 +141,10 @@ export const mods = {
       pluginRemoved: 'Plugin removed from server',
       couldNotRemoveModFile: 'Could not remove mod file from server — removed from list only',
       modRemoved: 'Mod removed from server',
+      removeOwnTitle: 'Remove {{name}}?',
+      removeOwnDesc:
+        '{{file}} is deleted from this computer. It did not come from the search, so it cannot be downloaded again there.',
+      removeOwnConfirm: 'Remove',
       pluginRemovedTitle: 'Plugin removed',
       pluginRemovedDesc: '{{name}} removed',
       clientModpacksManualTooltip: 'Client modpacks must be removed manually',

@@ -133,6 +133,11 @@ export const settings = {
     loading: 'Loading...',
     filterLines: 'Filter lines...',
     clearFilterToEdit: 'Clear the filter to edit the file.',
+    changedMeanwhile: 'server.properties was changed meanwhile',
+    changedMeanwhileDesc:
+      'Somebody else, or the game itself, has changed the file since you opened it. Nothing is saved yet.',
+    loadTheirs: 'Discard my changes',
+    overwriteTheirs: 'Overwrite theirs',
     saveChanges: 'Save Changes',
     propertiesSaved: 'Properties saved',
     propertiesSavedDesc: 'server.properties has been updated successfully.',

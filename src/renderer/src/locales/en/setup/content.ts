@@ -82,6 +82,9 @@ export const content = {
     onlyJar: 'Only valid .jar files can be added',
     addedFiles: 'Added {{count}} {{type}} file(s)',
     remove: 'Remove {{name}}',
+    waitingFor: 'Adding {{names}}…',
+    waitingForPage: 'Waiting for you to download {{names}} in its browser window',
+    goOnWithout: 'Continue without it',
   },
   modpackInfo: {
     title: 'Modpack Information',

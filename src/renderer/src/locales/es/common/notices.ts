@@ -91,8 +91,7 @@ export const notices: Translated<typeof english> = {
   },
   cfDownload: {
     waiting: 'Esperando a CurseForge…',
-    whatToDo:
-      '{{name}}: su autor solo permite descargarlo desde la página de CurseForge. Pulsa el botón de descarga en la ventana que se ha abierto.',
+    whatToDo: '{{name}}: pulsa el botón de descarga en la página que se ha abierto.',
     downloading: 'Descargando de CurseForge…',
     otherFile: 'Ha llegado otro archivo de CurseForge',
     failed: 'Error en la descarga de CurseForge',

@@ -12,7 +12,8 @@ export const backups: Translated<typeof english> = {
       'El servidor se detendrá durante la restauración y se reiniciará automáticamente después. Los datos actuales del servidor no se guardarán.',
     restoreWarningOffline: 'Todos los datos actuales del servidor no se guardarán.',
     restoreWarningDuration: 'Este proceso puede tardar varios minutos según el tamaño de la copia.',
-    fullRestoreLabel: 'Restauración completa (restaurar configuración de Minecraft y datos de jugadores)',
+    fullRestoreLabel:
+      'Restauración completa (restaurar también la configuración de Minecraft y las listas de jugadores que falten, si la copia las tiene)',
     restoring: 'Restaurando...',
     restoreAction: 'Restaurar copia',
     freqEveryMinute: 'Cada minuto',
@@ -60,7 +61,7 @@ export const backups: Translated<typeof english> = {
     subtitle: 'Crea, restaura y administra las copias de seguridad del servidor',
     createBackup: 'Crear copia de seguridad',
     createBackupDesc:
-      'Esto creará una copia de seguridad completa de tu servidor, con los datos del mundo, los datos de los jugadores y los archivos de configuración.',
+      'Esto creará una copia de seguridad completa de tu servidor, con los datos del mundo, los datos de los jugadores y los archivos de configuración. Solo server.properties, el icono del servidor y las listas de jugadores (operadores, lista blanca, bloqueos) no forman parte de ella: una restauración los deja como están.',
     backupLocation: 'Ubicación de las copias',
     movingBackupsBtn: 'Moviendo copias...',
     changeLocation: 'Cambiar ubicación',
@@ -90,6 +91,8 @@ export const backups: Translated<typeof english> = {
       'Las copias de seguridad automáticas guardan tu servidor automáticamente a intervalos establecidos mientras está en línea. Solo las copias automáticas más antiguas se eliminarán al alcanzar el límite. Las copias manuales nunca se eliminan automáticamente.',
     pausedOffline: 'Las copias automáticas están pausadas mientras el servidor está sin conexión',
     startingIndicator: 'Iniciando copia...',
+    waitsAfterCrash:
+      'El servidor se ha bloqueado. Sus copias automáticas esperan diez minutos, para que un mundo dañado no desplace una copia buena.',
     overdueNotice: 'Copia de seguridad atrasada: se ejecutará cuando inicie el servidor',
     history: 'Historial de copias',
     historyDesc: 'Administra tus copias de seguridad existentes',

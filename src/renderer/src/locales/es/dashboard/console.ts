@@ -102,6 +102,9 @@ export const console: Translated<typeof english> = {
       cancel: 'Cancelar',
       updateAndRestart: 'Actualizar y reiniciar',
       updateToLatest: 'Actualizar a la última',
+      upToDate: 'Paper está actualizado',
+      upToDateDesc: 'El servidor tiene la compilación #{{build}}, la última para su versión de Minecraft.',
+      failed: 'Paper no se actualizó',
     },
   },
 };

@@ -149,6 +149,10 @@ export const mods: Translated<typeof english> = {
       couldNotRemoveModFile:
         'No se pudo eliminar el archivo del mod del servidor; solo se eliminó de la lista',
       modRemoved: 'Mod eliminado del servidor',
+      removeOwnTitle: '¿Eliminar {{name}}?',
+      removeOwnDesc:
+        '{{file}} se elimina de este ordenador. No vino de la búsqueda, así que allí no se puede volver a descargar.',
+      removeOwnConfirm: 'Eliminar',
       pluginRemovedTitle: 'Plugin eliminado',
       pluginRemovedDesc: '{{name}} eliminado',
       clientModpacksManualTooltip: 'Los modpacks de cliente deben eliminarse manualmente',

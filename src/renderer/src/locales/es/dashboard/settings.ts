@@ -139,6 +139,11 @@ export const settings: Translated<typeof english> = {
     loading: 'Cargando...',
     filterLines: 'Filtrar líneas...',
     clearFilterToEdit: 'Borra el filtro para editar el archivo.',
+    changedMeanwhile: 'server.properties ha cambiado entretanto',
+    changedMeanwhileDesc:
+      'Alguien más, o el propio juego, ha cambiado el archivo desde que lo abriste. Todavía no se ha guardado nada.',
+    loadTheirs: 'Descartar mis cambios',
+    overwriteTheirs: 'Sobrescribir los suyos',
     saveChanges: 'Guardar Cambios',
     propertiesSaved: 'Propiedades guardadas',
     propertiesSavedDesc: 'server.properties se ha actualizado correctamente.',

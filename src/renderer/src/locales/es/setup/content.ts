@@ -85,6 +85,9 @@ export const content: Translated<typeof english> = {
     onlyJar: 'Solo se pueden agregar archivos .jar válidos',
     addedFiles: 'Se agregaron {{count}} archivo(s) {{type}}',
     remove: 'Eliminar {{name}}',
+    waitingFor: 'Añadiendo {{names}}…',
+    waitingForPage: 'Esperando a que descargues {{names}} en su ventana del navegador',
+    goOnWithout: 'Continuar sin ello',
   },
   modpackInfo: {
     title: 'Información del Modpack',

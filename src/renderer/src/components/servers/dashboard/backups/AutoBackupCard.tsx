@@ -121,7 +121,7 @@ function NextBackupBox({ server }: { readonly server: ServerRecord }) {
     return () => window.clearInterval(clock);
   }, [planned]);
 
-  const next = nextBackupAt(planned, now);
+  const next = nextBackupAt(planned, now, isOnline ? server.autoBackupWaitsUntil : undefined);
   const isStarting = next.kind === 'due' && isOnline;
   const isPaused = Boolean(server.autoBackupEnabled) && !isOnline;
   return (
@@ -144,6 +144,9 @@ function NextBackupBox({ server }: { readonly server: ServerRecord }) {
         </p>
         {next.kind === 'planned' && (
           <p>{t('backups.scheduledFor', { time: new Date(next.at).toLocaleString(language) })}</p>
+        )}
+        {next.kind === 'planned' && next.isWaiting && (
+          <p className="text-starting">{t('backups.waitsAfterCrash')}</p>
         )}
         {isStarting && <p>{t('backups.startingIndicator')}</p>}
         {isPaused && <p className="text-starting">{t('backups.pausedOffline')}</p>}

@@ -8,8 +8,8 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
-import { failureIn } from '../../../../locales/useHostTexts';
-import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+import { controlServer } from '../../shared/server-controls';
+import { isUp, stopCompletely } from '../../shared/stop-completely';
 
 export type BackupWork = 'backup' | 'move' | 'restore';
 
@@ -37,7 +37,8 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
     try {
       const created = JSON.parse(await host().createBackup(id, 'manual', maxBackupsToKeep)) as CreatedBackup;
       if ('skipped' in created) {
-        toast.warning(failureText({ failure: { code: 'serverBeingBackedUp', values: { server: name } } }));
+        const { failure = { code: 'serverBeingBackedUp', values: { server: name } } } = created;
+        toast.warning(failureText({ failure }));
         return;
       }
       toast.success(t('dashboard:backups.backupCreated'), {
@@ -47,15 +48,6 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
       toastFailure(t('dashboard:backups.backupFailed'), error);
     }
   });
-
-/** Stops a server that starts or runs, and waits until nothing works in its folder any more. */
-async function stop(serverId: string, isStarting: boolean): Promise<void> {
-  const server = { serverId, waitForFullState: true };
-  if (isStarting && (await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, server)).success) return;
-  const stopped = await host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, server);
-  // A start that was cancelled has left nothing to stop.
-  if (!stopped.success && failureIn(stopped).code !== 'serverNotActive') throw stopped;
-}
 
 /**
  * Gives the server the content of a backup, and lets it run again if it did. `onRestored` is called when the content
@@ -69,15 +61,14 @@ export const restore = (
 ): Promise<void> =>
   during(serverId, 'restore', async () => {
     const id = `restore ${serverId}`;
-    const status = useServerStatusStore.getState().statuses.get(serverId)?.status;
-    const wasRunning = status === 'online' || status === 'starting';
+    const wasRunning = isUp(serverId);
     try {
       if (wasRunning) {
         toast.loading(t('dashboard:backups.stoppingServer'), {
           id,
           description: t('dashboard:backups.stoppingServerDesc'),
         });
-        await stop(serverId, status === 'starting');
+        await stopCompletely(serverId);
       }
     } catch (problem) {
       return toastFailure(t('dashboard:backups.errorStoppingServer'), problem, { id });
@@ -96,23 +87,19 @@ export const restore = (
       });
     }
     onRestored();
-    if (!wasRunning) {
-      return toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
-    }
+    const tellRestored = () =>
+      toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
+    if (!wasRunning) return tellRestored();
     toast.loading(t('dashboard:backups.startingServer'), {
       id,
       description: t('dashboard:backups.startingServerWithRestoredData'),
     });
-    try {
-      const started = await host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId });
-      if (!started.success) throw started;
-      toast.success(t('dashboard:backups.serverStarted'), {
-        id,
-        description: t('dashboard:backups.serverStartedDesc'),
-      });
-    } catch (problem) {
-      toastFailure(t('serverControl.startFailed'), problem, { id });
-    }
+    // Why it does not start, or what it asks first, is told apart.
+    if (!(await controlServer(serverId, 'start'))) return tellRestored();
+    toast.success(t('dashboard:backups.serverStarted'), {
+      id,
+      description: t('dashboard:backups.serverStartedDesc'),
+    });
   });
 
 /** Returns whether it is gone. */

@@ -17,3 +17,13 @@ it.each([
   const next = nextBackupAt(planned, NOW);
   expect(next.kind === 'planned' ? next.countdown : next.kind).toBe(expected);
 });
+
+it.each([
+  ['overdue', -60_000, 540_000, '9:00', true],
+  ['due meanwhile', 60_000, 540_000, '9:00', true],
+  ['due later', 600_000, 540_000, '10:00', false],
+  ['due, and the wait is over', -60_000, -1, undefined, undefined],
+])('after a crash, counts down to the end of the wait: %s', (_case, due, end, countdown, isWaiting) => {
+  const next = nextBackupAt(inMs(due), NOW, inMs(end));
+  expect(next).toMatchObject(countdown ? { kind: 'planned', countdown, isWaiting } : { kind: 'due' });
+});

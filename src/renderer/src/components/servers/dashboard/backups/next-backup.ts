@@ -3,7 +3,13 @@ export type NextBackup =
   | { readonly kind: 'none' }
   /** Its time has come. */
   | { readonly kind: 'due' }
-  | { readonly kind: 'planned'; readonly at: number; readonly countdown: string };
+  /** `isWaiting`: its time has come, or comes earlier, but after a crash it is put off. */
+  | {
+      readonly kind: 'planned';
+      readonly at: number;
+      readonly countdown: string;
+      readonly isWaiting: boolean;
+    };
 
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
@@ -17,8 +23,17 @@ export function formatCountdown(remainingMs: number): string {
   return `${days > 0 ? `${days}d ` : ''}${hours}:${twoDigits(minutes)}:${end}`;
 }
 
-export function nextBackupAt(planned: string | null | undefined, now: number): NextBackup {
-  const at = Date.parse(planned ?? '');
-  if (Number.isNaN(at)) return { kind: 'none' };
-  return at <= now ? { kind: 'due' } : { kind: 'planned', at, countdown: formatCountdown(at - now) };
+export function nextBackupAt(
+  planned: string | null | undefined,
+  now: number,
+  waitsUntil?: string | null,
+): NextBackup {
+  const due = Date.parse(planned ?? '');
+  if (Number.isNaN(due)) return { kind: 'none' };
+  const end = Date.parse(waitsUntil ?? '');
+  const isWaiting = end > now && end > due;
+  const at = isWaiting ? end : due;
+  return at <= now
+    ? { kind: 'due' }
+    : { kind: 'planned', at, countdown: formatCountdown(at - now), isWaiting };
 }

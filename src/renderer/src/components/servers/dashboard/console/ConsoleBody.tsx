@@ -1,9 +1,8 @@
-import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { EmptyState } from '../../../ui/EmptyState';
 import { LoadingState } from '../../../ui/LoadingState';
 import { ConsoleCommandBar } from './ConsoleCommandBar';
-import type { InsightAction } from './insight-rules';
+import type { AdvicePlace, InsightAction } from './insight-rules';
 import { LogInsightsBanner } from './LogInsightsBanner';
 import { LogView } from './LogView';
 import type { Console } from './useConsole';
@@ -13,12 +12,12 @@ interface Props {
   /** Another view of the same console stands in front of this one. */
   readonly isBehind?: boolean;
   readonly hasInsightsExpanded?: boolean;
-  readonly tabs: readonly ServerDashboardTab[];
+  readonly places: readonly AdvicePlace[];
   readonly onAction: (action: InsightAction) => void;
 }
 
 /** What every view of the console has below its header. */
-export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, tabs, onAction }: Props) {
+export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, places, onAction }: Props) {
   const { t } = useTranslation('dashboard');
   const { log, search, commandInput, commandLine, selectedFile } = console;
   const isFiltered = console.filter !== 'all' || !!search;
@@ -28,7 +27,7 @@ export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, ta
       <LogInsightsBanner
         insights={console.insights}
         defaultExpanded={hasInsightsExpanded}
-        tabs={tabs}
+        places={places}
         onJumpToLine={log.jumpTo}
         onAction={onAction}
       />

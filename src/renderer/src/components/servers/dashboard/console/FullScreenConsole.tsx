@@ -1,9 +1,8 @@
 import { Dialog } from 'radix-ui';
-import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
 import { ConsoleBody } from './ConsoleBody';
-import type { InsightAction } from './insight-rules';
+import type { AdvicePlace, InsightAction } from './insight-rules';
 import { LevelFilterButtons } from './LevelFilterButtons';
 import { LogActions } from './LogActions';
 import { LogSearchBar } from './LogSearchBar';
@@ -13,13 +12,13 @@ interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly console: Console;
-  readonly tabs: readonly ServerDashboardTab[];
+  readonly places: readonly AdvicePlace[];
   readonly onAction: (action: InsightAction) => void;
   readonly onShare: () => void;
 }
 
 export function FullScreenConsole(props: Props) {
-  const { open, onOpenChange, console, tabs, onAction, onShare } = props;
+  const { open, onOpenChange, console, places, onAction, onShare } = props;
   const { t } = useTranslation('dashboard');
   const { selectedFile, counts, filter, setFilter } = console;
   return (
@@ -47,7 +46,7 @@ export function FullScreenConsole(props: Props) {
               {console.search !== undefined && <LogSearchBar console={console} />}
               <LogActions {...console.actions} share={onShare} isFullScreen setFullScreen={onOpenChange} />
             </header>
-            <ConsoleBody console={console} hasInsightsExpanded={false} tabs={tabs} onAction={onAction} />
+            <ConsoleBody console={console} hasInsightsExpanded={false} places={places} onAction={onAction} />
           </Dialog.Content>
         </Dialog.Overlay>
       </Dialog.Portal>

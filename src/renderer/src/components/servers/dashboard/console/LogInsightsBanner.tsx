@@ -2,12 +2,11 @@ import { ArrowRight, ChevronDown, CircleAlert, FileText, Info, TriangleAlert, Wr
 import { memo, useId, useState } from 'react';
 import { useMediaQuery } from '../../../../hooks/useMediaQuery';
 import { cx } from '../../../../lib/cx';
-import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
 import { Button } from '../../../ui/Button';
 import { ScrollArea } from '../../../ui/ScrollArea';
-import { adviceFor, type InsightAction, type InsightSeverity } from './insight-rules';
+import { type AdvicePlace, adviceFor, type InsightAction, type InsightSeverity } from './insight-rules';
 import type { LogInsight } from './log-insights';
 
 const SEVERITIES = {
@@ -20,7 +19,7 @@ const SHOWN_LINES = 3;
 
 interface Actions {
   /** Those of this dashboard, to which advice may lead. */
-  readonly tabs: readonly ServerDashboardTab[];
+  readonly places: readonly AdvicePlace[];
   readonly onJumpToLine: (lineIndex: number) => void;
   readonly onAction: (action: InsightAction) => void;
 }
@@ -94,10 +93,10 @@ interface InsightProps extends Actions {
   readonly insight: LogInsight;
 }
 
-function Insight({ insight, tabs, onJumpToLine, onAction }: InsightProps) {
+function Insight({ insight, places, onJumpToLine, onAction }: InsightProps) {
   const { t } = useTranslation('dashboard');
   const { severity, title, description, lineIndices } = insight;
-  const { solution, action } = adviceFor(insight, tabs);
+  const { solution, action } = adviceFor(insight, places);
   const { icon: Icon, colour } = SEVERITIES[severity];
   const hidden = lineIndices.length - SHOWN_LINES;
   return (

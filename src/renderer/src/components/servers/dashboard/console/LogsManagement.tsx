@@ -1,15 +1,16 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { openServerFolder } from '../../shared/open-server-folder';
 import type { TabProps } from '../tab-props';
 import { ConsoleBody } from './ConsoleBody';
 import { FullScreenConsole } from './FullScreenConsole';
-import type { InsightAction } from './insight-rules';
+import type { AdvicePlace, InsightAction } from './insight-rules';
 import { LevelFilterButtons } from './LevelFilterButtons';
 import { LogActions } from './LogActions';
 import { LogFileSelect } from './LogFileSelect';
 import { LogSearchBar } from './LogSearchBar';
 import { ShareLogDialog } from './ShareLogDialog';
+import { UpdatePaperDialog } from './UpdatePaperDialog';
 import { useConsole } from './useConsole';
 
 const TAB_OF = { 'open-settings': 'settings', 'open-mods': 'mods' } as const;
@@ -19,6 +20,11 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
   const console = useConsole(server.id);
   const [isFullScreen, setIsFullScreen] = useState(false);
   const [isSharing, setIsSharing] = useState(false);
+  const places = useMemo(
+    (): readonly AdvicePlace[] => (server.serverType === 'paper' ? [...tabs, 'paper-update'] : tabs),
+    [server.serverType, tabs],
+  );
+  const [isUpdatingPaper, setIsUpdatingPaper] = useState(false);
   const share = useStableCallback(() => setIsSharing(true));
 
   const onAction = useStableCallback((action: InsightAction) => {
@@ -27,6 +33,7 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
       setIsFullScreen(false);
       void openServerFolder(server);
     }
+    if (action.type === 'update-paper') setIsUpdatingPaper(true);
     if (action.type === 'open-settings' || action.type === 'open-mods') openTab(TAB_OF[action.type]);
   });
 
@@ -52,12 +59,12 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
         {console.search !== undefined && !isFullScreen && <LogSearchBar console={console} />}
         <LogActions {...console.actions} share={share} isFullScreen={false} setFullScreen={setIsFullScreen} />
       </header>
-      <ConsoleBody console={console} isBehind={isFullScreen} tabs={tabs} onAction={onAction} />
+      <ConsoleBody console={console} isBehind={isFullScreen} places={places} onAction={onAction} />
       <FullScreenConsole
         open={isFullScreen}
         onOpenChange={setIsFullScreen}
         console={console}
-        tabs={tabs}
+        places={places}
         onAction={onAction}
         onShare={share}
       />
@@ -66,6 +73,13 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
         file={{ name: console.selectedFile, category: console.isCrashReport ? 'crash-report' : 'log' }}
         open={isSharing}
         onClose={() => setIsSharing(false)}
+      />
+      <UpdatePaperDialog
+        server={server}
+        open={isUpdatingPaper}
+        onClose={() => setIsUpdatingPaper(false)}
+        onUpdated={console.reload}
+        onOpenSettings={() => openTab('settings')}
       />
     </section>
   );

@@ -1,10 +1,11 @@
 import { toast } from 'sonner';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import type { ServerLogFile } from '#shared/types/contract/servers/logs';
-import { textsReady } from '../../../../locales/i18n';
+import { changeLanguage, textsReady } from '../../../../locales/i18n';
 import { ConsoleSession } from './console-session';
 
-type Output = { readonly message: string } | { readonly cleared: true };
+type Output = { readonly message: string; readonly phrase?: Stage } | { readonly cleared: true };
 
 /** The host of one server with its log files, whose console speaks through `say`. */
 class FakeHost {
@@ -12,6 +13,7 @@ class FakeHost {
   readonly asked: string[] = [];
   /** What it remembers of the console. */
   console: readonly string[] = [];
+  phrases: Readonly<Record<string, Stage>> = {};
   /** Reads are answered when this resolves. */
   reading: Promise<unknown> = Promise.resolve();
   #listener: ((output: { readonly serverId: string } & Output) => void) | undefined;
@@ -27,7 +29,8 @@ class FakeHost {
       this.asked.push(name ? `${channel} ${name}` : channel);
       if (channel === 'list-server-log-files')
         return { success: true, files: [...this.files.keys()].map(fileOf) };
-      if (channel === 'get-log-content') return { success: true, content: this.console };
+      if (channel === 'get-log-content')
+        return { success: true, content: this.console, phrases: this.phrases };
       if (channel !== 'read-server-log-file') return { ok: true };
       const content = this.files.get(name);
       await this.reading;
@@ -213,4 +216,19 @@ it('tells when a file cannot be read, but says nothing of a server without any',
   session.select('gone.log');
   await pass();
   expect(error).toHaveBeenCalledWith(expect.anything(), { description: 'File not found' });
+});
+
+it("tells in the user's language what a start does, also what came before the visit", async () => {
+  await changeLanguage('es');
+  const before = stageOf('startingServer');
+  const now: Stage = { ...stageOf('downloadingServer'), progress: { percent: 45 } };
+  host.console = [wordStage(before), 'Hi'];
+  host.phrases = { [wordStage(before)]: before };
+  const close = session.open();
+  await vi.advanceTimersByTimeAsync(0);
+  host.say({ message: wordStage(now), phrase: now });
+  await vi.advanceTimersByTimeAsync(1000);
+  close();
+  await changeLanguage('en');
+  expect(shown()).toEqual(['0 Iniciando el servidor', '1 Hi', '2 Descargando el servidor 45%']);
 });

@@ -1,5 +1,6 @@
 import { toast } from 'sonner';
 import { createStore } from 'zustand/vanilla';
+import type { Stage } from '#shared/texts/stages';
 import type { LogCategory, ServerLogFile } from '#shared/types/contract/servers/logs';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import {
@@ -11,6 +12,7 @@ import {
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { isSameData } from '../../../../lib/same-data';
+import { stageText } from '../../../../lib/stage-text';
 import { t } from '../../../../locales/i18n';
 import { saidSince, withHeardLines } from './heard-lines';
 import { analyzeLogs, type LogInsight } from './log-insights';
@@ -58,6 +60,8 @@ export class ConsoleSession {
   #latest: readonly LogLine[] = [];
   /** Heard and not shown yet. */
   #pending: string[] = [];
+  /** The lines that the host has as stages too. They are compared as they came, and shown in the user's words. */
+  readonly #phrases = new Map<string, Stage>();
   /** The number of the next line. */
   #nextIndex = 0;
   #linesSinceAnalysis = 0;
@@ -170,7 +174,9 @@ export class ConsoleSession {
 
   /** The last lines of the console. Not every server writes a log, and none writes everything there. */
   async #allHeard(): Promise<readonly string[]> {
-    const { content } = await host().ipc.invoke(IPC_CHANNELS.GET_LOG_CONTENT, this.serverId);
+    const answer = await host().ipc.invoke(IPC_CHANNELS.GET_LOG_CONTENT, this.serverId);
+    const { content, phrases = {} } = answer;
+    for (const [text, phrase] of Object.entries(phrases)) this.#phrases.set(text, phrase);
     const told = content.flatMap(splitLines);
     return [...told, ...saidSince(told, this.#pending)];
   }
@@ -188,7 +194,7 @@ export class ConsoleSession {
     const kept = all.slice(-MAX_LOG_LINES);
     this.#nextIndex = Math.max(texts.length, lineCount) + all.length - texts.length;
     const first = this.#nextIndex - kept.length;
-    const lines = kept.map((raw, place) => parseLogLine(raw, first + place));
+    const lines = kept.map((text, place) => this.#parse(text, first + place));
     this.#pending = [];
     this.#latest = lines;
     this.store.setState({ lines, isTooLarge: truncated, isLoading: false });
@@ -201,7 +207,10 @@ export class ConsoleSession {
     const end = ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
       if (output?.serverId !== this.serverId) return;
       if ('cleared' in output) this.clear();
-      else this.#hear(output.message);
+      else {
+        if (output.phrase) this.#phrases.set(output.message, output.phrase);
+        this.#hear(output.message);
+      }
     });
     const tell = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
       void ipc.invoke(channel, this.serverId).catch(() => {});
@@ -239,7 +248,7 @@ export class ConsoleSession {
     const first = this.#nextIndex;
     this.#nextIndex += texts.length;
     const skipped = Math.max(0, texts.length - MAX_LOG_LINES);
-    const added = texts.slice(skipped).map((raw, place) => parseLogLine(raw, first + skipped + place));
+    const added = texts.slice(skipped).map((text, place) => this.#parse(text, first + skipped + place));
     this.#latest = [...this.#latest, ...added].slice(-MAX_LOG_LINES);
     const { isFollowing, lines } = this.store.getState();
     if (isFollowing) this.store.setState({ lines: this.#latest });
@@ -247,6 +256,11 @@ export class ConsoleSession {
     else if (lines.at(-1)?.index === first - 1 && lines.length + added.length <= 2 * MAX_LOG_LINES) {
       this.store.setState({ lines: [...lines, ...added] });
     }
+  }
+
+  #parse(text: string, index: number): LogLine {
+    const phrase = this.#phrases.get(text);
+    return parseLogLine(phrase ? stageText(phrase) : text, index);
   }
 
   #analyze(): void {

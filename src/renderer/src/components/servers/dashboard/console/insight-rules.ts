@@ -7,6 +7,9 @@ export type InsightAction =
   | { readonly type: 'update-paper' | 'open-settings' | 'open-mods' | 'open-folder'; readonly label: string }
   | { readonly type: 'open-crash-report'; readonly label: string; readonly payload: CrashReportRef };
 
+/** Where advice can lead: a tab of the dashboard, or the update of a server that the application knows as Paper. */
+export type AdvicePlace = ServerDashboardTab | 'paper-update';
+
 export interface AnalysisRule {
   readonly id: string;
   readonly severity: InsightSeverity;
@@ -17,17 +20,17 @@ export interface AnalysisRule {
   readonly patterns: readonly (string | RegExp)[];
   readonly action?: InsightAction;
   /** The place that the solution and the action lead to, and what to do in the server's files where it does not exist. */
-  readonly needs?: { readonly place: ServerDashboardTab | 'paper-update'; readonly otherwise: string };
+  readonly needs?: { readonly place: AdvicePlace; readonly otherwise: string };
 }
 
 const OPEN_FILES: InsightAction = { type: 'open-folder', label: 'Open Server Files' };
 
-/** What to do about a trouble in a dashboard with these tabs. It never sends anybody to a place that is not there. */
+/** What to do about a trouble in a dashboard with these places. It never sends anybody to a place that is not there. */
 export function adviceFor(
   { solution, action, needs }: Pick<AnalysisRule, 'solution' | 'action' | 'needs'>,
-  tabs: readonly ServerDashboardTab[],
+  places: readonly AdvicePlace[],
 ): { readonly solution: string; readonly action?: InsightAction } {
-  if (!needs || tabs.some((tab) => tab === needs.place)) return { solution, action };
+  if (!needs || places.includes(needs.place)) return { solution, action };
   return { solution: needs.otherwise, action: OPEN_FILES };
 }
 

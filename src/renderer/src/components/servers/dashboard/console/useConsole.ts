@@ -90,6 +90,11 @@ export function useConsole(serverId: string) {
     selectedFile,
     refreshFiles: useStableCallback(() => void session.refreshFiles()),
     select: useStableCallback((file: string) => session.select(file)),
+    /** Shows what the files say now. */
+    reload: useStableCallback(async () => {
+      await session.refreshFiles();
+      session.select(selectedFile);
+    }),
     showCrashReport: useStableCallback(async (file: string) => {
       if (file === selectedFile) return void toast.info(t('logs.alreadyViewing', { file }));
       await session.refreshFiles();

@@ -77,7 +77,9 @@ export function ModBackupWarningDialog({ server, pending, open, onClose, onProce
     try {
       const created = JSON.parse(await host().createBackup(server.id, 'manual')) as CreatedBackup;
       if ('skipped' in created)
-        throw { failure: { code: 'serverBeingBackedUp', values: { server: server.name } } };
+        throw {
+          failure: created.failure ?? { code: 'serverBeingBackedUp', values: { server: server.name } },
+        };
       toast.success(t('dashboard.mods.modBackupWarningDialog.backupSuccessToast'), { id });
     } catch (problem) {
       toastFailure(t('dashboard.mods.modBackupWarningDialog.backupFailedToast'), problem, { id });

@@ -18,6 +18,7 @@ import { useInstallingMods } from './installing';
 import { ModCards } from './ModCards';
 import { contentOwnerOf, importFiles } from './server-content';
 import { modsOfSide, shownMods } from './shown-mods';
+import { useModRemoval } from './useModRemoval';
 import { useModSwitch } from './useModSwitch';
 
 /** Has the host look at the folder, and tells whether it still does. */
@@ -71,6 +72,7 @@ export function ModsManagement({ server }: TabProps) {
   const content = useMemo(() => contentOf(server), [server]);
   const owner = useMemo(() => contentOwnerOf(server, side), [server, side]);
   const shown = shownMods(modsOfSide(content, side), side, query, installing);
+  const removal = useModRemoval(server, side, shown);
   const words = WORDS[side === 'client' || !kind ? 'client' : kind];
   const countOf = (one: ContentSide) => modsOfSide(content, one).length;
 
@@ -132,9 +134,9 @@ export function ModsManagement({ server }: TabProps) {
               ]}
             />
             <TabPanel id={panelId} value={side} className="@container min-h-0 flex-1">
-              {shown.length > 0 || isLooking ? (
+              {removal.cards.length > 0 || isLooking ? (
                 <ScrollArea fade className="h-full">
-                  <ModCards server={server} side={side} shown={shown} onToggle={toggle} />
+                  <ModCards server={server} side={side} removal={removal} onToggle={toggle} />
                 </ScrollArea>
               ) : (
                 <EmptyState
@@ -170,6 +172,7 @@ export function ModsManagement({ server }: TabProps) {
       </div>
       <ModSearchDialog open={isSearching} onOpenChange={setIsSearching} owner={owner} />
       {question}
+      {removal.question}
     </>
   );
 }

@@ -87,8 +87,8 @@ export async function switchMod(server: ServerRecord, mod: InstalledContent, ena
   }
 }
 
-/** Takes something off the server, or off the list of what players need. */
-export async function removeMod(server: ServerRecord, mod: ContentKey, side: ContentSide): Promise<void> {
+/** Takes something off the server, or off the list of what players need. Answers whether it is gone. */
+export async function removeMod(server: ServerRecord, mod: ContentKey, side: ContentSide): Promise<boolean> {
   const isPlugin = side === 'server' && isPaper(server);
   try {
     const answer = await host().ipc.invoke(IPC_CHANNELS.REMOVE_SERVER_MOD_FILE, {
@@ -98,8 +98,10 @@ export async function removeMod(server: ServerRecord, mod: ContentKey, side: Con
     });
     if (!answer.success) throw answer;
     if (side === 'server') toast.success(t(isPlugin ? `${TEXTS}.pluginRemoved` : `${TEXTS}.modRemoved`));
+    return true;
   } catch (problem) {
     toastFailure(t(isPlugin ? `${TEXTS}.failedToRemovePlugin` : `${TEXTS}.failedToRemoveMod`), problem);
+    return false;
   }
 }
 
@@ -154,7 +156,9 @@ export function contentOwnerOf(server: ServerRecord, side: ContentSide): Content
       isFromCatalogue(source) && !isModpack ? { source, projectId: id, versionId, slug } : [],
     ),
     add: (pick, askForBrowser) => addMod(server, side, pick, askForBrowser),
-    remove: ({ source, projectId }) => removeMod(server, { source, id: projectId }, side),
+    remove: async ({ source, projectId }) => {
+      await removeMod(server, { source, id: projectId }, side);
+    },
     ...(side === 'server' && { addFiles: (files: readonly File[]) => importFiles(server, files) }),
   };
 }

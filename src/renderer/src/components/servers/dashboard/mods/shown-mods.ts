@@ -7,6 +7,30 @@ export interface ShownMod {
   readonly isInstalling: boolean;
 }
 
+/** A mod that is being removed, or was a moment ago, and its place among the cards. */
+export interface LeavingMod {
+  readonly mod: InstalledContent;
+  readonly index: number;
+}
+
+export interface ModCard extends ShownMod {
+  readonly isLeaving: boolean;
+}
+
+export const cardKeyOf = ({ source, id, versionId }: InstalledContent): string =>
+  `${source} ${id} ${versionId}`;
+
+/** The cards, with those that are leaving still in their places. */
+export function withLeaving(shown: readonly ShownMod[], leaving: readonly LeavingMod[]): readonly ModCard[] {
+  const keys = new Set(leaving.map(({ mod }) => cardKeyOf(mod)));
+  const cards = shown.map((card) => ({ ...card, isLeaving: keys.has(cardKeyOf(card.mod)) }));
+  const present = new Set(cards.map(({ mod }) => cardKeyOf(mod)));
+  for (const { mod, index } of leaving.toSorted((one, other) => one.index - other.index)) {
+    if (!present.has(cardKeyOf(mod))) cards.splice(index, 0, { mod, isInstalling: false, isLeaving: true });
+  }
+  return cards;
+}
+
 export const modSearchText = ({
   id,
   name,

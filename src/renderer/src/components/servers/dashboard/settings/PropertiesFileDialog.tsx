@@ -5,6 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
+import { failureIn } from '../../../../locales/useHostTexts';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -23,7 +24,7 @@ interface Props {
 type Content =
   | { readonly state: 'loading' }
   | { readonly state: 'failed'; readonly problem: unknown }
-  | { readonly state: 'loaded'; readonly text: string };
+  | { readonly state: 'loaded'; readonly text: string; readonly reading: number };
 
 const linesWith = (text: string, filter: string): readonly string[] => {
   const wanted = filter.toLowerCase();
@@ -38,32 +39,47 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
   const [content, setContent] = useState<Content>({ state: 'loading' });
   /** What stands in the editor. It is no state: with each key, the dialog would be drawn anew. */
   const typed = useRef('');
-  /** What stands in the file, as far as it is known here. */
+  /** What stands in the file, as far as it is known here: for the editor, and to the letter. */
   const stored = useRef('');
+  const base = useRef('');
+  const readings = useRef(0);
+  /** What others have made of the file since, while the user has to choose. */
+  const [theirs, setTheirs] = useState<string>();
   const [isEdited, setIsEdited] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
   const [filter, setFilter] = useState('');
   const { id: serverId, serverPath } = server;
   if (!serverPath) return null;
 
+  const read = async (): Promise<string> => {
+    const answer = await host().ipc.invoke(IPC_CHANNELS.READ_SERVER_PROPERTIES, { serverId, serverPath });
+    if (!answer.success) throw answer.error;
+    return answer.value.content;
+  };
+  const show = (written: string) => {
+    // The editor knows no other line breaks, and a file that was only looked at is not edited.
+    const text = written.replace(/\r\n?/g, '\n');
+    base.current = written;
+    typed.current = text;
+    stored.current = text;
+    setTheirs(undefined);
+    setIsEdited(false);
+    setContent({ state: 'loaded', text, reading: ++readings.current });
+  };
   const open = async () => {
     setContent({ state: 'loading' });
+    setTheirs(undefined);
     setIsEdited(false);
     setFilter('');
     setIsOpen(true);
     try {
-      const read = await host().ipc.invoke(IPC_CHANNELS.READ_SERVER_PROPERTIES, { serverId, serverPath });
-      if (!read.success) throw read.error;
-      // The editor knows no other line breaks, and a file that was only looked at is not edited.
-      const text = read.value.content.replace(/\r\n?/g, '\n');
-      typed.current = text;
-      stored.current = text;
-      setContent({ state: 'loaded', text });
+      show(await read());
     } catch (problem) {
       setContent({ state: 'failed', problem });
     }
   };
-  const save = async () => {
+  /** Saves over `baseContent` alone: what others have written since is theirs. */
+  const save = async (baseContent: string) => {
     const text = typed.current;
     setIsSaving(true);
     try {
@@ -71,9 +87,15 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
         serverDirectory: serverPath,
         content: text,
         serverId,
+        baseContent,
       });
-      if (!written.success) throw written.error;
+      if (!written.success) {
+        if (failureIn(written.error).code !== 'propertiesChanged') throw written.error;
+        return setTheirs(await read());
+      }
+      base.current = text;
       stored.current = text;
+      setTheirs(undefined);
       setIsEdited(typed.current !== text);
       toast.success(t('propertiesFile.propertiesSaved'), {
         description: t('propertiesFile.propertiesSavedDesc'),
@@ -115,9 +137,9 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
             </Button>
             <Button
               variant="main"
-              disabled={!isEdited && !isSaving}
+              disabled={(!isEdited || theirs !== undefined) && !isSaving}
               loading={isSaving}
-              onClick={() => void save()}
+              onClick={() => void save(base.current)}
             >
               {t(isSaving ? 'common.saving' : 'propertiesFile.saveChanges')}
             </Button>
@@ -132,6 +154,24 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
         )}
         {content.state === 'loaded' && (
           <div className="flex min-h-0 flex-1 flex-col gap-2 pb-4">
+            {theirs !== undefined && (
+              <Notice
+                tone="warning"
+                title={t('propertiesFile.changedMeanwhile')}
+                action={
+                  <div className="flex gap-2">
+                    <Button size="small" disabled={isSaving} onClick={() => show(theirs)}>
+                      {t('propertiesFile.loadTheirs')}
+                    </Button>
+                    <Button size="small" disabled={isSaving} onClick={() => void save(theirs)}>
+                      {t('propertiesFile.overwriteTheirs')}
+                    </Button>
+                  </div>
+                }
+              >
+                <p>{t('propertiesFile.changedMeanwhileDesc')}</p>
+              </Notice>
+            )}
             <Input
               icon={<Search />}
               aria-label={t('propertiesFile.filterLines')}
@@ -148,6 +188,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
             />
             {/* The editor stays below what is found, with its cursor and all that can be undone. */}
             <ColouredText
+              key={content.reading}
               text={content.text}
               hidden={isFiltered}
               onTextChange={(text) => {

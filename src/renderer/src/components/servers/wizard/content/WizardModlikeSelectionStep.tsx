@@ -9,7 +9,8 @@ import { useFileDrop } from '../../../content/search/jar-files';
 import { ModSearchDialog } from '../../../content/search/ModSearchDialog';
 import { Button } from '../../../ui/Button';
 import { StepHeading } from '../StepHeading';
-import { useAdditionsUnderWay, useWizardContent } from './useWizardContent';
+import { useAdditionsUnderWay } from './additions-under-way';
+import { useWizardContent } from './useWizardContent';
 
 const TEXTS = {
   mods: {

@@ -1,7 +1,5 @@
 import { toast } from 'sonner';
-import { create } from 'zustand';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
-import type { ContentProject } from '#shared/types/content';
 import type { CustomJarFile } from '#shared/types/wizard-config';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -9,6 +7,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import type { Addition, ContentOwner, ContentPick } from '../../../content/search/content-owner';
 import { newJars } from '../../../content/search/jar-files';
 import { type ContentToAdd, withNeeds } from '../../../content/search/needed-content';
+import { keptInSight, withDownloadPage } from './additions-under-way';
 import {
   addedTo,
   addingContent,
@@ -17,19 +16,6 @@ import {
   stillNeeded,
   wizardSearchLoader,
 } from './wizard-content';
-
-interface UnderWay {
-  readonly project: ContentProject;
-  readonly done: Promise<unknown>;
-}
-
-/** What is still being added to the new server. */
-export const useAdditionsUnderWay = create<{ readonly all: readonly UnderWay[] }>()(() => ({ all: [] }));
-
-/** Without waiting, the server would be made without them. */
-export async function additionsDone(): Promise<void> {
-  await Promise.allSettled(useAdditionsUnderWay.getState().all.map(({ done }) => done));
-}
 
 /** The new server's folder does not exist yet: the host keeps the file for it. Undefined when the user did not want to. */
 async function fetchForLater(
@@ -51,7 +37,9 @@ async function fetchForLater(
   if (answer.success) return { content: { ...content, fileName: answer.fileName }, method: answer.method };
   if (!('needsManualBrowser' in answer)) throw answer;
   if (!(await askForBrowser(name))) return undefined;
-  const saved = await host().openCurseforgeDownloadBrowser(answer.browserParams);
+  const saved = await withDownloadPage(name, () =>
+    host().openCurseforgeDownloadBrowser(answer.browserParams),
+  );
   if (saved.success) return { content: { ...content, fileName: saved.fileName }, method: 'browser' };
   if ('error' in saved) throw saved;
   return undefined;
@@ -88,18 +76,6 @@ async function add(
   return { problem, method: main.method, missing: [...missing, ...notFetched] };
 }
 
-/** Adds something and keeps it in sight until it is there. */
-function addVisibly(...args: Parameters<ContentOwner['add']>): ReturnType<ContentOwner['add']> {
-  const done = add(...args);
-  const entry = { project: args[0].project, done };
-  const change = (next: (all: readonly UnderWay[]) => readonly UnderWay[]) =>
-    useAdditionsUnderWay.setState(({ all }) => ({ all: next(all) }));
-  change((all) => [...all, entry]);
-  const end = () => change((all) => all.filter((other) => other !== entry));
-  done.then(end, end);
-  return done;
-}
-
 /** The content of the server that the wizard is about, as the search sees it. */
 export function useWizardContent(): ContentOwner {
   const { t } = useTranslation('setup');
@@ -113,7 +89,7 @@ export function useWizardContent(): ContentOwner {
     gameVersion: proposedGameVersion(config),
     isVersionOpen: true,
     added: addedTo(config),
-    add: addVisibly,
+    add: (pick, askForBrowser) => keptInSight(pick.project, add(pick, askForBrowser)),
     remove: (entry) => updateConfig(removingContent(useServerConfigStore.getState().config, entry)),
     addFiles: (files) => {
       const { customJarFiles = [] } = useServerConfigStore.getState().config;

@@ -6,6 +6,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Field } from '../../../ui/Field';
+import { clashIn } from './clash';
 import { GeyserSwitch } from './GeyserSwitch';
 import { choosingGame, problemIn } from './open-choices';
 import { VERSION_SOURCES } from './sources';
@@ -50,7 +51,8 @@ export function VersionChoice() {
   useLog4jNotice();
   const { selectedTab, importedWorldVersion } = useWorldSetupStore();
   const { serverType, selectedMinecraftVersion: game } = config;
-  const problem = problemIn(lists, game);
+  const clash = clashIn(config);
+  const problem = clash ? ({ kind: 'clash', ...clash } as const) : problemIn(lists, game);
   const isOfWorld =
     selectedTab === 'import' &&
     (!config.importedWorld || (game !== undefined && importedWorldVersion === game));

@@ -8,11 +8,28 @@ import { Notice } from '../../../ui/Notice';
 import type { ListProblem } from './open-choices';
 import { askForVersions } from './useVersionLists';
 
+const MOST_NAMES = 5;
+
+const named = (names: readonly string[]) =>
+  names.slice(0, MOST_NAMES).join(', ') + (names.length > MOST_NAMES ? '…' : '');
+
 /** The sentence where nothing can be chosen, and the way on. */
 export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: version = '' } = config;
+  if (problem.kind === 'clash') {
+    const { version: mostWanted, fitting, others } = problem;
+    return (
+      <Notice form="line" tone="error" title={t('setup.version.noneFitsAll')}>
+        {t('setup.version.noneFitsAllDesc', {
+          version: mostWanted,
+          fitting: named(fitting),
+          others: named(others),
+        })}
+      </Notice>
+    );
+  }
   if (problem.kind === 'missing') {
     const { label: kind } = SERVER_KINDS[serverType];
     return (

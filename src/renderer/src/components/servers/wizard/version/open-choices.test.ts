@@ -55,12 +55,12 @@ test.each(['vanilla', 'paper', 'fabric', 'quilt', 'forge', 'neoforge'] as const)
   },
 );
 
-test.each<[string, string | undefined, (version: string) => boolean, string]>([
+test.each<[string, string | undefined, (version: string) => boolean, string | undefined]>([
   ['a snapshot of the user stays', '26.1-snapshot-1', anything, '26.1-snapshot-1'],
   ['a world names the line only', '1.21', anything, '1.21.4'],
   ['nothing of the line is there', '1.21.2', anything, '1.21.2'],
   ['the mods want an older one', '1.21.4', (version) => version.startsWith('1.20'), '1.20.6'],
-  ['the mods go with nothing', undefined, () => false, '1.21.4'],
+  ['the mods go with nothing', undefined, () => false, undefined],
 ])('%s', (_case, selectedMinecraftVersion, allows, version) => {
   const config = settled(start('vanilla', { selectedMinecraftVersion }), listsOf('vanilla'), allows);
   expect(config.selectedMinecraftVersion).toBe(version);

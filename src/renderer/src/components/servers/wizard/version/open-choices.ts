@@ -6,14 +6,18 @@ import type { VersionChoice } from '#shared/rules/loader-versions';
 import { choosingGameVersion } from '#shared/rules/wizard-config';
 import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
+import { proposedGameVersion } from '../content/wizard-content';
+import type { Clash } from './clash';
 import { type ProgramSource, VERSION_SOURCES } from './sources';
 import type { VersionLists } from './useVersionLists';
 
-/** What somebody gets who does not choose: the newest version that is finished and goes with the chosen content. */
+/**
+ * What somebody gets who does not choose: the newest version that is finished and goes with the chosen content. There may
+ * be none.
+ */
 export function usualGame(games: readonly VersionChoice[], allows: VersionFilter): string | undefined {
   const allowed = games.filter(({ version }) => allows(version));
-  const pool = allowed.length > 0 ? allowed : games;
-  return (pool.find(({ stable }) => stable) ?? pool[0])?.version;
+  return (allowed.find(({ stable }) => stable) ?? allowed[0])?.version;
 }
 
 /** The change that picks a version of the game. Loaders that go with any version stay as they were chosen. */
@@ -29,7 +33,11 @@ export function choosingGame(
 function gameFor(config: WizardConfig, { games }: VersionLists, allows: VersionFilter): string | undefined {
   const { selectedMinecraftVersion: chosen } = config;
   if (!games.entries) return chosen;
-  if (!chosen || !allows(chosen)) return usualGame(games.entries, allows) ?? chosen;
+  if (!chosen || !allows(chosen)) {
+    // Where there is no server for the version that the content needs, the user has to learn which one it is.
+    const needed = proposedGameVersion({ ...config, selectedMinecraftVersion: undefined });
+    return usualGame(games.entries, allows) ?? needed ?? chosen;
+  }
   if (games.entries.some(({ version }) => version === chosen)) return chosen;
   // A world or a pack names the version, and may leave out its last number.
   const finished = games.entries.filter(({ stable, version }) => stable && allows(version));
@@ -62,7 +70,9 @@ export function openChoices(
 }
 
 export type ListProblem =
-  { readonly kind: 'unanswered'; readonly reason: unknown } | { readonly kind: 'missing' };
+  | { readonly kind: 'unanswered'; readonly reason: unknown }
+  | { readonly kind: 'missing' }
+  | ({ readonly kind: 'clash' } & Clash);
 
 /** Why there is nothing to choose: nobody tells what there is, or nothing was made for the version. */
 export function problemIn(

@@ -1,0 +1,70 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { StoredServer } from '#shared/types/server-record';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { paper } from '../../../../../sandbox/stand-ins/paper';
+import { stageServers } from './testing/stage';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const maker = paper();
+const standIns = [maker, connectivity()];
+const outside = mkdtempSync(join(tmpdir(), 'vezorivarive-outside-'));
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  const file = join(outside, 'services.json');
+  writeServicesFile(standIns, file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers();
+});
+beforeEach(() => maker.behave());
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  vi.unstubAllEnvs();
+  rmSync(outside, { recursive: true });
+});
+
+const update = (id: string) => stage.page.ask('update-paper-build-to-latest', id);
+const buildOf = async (id: string) => (await stage.list.getServerRecord(id))?.paperBuild;
+const jarOf = (id: string) => readFileSync(join(stage.folder, id, 'server.jar'));
+
+it('brings a server to the newest build, and keeps jar and record when that cannot be fetched', async () => {
+  await stage.addServer('paper', { serverType: 'paper', version: '1.21.4', paperBuild: 230 });
+  const before = jarOf('paper');
+
+  maker.behave({ refuse: 404, route: 'GET /v1/objects/:name' });
+  expect(await update('paper')).toMatchObject({ success: false, error: expect.stringMatching(/404/) });
+  expect([await buildOf('paper'), jarOf('paper').equals(before)]).toEqual([230, true]);
+
+  maker.behave();
+  expect(await update('paper')).toEqual({ success: true, newBuild: 232, alreadyLatest: false });
+  expect([await buildOf('paper'), jarOf('paper').equals(before)]).toEqual([232, false]);
+  expect(await update('paper')).toEqual({ success: true, newBuild: 232, alreadyLatest: true });
+});
+
+it('leaves alone a server that runs', async () => {
+  await stage.addServer('busy', { serverType: 'paper', version: '1.21.4', paperBuild: 232 });
+  expect(await stage.runtime.startExistingServer('busy')).toMatchObject({ success: true });
+  await stage.list.updateServerInList('busy', { paperBuild: 230 });
+  expect(await update('busy')).toMatchObject({ success: false, failure: { code: 'serverMustStop' } });
+  expect([await buildOf('busy'), stage.runtime.isServerActive('busy')]).toEqual([230, true]);
+});
+
+it.each<readonly [string, Partial<StoredServer> | undefined, string]>([
+  ['no server', undefined, 'Server ID is required'],
+  ['a server of another type', { serverType: 'vanilla', version: '1.21.4' }, 'Server is not a Paper server'],
+  ['a server without a version', { serverType: 'paper' }, 'Paper version not set for server'],
+  [
+    'a version that Paper was never made for',
+    { serverType: 'paper', version: '1.21.2' },
+    'No Paper builds found for version 1.21.2',
+  ],
+])('says why there is nothing to update for %s', async (id, server, error) => {
+  if (server) await stage.addServer(id, server);
+  expect(await update(server ? id : '')).toMatchObject({ success: false, error });
+});

@@ -1,0 +1,38 @@
+import { FailureError, namingSilent } from '#node/failure';
+import { withoutWaitingForNetwork } from '#node/retry';
+import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
+import { getServerRecord, holdingIdleFolder, updateServerInList } from '../list';
+import { fetchPaperBuilds } from '../versions';
+import { isServerActive } from './servers';
+
+async function newestBuildOf(version: string): Promise<number> {
+  const fetched = withoutWaitingForNetwork(() => fetchPaperBuilds(version));
+  const [newest] = await fetched.catch((error) => {
+    throw namingSilent('Paper', error);
+  });
+  if (!newest) throw new Error(`No Paper builds found for version ${version}`);
+  return newest.build;
+}
+
+/**
+ * Brings a Paper server to the newest build of its version. The record follows the jar: when the jar cannot be replaced,
+ * both stay as they are, and this fails.
+ */
+export async function updatePaperBuildToLatest(serverId: string) {
+  const server = await getServerRecord(serverId);
+  if (!server) throw new FailureError('serverNotFound', { serverId });
+  if (server.serverType !== 'paper') throw new Error('Server is not a Paper server');
+  const version = server.version?.trim();
+  if (!version) throw new Error('Paper version not set for server');
+  const newBuild = await newestBuildOf(version);
+  if (server.paperBuild === newBuild) return { success: true, newBuild, alreadyLatest: true } as const;
+
+  await holdingIdleFolder(server, { isServerActive }, async () => {
+    const service = await getOrSpawnMcConnectionForServerId(serverId);
+    const program = { serverType: 'paper', version, paperBuild: newBuild };
+    await askService(service, 'POST /update', { body: program });
+    await updateServerInList(serverId, { paperBuild: newBuild });
+  });
+  console.log(`[Paper] Server ${serverId} has build ${newBuild} now`);
+  return { success: true, newBuild, alreadyLatest: false } as const;
+}

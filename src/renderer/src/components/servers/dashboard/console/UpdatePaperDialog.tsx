@@ -1,0 +1,70 @@
+import { CircleArrowUp } from 'lucide-react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Button } from '../../../ui/Button';
+import { Dialog } from '../../../ui/Dialog';
+import { Notice } from '../../../ui/Notice';
+import { updatePaper, useIsPaperUpdating } from './paper-update';
+
+interface Props {
+  readonly server: ServerRecord;
+  readonly open: boolean;
+  readonly onClose: () => void;
+  /** The server has the newest build now. */
+  readonly onUpdated: () => void;
+  readonly onOpenSettings: () => void;
+}
+
+/** Offers the newest build of Paper for the version that a server has. */
+export function UpdatePaperDialog({ server, open, onClose, onUpdated, onOpenSettings }: Props) {
+  const { t } = useTranslation('dashboard');
+  const isUpdating = useIsPaperUpdating(server.id);
+  const isUp =
+    useLiveStatus(server.id, ({ status }) => status === 'online' || status === 'starting') ?? false;
+  const update = async () => {
+    if (!(await updatePaper(server.id))) return;
+    onClose();
+    onUpdated();
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={() => !isUpdating && onClose()}
+      title={t('logs.updatePaper.title')}
+      description={t('logs.updatePaper.description')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isUpdating} onClick={onClose}>
+            {t('logs.updatePaper.cancel')}
+          </Button>
+          <Button variant="main" loading={isUpdating} onClick={() => void update()}>
+            <CircleArrowUp aria-hidden />
+            {t(isUp ? 'logs.updatePaper.updateAndRestart' : 'logs.updatePaper.updateToLatest')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col items-start gap-3">
+        {server.paperBuild && (
+          <p>
+            <span className="text-muted">{t('logs.updatePaper.currentBuild')}</span>{' '}
+            <span className="font-medium">#{server.paperBuild}</span>
+          </p>
+        )}
+        {isUp && <Notice tone="warning" title={t('logs.updatePaper.serverRunningWarning')} />}
+        <button
+          type="button"
+          className="text-accent hover:underline"
+          onClick={() => {
+            onClose();
+            onOpenSettings();
+          }}
+        >
+          {t('logs.updatePaper.orChangeVersion')}
+        </button>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,41 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { toastFailure } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { t } from '../../../../locales/i18n';
+import { controlServer } from '../../shared/server-controls';
+import { isUp, stopCompletely } from '../../shared/stop-completely';
+
+/** The servers that get another build of Paper at the moment. That goes on when the tab is left. */
+const useUpdatesStore = create<readonly string[]>()(() => []);
+
+export const useIsPaperUpdating = (serverId: string): boolean =>
+  useUpdatesStore((serverIds) => serverIds.includes(serverId));
+
+/**
+ * Brings a server to the newest build of Paper. One that runs is stopped for that, and started again however it went.
+ * Returns whether the server has the newest build now.
+ */
+export async function updatePaper(serverId: string): Promise<boolean> {
+  if (useUpdatesStore.getState().includes(serverId)) return false;
+  useUpdatesStore.setState((serverIds) => [...serverIds, serverId], true);
+  const wasUp = isUp(serverId);
+  let isNewest = false;
+  try {
+    if (wasUp) await stopCompletely(serverId);
+    const updated = await host().ipc.invoke(IPC_CHANNELS.UPDATE_PAPER_BUILD_TO_LATEST, serverId);
+    if (!updated.success) throw updated;
+    isNewest = true;
+    toast.success(t('dashboard:logs.updatePaper.upToDate'), {
+      description: t('dashboard:logs.updatePaper.upToDateDesc', { build: updated.newBuild }),
+    });
+  } catch (problem) {
+    toastFailure(t('dashboard:logs.updatePaper.failed'), problem);
+  } finally {
+    useUpdatesStore.setState((serverIds) => serverIds.filter((id) => id !== serverId), true);
+  }
+  // One that could not be stopped runs still, or is on its way down.
+  if (wasUp && !isUp(serverId)) void controlServer(serverId, 'start');
+  return isNewest;
+}

@@ -1,0 +1,20 @@
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import { failureIn } from '../../../locales/useHostTexts';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+
+/** Whether a server runs, or is about to. */
+export const isUp = (serverId: string): boolean =>
+  ['online', 'starting'].includes(
+    useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline',
+  );
+
+/** Stops a server that starts or runs, and waits until nothing works in its folder any more. Throws why it could not. */
+export async function stopCompletely(serverId: string): Promise<void> {
+  const server = { serverId, waitForFullState: true };
+  const isStarting = useServerStatusStore.getState().statuses.get(serverId)?.status === 'starting';
+  if (isStarting && (await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, server)).success) return;
+  const stopped = await host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, server);
+  // A start that was cancelled has left nothing to stop.
+  if (!stopped.success && failureIn(stopped).code !== 'serverNotActive') throw stopped;
+}

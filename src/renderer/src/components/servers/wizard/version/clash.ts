@@ -1,0 +1,43 @@
+import { filterSemverMcTags, versionsAllowedBy } from '#shared/rules/content-compatibility';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
+import type { WizardConfig } from '#shared/types/wizard-config';
+
+/** Mods or plugins of which no version of the game runs all. */
+export interface Clash {
+  /** The one that runs most of them, and the newest of several. */
+  readonly version: string;
+  /** The names of those that it runs. */
+  readonly fitting: readonly string[];
+  readonly others: readonly string[];
+}
+
+/** What a new server cannot have together; undefined when all goes with one version. */
+export function clashIn(config: WizardConfig): Clash | undefined {
+  const { additionalMods = [], curseForgeAdditionalMods = [] } = config;
+  const alone = { ...config, additionalMods: [], curseForgeAdditionalMods: [] };
+  const added = [
+    ...additionalMods.map((mod) => ({
+      ...mod,
+      allows: versionsAllowedBy({ ...alone, additionalMods: [mod] }),
+    })),
+    ...curseForgeAdditionalMods.map((mod) => ({
+      ...mod,
+      name: mod.modName,
+      allows: versionsAllowedBy({ ...alone, curseForgeAdditionalMods: [mod] }),
+    })),
+  ];
+  const tags = added.flatMap(({ supportedMcVersions = [], mcVersion }) => [
+    ...supportedMcVersions,
+    mcVersion,
+  ]);
+  const [best] = filterSemverMcTags(tags)
+    .toSorted(compareNewestFirst)
+    .map((version) => ({ version, fitting: added.filter(({ allows }) => allows(version)) }))
+    .toSorted((one, other) => other.fitting.length - one.fitting.length);
+  if (!best || best.fitting.length === added.length) return undefined;
+  return {
+    version: best.version,
+    fitting: best.fitting.map(({ name }) => name),
+    others: added.filter((mod) => !best.fitting.includes(mod)).map(({ name }) => name),
+  };
+}

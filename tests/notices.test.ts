@@ -1,0 +1,65 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { forge } from '../sandbox/stand-ins/loaders';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+let user: TestUser;
+let world: OutsideWorld;
+beforeEach(async () => {
+  user = new TestUser();
+  world = await OutsideWorld.start(user, [forge(), webApi()]);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+});
+
+/** The names of the buttons of a dialog that lie below a notice. */
+const coveredButtons = (page: Page) =>
+  page.evaluate(() => {
+    const notices = [...document.querySelectorAll('[data-sonner-toast]')].map((each) =>
+      each.getBoundingClientRect(),
+    );
+    return [...document.querySelectorAll('[data-dialog] button')]
+      .filter((button) => {
+        const { left, right, top, bottom } = button.getBoundingClientRect();
+        return notices.some(
+          (over) => left < over.right && over.left < right && top < over.bottom && over.top < bottom,
+        );
+      })
+      .map((button) => button.getAttribute('aria-label') ?? button.textContent);
+  });
+
+it('shows notices beside the buttons of a dialog, and a resting pointer does not keep them', async () => {
+  const { page } = await user.open({ env: world.env });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Custom Server Setup').click();
+  await page.getByRole('radio', { checked: true }).focus();
+  const wanted = page.getByRole('radio', { name: /^Forge/ });
+  while (!(await wanted.isChecked())) await page.keyboard.press('ArrowRight');
+  await button('Next').click();
+  await button('Add mods').click();
+  await button('Deep Caves').click();
+  await button('Add mod').click();
+
+  const notice = page.locator('[data-sonner-toast]', { hasText: 'Deep Caves added' });
+  await notice.waitFor();
+  await page.waitForTimeout(300);
+  expect(await coveredButtons(page)).toEqual([]);
+  await notice.hover();
+  await notice.waitFor({ state: 'detached', timeout: 8000 });
+
+  // One that lasts, with more to say.
+  await button('Crooked Tower').click();
+  await button('Add mod').click();
+  await button('Open browser').click();
+  const lasting = page.locator('[data-sonner-toast]', { hasText: 'Another file came from CurseForge' });
+  await lasting.waitFor();
+  await page.waitForTimeout(300);
+  expect(await coveredButtons(page)).toEqual([]);
+  await button('Done').click();
+  await lasting.getByRole('button', { name: 'Cancel' }).click();
+  await lasting.waitFor({ state: 'detached' });
+});
