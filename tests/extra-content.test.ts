@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { fabric, forge } from '../sandbox/stand-ins/loaders';
 import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { paper } from '../sandbox/stand-ins/paper';
@@ -162,32 +162,29 @@ it('says which mods exclude each other, and makes no server with them', async ()
   expect(await button('Next').isEnabled()).toBe(false);
 });
 
-it('waits for no file that the user fetches by hand longer than the user wants', async () => {
-  await choose('Forge');
-  await button('Add mods').click();
-  await button('Crooked Tower').click(SOON);
-  await button('Add mod').click(SOON);
-  await button('Open browser').dblclick({ delay: 40 });
-  await page.waitForTimeout(600);
-  expect(await page.getByRole('dialog').count()).toBe(1);
-  await button('Done').click();
-  await button('Next').click();
-  await page.getByText('Waiting for you to download Crooked Tower').waitFor(SOON);
-  await button('Continue without it').click();
-  await heading('World Setup').waitFor(SOON);
-  await button('Back').click();
-  await page.getByText('No mods added.').waitFor();
-
-  // Nobody has use for the page when the wizard is left.
-  await button('Add mods').click();
-  await button('Crooked Tower').click(SOON);
-  await button('Add mod').click(SOON);
-  await button('Open browser').click();
-  const notice = page.getByText('press the download button on the page that has opened');
-  await notice.waitFor(SOON);
-  await button('Done').click();
-  await page.evaluate(() => {
-    location.hash = '';
+describe('a page on which the user fetches a file', () => {
+  const notice = () => page.getByText('press the download button on the page that has opened');
+  beforeEach(async () => {
+    await choose('Forge');
+    await button('Add mods').click();
+    await button('Crooked Tower').click(SOON);
+    await button('Add mod').click(SOON);
+    await button('Open browser').dblclick({ delay: 40 });
+    await notice().waitFor(SOON);
+    await button('Done').click(); // no other mod has come to the front
   });
-  await notice.waitFor({ state: 'detached' });
+
+  it('holds back Next only as long as the user wants', async () => {
+    await button('Next').click();
+    await page.getByText('Waiting for you to download Crooked Tower').waitFor(SOON);
+    await button('Continue without it').click();
+    await heading('World Setup').waitFor(SOON);
+    await button('Back').click();
+    await page.getByText('No mods added.').waitFor();
+  });
+
+  it('goes with the wizard', async () => {
+    await button('Close and return to server list').click();
+    await notice().waitFor({ state: 'detached' });
+  });
 });

@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { BackupInfo } from '#shared/types/control/backups';
-import type { Run } from '../running';
 import { stageServers } from '../running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -114,14 +113,14 @@ it('tells until when the backups of a crashed server wait', async () => {
     return found;
   };
   const end = new AbortController();
-  const run = async (reason: 'crash' | 'user') =>
-    backups.keepBackingUp({ serverId: 'crashed', record: await record(), reason, signal: end.signal } as Run);
+  const run = async (reason: 'crash' | 'by hand') =>
+    backups.keepBackingUp({ serverId: 'crashed', record: await record(), reason, signal: end.signal });
   const waiting = run('crash');
   await vi.waitFor(async () => {
     const until = Date.parse((await record()).autoBackupWaitsUntil ?? '');
     expect(until - Date.now()).toBeGreaterThan(9 * 60_000);
   });
-  await run('user');
+  await run('by hand');
   await vi.waitFor(async () => expect((await record()).autoBackupWaitsUntil).toBeNull());
   end.abort();
   await waiting;

@@ -91,7 +91,10 @@ export function followBackupSchedules(): void {
 }
 
 /** While a server runs, its backups are made when they are due; one that it has missed is made at once. */
-export async function keepBackingUp({ serverId, record, reason, signal }: Run): Promise<void> {
+export async function keepBackingUp(
+  run: Pick<Run, 'serverId' | 'record' | 'reason' | 'signal'>,
+): Promise<void> {
+  const { serverId, record, reason, signal } = run;
   if (reason === 'crash') {
     const until = new Date(Date.now() + PROBATION_MS).toISOString();
     void save(serverId, () => ({ autoBackupWaitsUntil: until }));
