@@ -163,7 +163,7 @@ it('says which mods exclude each other, and makes no server with them', async ()
 });
 
 describe('a page on which the user fetches a file', () => {
-  const notice = () => page.getByText('press the download button on the page that has opened');
+  const notice = () => page.getByText('Another file came from CurseForge');
   beforeEach(async () => {
     await choose('Forge');
     await button('Add mods').click();

@@ -18,7 +18,7 @@ async function namesIn(archive: string): Promise<readonly string[]> {
   try {
     const zip = await ZipReader.open(archive);
     await zip.close();
-    return zip.entries.map(({ path }) => entryPath(path));
+    return zip.entries.map(({ path }) => entryPath(path)).filter(Boolean);
   } catch (cause) {
     const code = LEADS_OUT.test(messageOf(cause)) ? 'archiveLeadsOut' : 'archiveWithoutWorld';
     throw new FailureError(code, { archive: basename(archive) }, { cause });

@@ -3,7 +3,6 @@ import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { hasAllVersions, type StepRule } from '#shared/rules/wizard-config';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import type { TextKey } from '../../../locales/keys';
-import { AwaitedAdditions } from './content/AwaitedAdditions';
 import { additionsDone } from './content/additions-under-way';
 import { WizardModlikeSelectionStep } from './content/WizardModlikeSelectionStep';
 import { ChosenPackNote } from './pack/ChosenPackNote';
@@ -71,7 +70,6 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
       isFor: ({ serverType, isModpack }) => !isModpack && SERVER_KINDS[serverType].content === content,
       ready: additionsDone,
       Screen: WizardModlikeSelectionStep,
-      Note: AwaitedAdditions,
     }),
   ),
   {

@@ -1,5 +1,6 @@
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
+import { Notice } from '../../../ui/Notice';
 import { closeDownloadPages, useAdditionsUnderWay } from './additions-under-way';
 
 /** Says what Next waits for. Nobody has to wait for a file that is fetched by hand. */
@@ -10,11 +11,13 @@ export function AwaitedAdditions() {
   const names = (pages.length > 0 ? pages : all.map(({ project }) => project.name)).join(', ');
   const text = t(pages.length > 0 ? 'setup.modlike.waitingForPage' : 'setup.modlike.waitingFor', { names });
   return (
-    <div role="status" className="flex min-w-0 items-center justify-end gap-3">
-      <span title={text} className="truncate text-muted">
-        {text}
-      </span>
-      {pages.length > 0 && <Button onClick={closeDownloadPages}>{t('setup.modlike.goOnWithout')}</Button>}
-    </div>
+    <Notice
+      title={text}
+      // In sight wherever the list was scrolled to; notices of the downloads lie over the foot of the window.
+      className="sticky top-3 z-10"
+      action={
+        pages.length > 0 && <Button onClick={closeDownloadPages}>{t('setup.modlike.goOnWithout')}</Button>
+      }
+    />
   );
 }

@@ -9,6 +9,7 @@ import { useFileDrop } from '../../../content/search/jar-files';
 import { ModSearchDialog } from '../../../content/search/ModSearchDialog';
 import { Button } from '../../../ui/Button';
 import { StepHeading } from '../StepHeading';
+import { AwaitedAdditions } from './AwaitedAdditions';
 import { useAdditionsUnderWay } from './additions-under-way';
 import { useWizardContent } from './useWizardContent';
 
@@ -63,6 +64,7 @@ export function WizardModlikeSelectionStep() {
           </div>
         }
       />
+      <AwaitedAdditions />
       <div
         {...place}
         className={cx(
