@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
@@ -14,12 +14,12 @@ it('starts servers once their list can be read, and lets them save when the term
   await installGame(serverPath, { saveMs: 500 });
   const server = { id: 'late', name: 'late', serverPath, serverType: 'vanilla', ram: 256 };
   const list = join(user.userData, 'servers.json');
-  mkdirSync(list, { recursive: true }); // not to be read for now
+  mkdirSync(`${list}.away`, { recursive: true });
+  symlinkSync(`${list}.away`, list); // not to be read for now
   writeFileSync(`${list}.later`, JSON.stringify([{ ...server, startOnAppLaunch: true }]));
 
   const { application, page } = await user.open();
   await page.getByRole('heading').first().waitFor();
-  rmdirSync(list);
   renameSync(`${list}.later`, list);
   const record = () => (JSON.parse(readFileSync(list, 'utf8')) as StoredServer[])[0];
   await application.until(() => expect(record()?.lastStartedAt).toBeTruthy());

@@ -144,7 +144,6 @@ describe('a broken connection', () => {
       isAway = true;
       setTimeout(() => {
         isAway = false;
-        cuts = 0;
       }, 400);
       return breaking(300_000, { headers: { etag: '"1"' } })(request, response);
     };
