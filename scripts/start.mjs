@@ -12,6 +12,8 @@ if (built.length) console.log(`Built: ${built.join(', ')}`);
 
 const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
+  // A drive that never answers keeps a thread for good, and there are only four by default.
+  env: { UV_THREADPOOL_SIZE: '16', ...process.env },
 });
 // A terminal sends Ctrl+C to both, and tells both when it closes; a signal for this process alone is passed on.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});

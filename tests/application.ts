@@ -55,6 +55,7 @@ export class TestUser {
           PATH: process.env.PATH,
           HOME: this.home,
           TMPDIR: this.#temporary,
+          UV_THREADPOOL_SIZE: '16',
           // No desktop: neither a display nor a session bus of the machine the test runs on.
           DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',
           ...env,

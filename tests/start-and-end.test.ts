@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -30,3 +31,40 @@ it('starts servers once their list can be read, and lets them save when the term
   expect(await application.exited).toBe(0);
   expect(existsSync(join(serverPath, 'world', 'level.dat'))).toBe(true);
 });
+
+it.runIf(process.platform !== 'win32')(
+  'goes on and ends while five servers lie on silent drives',
+  async () => {
+    const user = new TestUser();
+    onTestFinished(() => user.leave());
+    const record = (id: string) => ({
+      id,
+      name: id,
+      serverPath: join(user.home, 'servers', id),
+      serverType: 'vanilla',
+      ram: 256,
+    });
+    const silent = ['s1', 's2', 's3', 's4', 's5'].map(record);
+    for (const { serverPath } of silent) {
+      mkdirSync(serverPath, { recursive: true });
+      execFileSync('mkfifo', [join(serverPath, 'server.properties')]); // reading it never ends
+    }
+    const well = record('well');
+    await installGame(well.serverPath, { saveMs: 500 });
+    const list = join(user.userData, 'servers.json');
+    mkdirSync(user.userData, { recursive: true });
+    writeFileSync(list, JSON.stringify([...silent, { ...well, startOnAppLaunch: true }]));
+
+    const { application, page } = await user.open();
+    await page.getByRole('heading').first().waitFor();
+    const stored = () => JSON.parse(readFileSync(list, 'utf8')) as StoredServer[];
+    await application.until(() => expect(stored().at(-1)?.lastStartedAt).toBeTruthy());
+
+    const asked = performance.now();
+    application.process.kill('SIGTERM');
+    await application.exited;
+    expect(performance.now() - asked).toBeLessThan(30_000);
+    expect(existsSync(join(well.serverPath, 'world', 'level.dat'))).toBe(true);
+    expect(stored()).toHaveLength(6);
+  },
+);

@@ -1,7 +1,7 @@
 import { readFile, readlink, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
-import { abortable } from './cancellation';
+import { inAnsweringFolder } from './folders/answering';
 import { isWithin, placeOf } from './places';
 import { type EndOptions, endGroup, type GroupMember, isAlive, linuxGroup, runProgram } from './processes';
 
@@ -52,7 +52,7 @@ const FOLDER_MS = 10_000;
  * does not answer.
  */
 export const gameRunningIn = (folder: string): Promise<RunningGame | undefined> =>
-  abortable(findGame(folder), AbortSignal.timeout(FOLDER_MS));
+  inAnsweringFolder(folder, () => findGame(folder), FOLDER_MS);
 
 async function findGame(folder: string): Promise<RunningGame | undefined> {
   const note = await readGameNote(folder);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { services } from '#node/services';
 import { wordStage } from '#shared/texts/stages';
+import { StandIn } from '../../../sandbox/frame';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
@@ -83,7 +84,52 @@ describe('mods and plugins', () => {
     expect(names('mods')).toEqual(['from-a-friend.jar']);
     const replaces = ['from-a-friend.jar'];
     expect((await service.post('/mods', { mods: [{ ...lantern(), replaces }] })).status).toBe(200);
-    expect(names('mods')).toEqual(['from-a-friend.jar', 'lantern.jar']);
+    expect(names('mods')).toEqual(['lantern.jar']);
+  });
+
+  test('that come at the same time do not take each other away', async () => {
+    const service = await open();
+    const jar = (versionId: string, more: object = {}) => ({
+      ...lantern(),
+      projectId: 'Lantern1',
+      versionId,
+      fileName: `${versionId}.jar`,
+      fileUrl: `${catalogue.url}/data/Lantern1/versions/${versionId}/a.jar`,
+      ...more,
+    });
+    catalogue.behave({ delayMs: 200, route: 'GET /data/:project/versions/:id/:file' });
+    for (const second of [jar('LanternB'), jar('LanternB', { givesWay: true })]) {
+      const answers = [jar('LanternA'), second].map((mod) => service.post('/mods', { mods: [mod] }));
+      expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200]);
+      expect(names('mods')).toHaveLength(1);
+    }
+  });
+
+  test('take the place of a switched off one without being switched on', async () => {
+    put(stage.serverDir, { 'mods-disabled/old.jar': 'old' });
+    const service = await open();
+    const row = { ...lantern(), enabled: false, replaces: ['old.jar'] };
+    expect((await service.post('/mods', { mods: [row] })).status).toBe(200);
+    expect(Object.keys(tree(stage.serverDir)).filter((path) => path.endsWith('.jar'))).toEqual([
+      'mods-disabled/lantern.jar',
+    ]);
+  });
+
+  test('are refused when a web page comes in their place, and the older file stays', async () => {
+    put(stage.serverDir, { 'mods/lantern.jar': 'old' });
+    const page = new StandIn('page', { 'GET /a.jar': { body: '<!doctype html><p>Back soon' } });
+    await page.start();
+    try {
+      const service = await open();
+      const mods = [{ ...lantern(), fileUrl: `${page.url}/a.jar` }];
+      expect(await service.post('/mods', { mods })).toMatchObject({
+        status: 500,
+        body: { failure: { code: 'contentNotDownloaded' } },
+      });
+      expect(tree(stage.serverDir)).toEqual({ 'mods/lantern.jar': 'old' });
+    } finally {
+      await page.stop();
+    }
   });
 
   test('are deleted, also while they are switched off, and what stays is told', async () => {

@@ -1,7 +1,12 @@
+import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import type { InstalledJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import type { PluginRow } from '#shared/types/prepare-request';
+import { logWarn } from '../log';
+import { inTurn } from './arrival';
 import {
+  deleteJar,
   installEach,
   type JarKind,
   MODS,
@@ -12,11 +17,9 @@ import {
   takeOut,
 } from './jars';
 import { PresentJars } from './present-jars';
+import { isFileName } from './rows';
 
-/**
- * Puts one jar into its folder, in the place of the build that was installed before it. What is in a jar shows only when
- * it is here: beside the same thing in a file of the user's own, it goes again.
- */
+/** Puts one jar into its folder, in the place of the build that was installed before it. */
 async function installJar(kind: JarKind, row: JarRow): Promise<void> {
   const present = await PresentJars.read(kind);
   if (row.givesWay) {
@@ -25,6 +28,12 @@ async function installJar(kind: JarKind, row: JarRow): Promise<void> {
   }
   const installed = await putJar(kind, row);
   if (!installed) return;
+  if (row.enabled !== false) await makeRoom(present, installed, row);
+  for (const file of row.replaces ?? []) await removeReplaced(kind, file, row);
+}
+
+/** Beside the same thing in a file of the user's own, a jar goes again. Otherwise older builds of it go. */
+async function makeRoom(present: PresentJars, installed: InstalledJar, row: JarRow): Promise<void> {
   const { fileName = '', name = fileName, replaces = [] } = row;
   const own = present.hasFile(fileName) ? undefined : await present.findOwnBuild(installed);
   if (own !== undefined && !replaces.includes(own)) {
@@ -34,10 +43,18 @@ async function installJar(kind: JarKind, row: JarRow): Promise<void> {
   await removeOlderBuilds(installed);
 }
 
+/** Whoever asks may be gone by now, and would leave two builds behind. What cannot be deleted is theirs to tell. */
+async function removeReplaced(kind: JarKind, file: string, { fileName }: JarRow): Promise<void> {
+  if (!isFileName(file) || file.toLowerCase() === fileName?.toLowerCase()) return;
+  await deleteJar(kind, file).catch((error) => {
+    if (codeOf(error) !== 'ENOENT') logWarn(`[Mods] ${file} cannot be removed:`, error);
+  });
+}
+
 /** Puts jars into `mods`, over those of the same name. */
 export const installModJars = (rows: readonly JarRow[]): Promise<void> =>
-  installEach(MODS, rows, (row) => installJar(MODS, row));
+  inTurn(() => installEach(MODS, rows, (row) => installJar(MODS, row)));
 
 /** Puts jars into `plugins`, over those of the same name. */
 export const installPluginJars = (rows: readonly PluginRow[]): Promise<void> =>
-  installEach(PLUGINS, rows.map(pluginJar), (row) => installJar(PLUGINS, row));
+  inTurn(() => installEach(PLUGINS, rows.map(pluginJar), (row) => installJar(PLUGINS, row)));

@@ -18,6 +18,7 @@ import {
   removeInstalledJar,
 } from '../jars';
 import { logWarn } from '../log';
+import { putWholeJar } from './arrival';
 import { fetchCurseForgeFile, needsBrowser } from './curseforge';
 import { curseForgeFileId, isFileName } from './rows';
 
@@ -48,6 +49,9 @@ export const PLUGINS: JarKind = {
 
 export const folderOf = ({ folder }: JarKind): string => join(config().serverDir, folder);
 
+/** Where the jars lie that are switched off. */
+export const folderOff = (kind: JarKind): string => `${folderOf(kind)}-disabled`;
+
 export interface InstallOptions {
   readonly onProgress?: OnStage;
   readonly signal?: AbortSignal;
@@ -57,7 +61,7 @@ export interface InstallOptions {
 
 const text = (value: unknown): string | undefined => String(value ?? '').trim() || undefined;
 
-/** Puts one jar into its folder and notes it. Other builds of the same mod stay beside it. */
+/** Puts one jar where it belongs, switched on or off, and notes it. Other builds of the same mod stay beside it. */
 export async function putJar(
   kind: JarKind,
   row: JarRow,
@@ -66,31 +70,29 @@ export async function putJar(
   const { fileName, fileUrl, sha512 } = row;
   if (!isFileName(fileName)) throw new Error('invalid fileName');
   const options = { signal, digests: { sha512 } };
+  const folder = row.enabled === false ? folderOff(kind) : folderOf(kind);
   if (row.source === 'curseforge') {
     const fileId = curseForgeFileId(row);
     if (fileId === undefined) throw new Error(kind.withoutFileId);
-    await fetchCurseForgeFile(
-      { fileId, fileName, downloadUrl: fileUrl },
-      folderOf(kind),
-      onProgress,
-      options,
-    );
+    const file = { fileId, fileName, downloadUrl: fileUrl };
+    await putWholeJar(fileName, folder, (arrival) => fetchCurseForgeFile(file, arrival, onProgress, options));
   } else {
     if (!fileUrl) throw new Error(kind.withoutUrl(row));
-    await downloadToFolder(fileUrl, fileName, folderOf(kind), onProgress, options);
+    await putWholeJar(fileName, folder, (arrival) =>
+      downloadToFolder(fileUrl, fileName, arrival, onProgress, options),
+    );
   }
   const path = `${kind.folder}/${fileName}`;
   await recordFileWrite({ relPath: path });
-  const [installed] = await noteInstalledJars([
-    {
-      path,
-      source: row.source ?? 'modrinth',
-      projectId: text(row.projectId),
-      versionId: text(row.versionId ?? row.fileID),
-      gameVersion: text(row.gameVersion),
-      isListed,
-    },
-  ]);
+  const jar = {
+    path,
+    source: row.source ?? 'modrinth',
+    projectId: text(row.projectId),
+    versionId: text(row.versionId ?? row.fileID),
+    gameVersion: text(row.gameVersion),
+    isListed,
+  };
+  const [installed] = await noteInstalledJars([jar], () => join(folder, fileName));
   return installed;
 }
 
@@ -185,9 +187,8 @@ export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: pl
 
 /** Deletes a jar, also where it lies while it is switched off. */
 export async function deleteJar(kind: JarKind, fileName: string): Promise<void> {
-  const folder = folderOf(kind);
   const ends = await Promise.allSettled(
-    [folder, `${folder}-disabled`].map((place) => unlink(join(place, fileName))),
+    [folderOf(kind), folderOff(kind)].map((place) => unlink(join(place, fileName))),
   );
   const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
   const failure = failures.find((error) => codeOf(error) !== 'ENOENT');

@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
@@ -139,12 +139,14 @@ describe('the mods of a server', () => {
   });
 
   test('named by a path of this computer are read for its own host alone', async () => {
-    const fileUrl = join(put(stage.folder, { 'private.txt': 'secret' }), 'private.txt');
+    const fileUrl = join(stage.folder, 'private.txt');
+    const secret = await modJar('secret');
+    writeFileSync(fileUrl, secret);
     const row = { type: 'mod', source: 'curseforge', fileID: '5100001', fileName: 'caves.jar', fileUrl };
     await syncRequiredMods({ required_mods: [row], rowsFrom: 'record' });
     expect(tree(stage.serverDir)['mods/caves.jar']).toContain('mods.toml');
     await syncRequiredMods({ required_mods: [{ ...row, fileName: 'local.jar' }], rowsFrom: 'request' });
-    expect(tree(stage.serverDir)['mods/local.jar']).toBe('secret');
+    expect(readFileSync(join(stage.serverDir, 'mods/local.jar')).equals(secret)).toBe(true);
   });
 
   test.each([

@@ -9,6 +9,7 @@ import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { type OnStage, readInstalledJars, removeInstalledJar } from '../jars';
+import { inTurn } from './arrival';
 import { isWebAddress } from './curseforge';
 import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
 import { findLoaderApi, isOfProject, type LoaderContext, loaderApisOf } from './loader-api';
@@ -125,7 +126,11 @@ interface JarsSync extends SyncOptions {
 /** A jar that is to be fetched, or why nobody knows where from. */
 type WantedJar = JarRow & { readonly failure?: unknown };
 
-async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
+/** Without its jars the server is not what it was: they are worth the wait. */
+const syncJars = (kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> =>
+  beyondBudget(() => inTurn(() => syncInTurn(kind, rows, options), options.signal));
+
+async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
   const { onProgress, signal, rowsFrom } = options;
   const named = rows.flatMap((row) => {
     const fileName = trimmed(row.fileName);
@@ -140,22 +145,18 @@ async function syncJars(kind: JarKind, rows: readonly JarRow[], options: JarsSyn
     if (!(await present.satisfies(row))) wanted.set(key, row);
   }
 
-  // Without them the server is not what it was: they are worth the wait.
-  const installedCount = await beyondBudget(async () => {
-    const jars: WantedJar[] = [];
-    for (const row of wanted.values()) {
-      const source = await findSource(row, options).catch((failure: unknown) => ({ failure }));
-      jars.push({ ...row, ...source, fileName: row.fileName });
-    }
-    if (jars.length === 0) return 0;
-    onProgress?.(stageOf(kind.installing, { count: jars.length }));
-    const install = async ({ failure, ...row }: WantedJar) => {
-      if (failure) throw failure;
-      await present.install(row, { onProgress, signal, isListed: rowsFrom === 'record' });
-    };
-    await installEach(kind, jars, install, signal);
-    return jars.length;
-  });
+  const jars: WantedJar[] = [];
+  for (const row of wanted.values()) {
+    const source = await findSource(row, options).catch((failure: unknown) => ({ failure }));
+    jars.push({ ...row, ...source, fileName: row.fileName });
+  }
+  const install = async ({ failure, ...row }: WantedJar) => {
+    if (failure) throw failure;
+    await present.install(row, { onProgress, signal, isListed: rowsFrom === 'record' });
+  };
+  if (jars.length > 0) onProgress?.(stageOf(kind.installing, { count: jars.length }));
+  await installEach(kind, jars, install, signal);
+  const installedCount = jars.length;
   const removedCount = options.removesStaleJars ? await removeStaleJars(kind, named, options) : 0;
   return { changed: installedCount + removedCount > 0, installedCount, removedCount };
 }

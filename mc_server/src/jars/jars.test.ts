@@ -7,6 +7,7 @@ import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { StandIn } from '../../../sandbox/frame';
 import { GeneratedFile } from '../../../sandbox/generated-file';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
+import { zipOf } from '../../../sandbox/zip';
 import { canMount } from '../backups/testing/stage';
 import {
   downloadServerJar,
@@ -78,6 +79,24 @@ describe('an update', () => {
 
     await updateServerJar(update);
     expect(stage.paper.requests.filter(({ path }) => path.endsWith('.jar'))).toHaveLength(1);
+  });
+
+  test('leaves a jar alone that the player has put there since, until they choose another build', async () => {
+    const path = join(stage.serverDir, 'server.jar');
+    const update = { serverType: 'paper', version: '1.21.4', paperBuild: 230 };
+    await updateServerJar(update);
+    const own = await zipOf({ 'META-INF/MANIFEST.MF': 'Main-Class: Mine' });
+    writeFileSync(path, own);
+    await updateServerJar(update);
+    expect(jarInPlace().equals(own)).toBe(true);
+    await updateServerJar({ ...update, paperBuild: 231 });
+    expect(jarInPlace().equals(own)).toBe(false);
+
+    const vanilla = { serverType: 'vanilla', version: '1.21' };
+    await updateServerJar(vanilla);
+    writeFileSync(path, 'damaged');
+    await updateServerJar(vanilla);
+    expect(jarInPlace().equals(await serverJar('vanilla 1.21'))).toBe(true);
   });
 
   test('without the jar that old versions of Paper patch says so', async () => {

@@ -38,14 +38,18 @@ const pathOf = (jar: Pick<InstalledJar, 'path'>) => join(config().serverDir, jar
 
 export const readInstalledJars = async (): Promise<readonly InstalledJar[]> => (await record().read()).jars;
 
-/** Notes jars that are in their places now, in place of what was noted of the same paths. */
+/**
+ * Notes jars that are in their places now, in place of what was noted of the same paths. One that is switched off lies
+ * elsewhere than it is noted.
+ */
 export async function noteInstalledJars(
   jars: readonly Omit<InstalledJar, 'sha512' | 'modIds'>[],
+  placeOf: (jar: Pick<InstalledJar, 'path'>) => string = pathOf,
 ): Promise<readonly InstalledJar[]> {
   const noted: InstalledJar[] = [];
   for (const jar of jars) {
-    const sha512 = await digestOf(pathOf(jar));
-    if (sha512) noted.push({ ...jar, modIds: await readModIds(pathOf(jar)), sha512 });
+    const sha512 = await digestOf(placeOf(jar));
+    if (sha512) noted.push({ ...jar, modIds: await readModIds(placeOf(jar)), sha512 });
   }
   const paths = new Set(noted.map(({ path }) => path));
   if (noted.length > 0) {

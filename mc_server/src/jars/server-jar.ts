@@ -6,6 +6,7 @@ import { beyondBudget } from '#node/connection';
 import { isInPlace } from '#node/download';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { checkJar } from '#node/jar-identity';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { findVendorJar, type JarSource, resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
@@ -15,6 +16,12 @@ import { isUntouched, noteInstalledJars, readInstalledJars } from './record';
 const SERVER_JAR = 'server.jar';
 const DOWNLOADING = stageOf('downloadingServer');
 const jarOf = (serverDir: string) => join(serverDir, SERVER_JAR);
+
+const isJar = (path: string): Promise<boolean> =>
+  checkJar(path).then(
+    () => true,
+    () => false,
+  );
 
 const labelOf = (serverType: string, version: string, build?: number) =>
   [serverType, version, ...(build === undefined ? [] : [build])].join('-');
@@ -91,7 +98,13 @@ export async function updateServerJar(
 ): Promise<UpdatedJar> {
   const { serverType, version, paperBuild } = update;
   const jar = (await readInstalledJars()).find(({ path }) => path === SERVER_JAR);
-  const isVersion = jar?.source === serverType && jar.gameVersion === version && (await isUntouched(jar));
+  const isNoted = jar?.source === serverType && jar.gameVersion === version;
+  const isVersion = isNoted && (await isUntouched(jar));
+  const isSameBuild = typeof paperBuild !== 'number' || jar?.versionId === String(paperBuild);
+  // A jar that the player has put in its place since is theirs, until they choose another version or build.
+  if (isNoted && isSameBuild && !isVersion && (await isJar(jarOf(config().serverDir)))) {
+    return { updated: true, version, build: paperBuild ?? undefined };
+  }
   const isLasting = serverType === 'paper' ? jar?.versionId === String(paperBuild) : version !== 'latest';
   if (isVersion && isLasting) return { updated: true, version, build: paperBuild ?? undefined };
   const replace = () => replaceServerJar(update, options);

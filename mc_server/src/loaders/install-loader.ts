@@ -12,7 +12,7 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { addLine } from '../console';
 import { recordFileWrite } from '../files';
-import { downloadWithProgress, type OnStage } from '../jars';
+import { downloadWithProgress, forgetInstalledJars, type OnStage } from '../jars';
 import { javaAtLeast, managedJavaUpdater } from '../java';
 import { runInstaller } from './installer-process';
 import { hasLauncherScript, manageStartScripts } from './start-scripts';
@@ -192,6 +192,7 @@ async function installFabric(work: Work): Promise<InstallResult> {
   const stage = stageOf('downloadingLoaderServer', { loader: 'Fabric' });
   await downloadWithProgress(url, join(destDir, 'server.jar'), stage, onProgress, { signal });
   await recordFileWrite({ relPath: 'server.jar' });
+  await forgetInstalledJars(['server.jar']); // or the jar would pass for one that the user has put there
   const chosen = { loaderVersion: loader, filename: 'server.jar' };
   return { success: true, message: 'Fabric server jar installed', chosen };
 }

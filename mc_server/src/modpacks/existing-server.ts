@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { noteModpackJars } from '../content';
@@ -21,14 +22,8 @@ import { inScratchFolder } from './scratch-folder';
  * its worlds and settings stay.
  */
 
-const SETTINGS =
-  /^(?:config\/.*|server\.properties|eula\.txt|user_jvm_args\.txt|server-icon\.png|(?:whitelist|ops|banned-players|banned-ips|usercache)\.json)$/i;
-
 async function whatIsTheUsers(serverDir: string): Promise<IsKept> {
-  const properties = await readFile(join(serverDir, 'server.properties'), 'utf8').catch(() => '');
-  const world = (/^\s*level-name\s*=(.*)$/m.exec(properties)?.[1]?.trim() || 'world').toLowerCase();
-  const worlds = [world, `${world}_nether`, `${world}_the_end`];
-  return (path, isFolder) => (isFolder ? worlds.includes(path.toLowerCase()) : SETTINGS.test(path));
+  return keptFromPacks(await readFile(join(serverDir, 'server.properties'), 'utf8').catch(() => ''));
 }
 
 async function putInto(serverDir: string, pack: string): Promise<void> {

@@ -1,18 +1,23 @@
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { OnStage } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
+import { StandIn } from '../../../sandbox/frame';
+import { GeneratedFile } from '../../../sandbox/generated-file';
 import { fabric, forge } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
+import { canMount } from '../backups/testing/stage';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { create, createAndStart } from '../loaders/testing/creation';
 import { TestService } from '../testing/service';
 import { prepareMrpack } from '.';
+import { installMrpack } from './mrpack';
 
 const catalogue = modrinth();
 const curseForge = webApi();
@@ -223,6 +228,26 @@ describe('a pack of Modrinth', () => {
     await expect(prepare({ modpackPath })).rejects.toThrow(message);
     expect(tree(stage.folder)).toEqual({ 'pack.mrpack': expect.anything() });
   });
+});
+
+test.runIf(canMount)('a pack that finds the disk full says so', async () => {
+  const small = join(stage.folder, 'small');
+  const extracted = join(stage.folder, 'extracted');
+  const big = new StandIn('big', { 'GET /big.jar': { body: new GeneratedFile(1_500_000) } });
+  await big.start();
+  const files = [{ path: 'mods/big.jar', downloads: [`${big.url}/big.jar`, `${big.url}/big.jar`] }];
+  put(extracted, { 'modrinth.index.json': JSON.stringify({ files }) });
+  mkdirSync(small);
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', small]);
+  try {
+    await expect(installMrpack(extracted, small)).rejects.toThrow(
+      /^Failed to download big\.jar: ENOSPC: no space left/,
+    );
+    expect(big.requests).toHaveLength(1);
+  } finally {
+    execFileSync('umount', ['-l', small]);
+    await big.stop();
+  }
 });
 
 test.each<[PrepareRequest, string]>([

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
 import { throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
+import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
@@ -35,10 +36,11 @@ export async function installMrpack(
   signal?: AbortSignal,
 ): Promise<PackDependencies> {
   const text = await readFile(join(extractedDir, 'modrinth.index.json'), 'utf8');
-  const { files = [], dependencies = {} } = JSON.parse(text) as {
+  const { files = [], dependencies } = Object(JSON.parse(text)) as {
     readonly files?: readonly PackFile[];
-    readonly dependencies?: PackDependencies;
+    readonly dependencies?: PackDependencies | null;
   };
+  if (!Array.isArray(files)) throw new FailureError('packDamaged');
   const wanted = files
     .filter(({ env }) => env?.server !== 'unsupported')
     .map((file) => ({ ...file, path: entryPath(String(file.path ?? '')) }));
@@ -51,8 +53,10 @@ export async function installMrpack(
     const overrides = join(extractedDir, name);
     if (existsSync(overrides)) await moveInto(overrides, targetDir, () => false);
   }
-  return dependencies;
+  return dependencies ?? {};
 }
+
+const FULL = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
 
 async function fetchPackFile(
   { downloads = [], hashes = {} }: PackFile,
@@ -67,6 +71,10 @@ async function fetchPackFile(
       return;
     } catch (error) {
       throwIfAborted(signal);
+      // Another address is no help when this computer has no room for the file.
+      if (FULL.has(codeOf(error) ?? '')) {
+        throw new Error(`Failed to download ${basename(path)}: ${messageOf(error)}`, { cause: error });
+      }
       failure = error;
     }
   }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
-import { serializeServerProperties } from '#shared/rules/server-properties';
+import { serializeServerProperties, withCharacterCodes } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
 import { safeWorldFolderName } from '../worlds';
@@ -14,7 +14,7 @@ export function defaultServerProperties(
   return serializeServerProperties({
     'server-port': port ?? 25565,
     ...(worldSeed && { 'level-seed': worldSeed }),
-    'level-name': safeWorldFolderName(worldName),
+    'level-name': withCharacterCodes(safeWorldFolderName(worldName)),
     'level-type': worldType || 'default',
     difficulty: 'normal',
     'spawn-protection': 0,

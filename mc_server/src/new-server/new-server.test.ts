@@ -31,6 +31,8 @@ enforce-whitelist=false`,
   test('have defaults, and spare the properties when told to', async () => {
     await writeBasicFiles(stage.serverDir, {});
     expect(text('server.properties')).toMatch(/^server-port=25565\nlevel-name=world\nlevel-type=default\n/);
+    await writeBasicFiles(stage.serverDir, { worldName: 'Küste 世' });
+    expect(text('server.properties')).toMatch(/^level-name=K\\u00fcste \\u4e16$/m);
     put(stage.serverDir, { 'server.properties': 'mine' });
     await writeBasicFiles(stage.serverDir, { skipServerProperties: true });
     expect(text('server.properties')).toBe('mine');

@@ -61,7 +61,7 @@ interface List {
   readonly java: ListFile;
   readonly bedrock: ListFile;
   /** The row of a player beside the name and the id. */
-  readonly rowOf: (player: PlayerRow, isBedrock: boolean) => PlayerRow;
+  readonly rowOf: (player: PlayerRow, isBedrock: boolean, reason: string) => PlayerRow;
 }
 
 const LISTS = {
@@ -81,7 +81,7 @@ const LISTS = {
   bans: {
     java: 'banned-players.json',
     bedrock: 'banned-players.json',
-    rowOf: ({ uuid, xuid, name }, isBedrock) =>
+    rowOf: ({ uuid, xuid, name }, isBedrock, reason) =>
       isBedrock
         ? { name, xuid }
         : {
@@ -90,7 +90,7 @@ const LISTS = {
             created: new Date().toISOString(),
             source: 'Server',
             expires: 'forever',
-            reason: '',
+            reason,
           },
   },
 } satisfies Record<string, List>;
@@ -105,7 +105,8 @@ const CHANGES: ReadonlyMap<string, { readonly list: List; readonly adds: boolean
 ]);
 
 /** Changes a list as a console command says, and has a running game do the same. */
-export async function modifyPlayerList(text: string, isBedrock: boolean): Promise<void> {
+export async function modifyPlayerList(text: string, isBedrock: boolean, reason = ''): Promise<void> {
+  if (/[\r\n]/.test(reason)) throw new FailureError('reasonWithLineBreak');
   const command = parsePlayerCommand(text);
   if (!command?.playerName) throw new Error('Missing player name');
   const { cmd, subcmd } = command;
@@ -114,10 +115,11 @@ export async function modifyPlayerList(text: string, isBedrock: boolean): Promis
   if (!change) throw new Error(`Unsupported command: ${cmd}`);
   const { list, adds } = change;
   const known = adds ? await identify(name, isBedrock) : await findCached(name, isBedrock ? 'xuid' : 'uuid');
-  tellGame(buildPlayerConsoleCommand({ cmd, subcmd, playerName: name }));
+  const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
+  tellGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
   const file = isBedrock ? list.bedrock : list.java;
   if (adds) {
-    return addToList(file, list.rowOf({ ...known, name }, isBedrock), (row) => row.name === name);
+    return addToList(file, list.rowOf({ ...known, name }, isBedrock, reason), (row) => row.name === name);
   }
   const hasId = ({ uuid, xuid }: PlayerRow) =>
     (uuid !== undefined && uuid === known?.uuid) || (xuid !== undefined && xuid === known?.xuid);

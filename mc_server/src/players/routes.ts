@@ -14,9 +14,10 @@ export function registerPlayerRoutes(app: FastifyInstance): void {
   route(app, 'GET /players/banned', async () => ({ players: await readJsonList('banned-players.json') }));
 
   route(app, 'POST /players/modify', async ({ body }) => {
-    const { command, isBedrock } = body;
+    const { command, isBedrock, reason = '' } = body;
     if (typeof command !== 'string' || command === '') throw new Refusal(400, 'command required');
-    await modifyPlayerList(command, isBedrock === true);
+    if (typeof reason !== 'string') throw new Refusal(400, 'invalid reason');
+    await modifyPlayerList(command, isBedrock === true, reason);
     return done;
   });
 

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { abortable, TimeoutError } from '../cancellation';
 import { FailureError } from '../failure';
@@ -9,12 +9,18 @@ import { SingleFlight } from '../single-flight';
 export const ANSWER_MS = 5000;
 
 /**
- * Looks at the places of folders. One at a drive that is away never ends, and takes one of the few threads that all files
- * share: nobody looks there twice.
+ * What is being asked of each place. A question to a drive that is away never ends, and takes one of the few threads that
+ * all files share: nobody asks there twice.
  */
 const looks = new SingleFlight<string, void>();
 /** The places that have kept somebody waiting and still say nothing. */
 const silent = new Set<string>();
+
+/** A folder after all those above it: the first of them that lies on a silent drive speaks for everything on it. */
+function wayTo(folder: string): readonly string[] {
+  const parent = dirname(folder);
+  return parent === folder ? [folder] : [...wayTo(parent), folder];
+}
 
 const look = (place: string): Promise<void> =>
   looks.run(place, () =>
@@ -26,11 +32,18 @@ const look = (place: string): Promise<void> =>
       .finally(() => silent.delete(place)),
   );
 
+async function lookAlong(way: readonly string[]): Promise<void> {
+  for (const place of way) await look(place);
+}
+
+function silence(folder: string): TimeoutError {
+  const cause = new FailureError('folderSilent', { folder });
+  return new TimeoutError(`${folder} does not answer`, { cause });
+}
+
 const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> =>
   abortable(work, AbortSignal.timeout(limitMs)).catch((error) => {
-    if (error?.name !== 'TimeoutError') throw error;
-    const cause = new FailureError('folderSilent', { folder });
-    throw new TimeoutError(`${folder} does not answer`, { cause });
+    throw error?.name === 'TimeoutError' ? silence(folder) : error;
   });
 
 /**
@@ -42,13 +55,37 @@ export async function inAnsweringFolder<Value>(
   work: () => Promise<Value>,
   limitMs: number = ANSWER_MS,
 ): Promise<Value> {
-  const place = dirname(folder);
-  const looking = look(place);
-  await within(looking, folder, silent.has(place) ? 0 : limitMs).catch((error) => {
-    if (looks.has(place)) silent.add(place);
+  const way = wayTo(resolve(folder));
+  const isSilent = way.some((place) => silent.has(place));
+  await within(lookAlong(way), folder, isSilent ? 0 : limitMs).catch((error) => {
+    const place = way.find((one) => looks.has(one));
+    if (place) silent.add(place);
     throw error;
   });
   return within(work(), folder, limitMs);
+}
+
+/**
+ * Reads a text that may lie on a drive that is away. A drive may still know its folders and yet give none of their files:
+ * while one keeps somebody waiting, nobody else tries to read it.
+ */
+export async function readInTime(path: string, limitMs: number = ANSWER_MS): Promise<string> {
+  if (silent.has(path)) throw silence(dirname(path));
+  let reading: Promise<unknown> | undefined;
+  const read = () => {
+    const text = readFile(path, 'utf8');
+    reading = text.catch(() => {});
+    return text;
+  };
+  try {
+    return await inAnsweringFolder(dirname(path), read, limitMs);
+  } catch (error) {
+    if (reading && error instanceof TimeoutError) {
+      silent.add(path);
+      void reading.then(() => silent.delete(path));
+    }
+    throw error;
+  }
 }
 
 /** `placeOf`, or the path as it is written when its folder does not answer. */

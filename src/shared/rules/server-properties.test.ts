@@ -17,6 +17,7 @@ test.each([
   ['generator=+5', '+5'],
   ['level-seed= -123456789012345678901 ', '-123456789012345678901'],
   ['motd=2024', '2024'],
+  ['level-name=K\\u00fcste \\u4e16', 'Küste 世'],
   ['motd=false', false],
   ['motd=\\u00a76Gold\\nsecond line = fine ', '§6Gold\nsecond line = fine '],
 ])('%s reads as %j', (line, value) => {
@@ -59,6 +60,8 @@ describe('a value', () => {
     ['two lines', 'one\r\ntwo\rthree\nfour', 'one\\ntwo\\nthree\\nfour'],
     ['a line that would swallow the next', 'C:\\worlds\\', 'C:\\worlds\\\\'],
     ['a backslash before a line break', 'one\\\ntwo', 'one\\\\\\ntwo'],
+    ['a backslash between blanks', 'a \\ b \\\\ c\n\\ d', 'a \\\\ b \\\\\\\\ c\\n\\\\ d'],
+    ['a blank at its beginning, as the game writes it', '\\   Welcome', '\\   Welcome'],
     ['what only looks like a character code', '\\user \\u00e9', '\\\\user \\u00e9'],
   ])('with %s stays one value and comes back', (_, value, written) => {
     expect(escapePropertyValueForFile(value)).toBe(written);

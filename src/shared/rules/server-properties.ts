@@ -23,10 +23,11 @@ export interface ParsedServerProperties {
 }
 
 /**
- * Backslashes that mean something to the game: at the end of a line they join the next one to it, and before a "u"
- * that begins no character code they make it reject the whole file. They are written twice.
+ * Backslashes that mean something to the game: at the end of a line they join the next one to it, before a "u" that
+ * begins no character code they make it reject the whole file, and before a blank they vanish. They are written twice.
+ * Only one before the first blank of a value stays as it is: so the game itself keeps a text that begins with blanks.
  */
-const TELLING_BACKSLASHES = /\\+(?=$|u(?![\da-f]{4}))/gim;
+const TELLING_BACKSLASHES = /\\+(?=\n|$|u(?![\da-f]{4}))|(?<!^[ \t\f]*|\\)\\+(?=[ \t\f])/gi;
 
 const readBackslashes = (text: string) =>
   text.replace(TELLING_BACKSLASHES, (run) => (run.length % 2 === 0 ? run.slice(run.length / 2) : run));
@@ -37,6 +38,13 @@ export function escapePropertyValueForFile(value: PropertyValue): string {
   return value.replace(/\r\n?/g, '\n').replace(TELLING_BACKSLASHES, '$&$&').replaceAll('\n', '\\n');
 }
 
+/** A name as every version of the Java game reads it: older ones take other letters for two or three. */
+export const withCharacterCodes = (name: string): string =>
+  name.replace(/[^\x20-\x7e]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
+
+const readCharacterCodes = (written: string): string =>
+  written.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+
 const withSectionSigns = (raw: string) => raw.replace(/\\u00a7/gi, '§');
 
 function readValue(key: string, raw: string): PropertyValue {
@@ -44,6 +52,7 @@ function readValue(key: string, raw: string): PropertyValue {
   if (key === 'level-seed') return readBackslashes(trimmed);
   if (/^(true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
   if (key !== 'motd' && /^-?\d+(\.\d+)?$/.test(trimmed)) return Number(trimmed);
+  if (key === 'level-name') return readBackslashes(readCharacterCodes(raw));
   return readBackslashes(withSectionSigns(raw).replaceAll('\\n', '\n'));
 }
 

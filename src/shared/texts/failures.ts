@@ -22,6 +22,8 @@ export const FAILURES = {
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
   serverKeepsRunning:
     '{{server}} is still running and cannot be stopped. End its Java in the task manager of this computer, then try again.',
+  serverHalfRemoved:
+    'The files of {{server}} were deleted, but the disk is still full, so the server stays on the list. Free some space, then remove it again.',
   serverNameMissing: 'Server name cannot be empty',
   serverNameTaken: 'A server with this name already exists.',
   serverListUnreadable:
@@ -30,6 +32,8 @@ export const FAILURES = {
     'The server is off the list, but these folders could not be deleted: {{folders}}. Close what uses them, then delete them yourself.',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
   serverBeingRestored: '{{server}} is being restored from a backup. Wait until that is finished.',
+  worldPlayedElsewhere:
+    'A game that cannot be stopped from here has the world {{world}} open. Stop it where it was started, or end its Java in the task manager of this computer, then try again.',
   serverMustStop: '{{server}} is running. Stop it first.',
   newServerWithoutFolder: 'The new server needs a folder. Choose a place for it.',
   newServerInPlaceOfAll:
@@ -37,6 +41,8 @@ export const FAILURES = {
   newServerInOtherServer: '{{folder}} belongs to another server. Choose another folder for the new one.',
   newServerFolderNotEmpty:
     '{{folder}} exists already and is not empty. Choose another name or place for the server.',
+  newServerFolderReplaced:
+    'Something else lies at {{folder}} now, perhaps because a drive was connected meanwhile. Create the server again, in another folder.',
   folderSilent:
     '{{folder}} does not answer. If it lies on a network or external drive, connect that drive, or choose another place.',
   folderInCloud:
@@ -124,6 +130,8 @@ export const FAILURES = {
   worldInUse: 'The game has {{world}} open. Close the world there, then choose it again.',
   worldPartElsewhere:
     '{{part}} of the world {{world}} is only a link to another place. Copy the whole world into one folder, and choose that.',
+  worldDamaged:
+    'The level.dat of {{world}} is damaged. Open the world in the game, which can repair it, or choose a backup of it.',
   worldNotReadable:
     'You may not read {{path}}. Copy the world into a folder of your own, and choose it there.',
   worldFolderSilent:
@@ -159,6 +167,7 @@ export const FAILURES = {
     'Player "{{player}}" must have joined the server at least once before they can be added.',
   reasonWithLineBreak: 'Write the reason in one line.',
   serverMustRun: '{{server}} is not running. Start it first.',
+  gameRefused: '{{server}} refused this: {{answer}}',
   taskNotFound: 'Task {{taskId}} not found',
   curseForgeNotSetUp: 'This application has no access to CurseForge. Choose from Modrinth instead.',
   curseForgeOtherFile:

@@ -50,7 +50,7 @@ export interface PluginRow {
   readonly enabled?: boolean;
   /** Another build of it that is there already does as well, and stays. */
   readonly givesWay?: boolean;
-  /** Files that whoever asks removes once it is there. */
+  /** Files whose place it takes: they go once it is there. */
   readonly replaces?: readonly string[];
   /** On CurseForge. */
   readonly fileID?: number;

@@ -5,6 +5,7 @@ import { endGroup, startProgram } from '#node/processes';
 import { deferred } from './deferred';
 import { DevTools } from './devtools';
 import { ANOTHER_BROWSER } from './find-browser';
+import { withTemporaryFolder } from './temporary-folder';
 
 /** How long a browser may take to write its profile and end. */
 const CLOSE_GRACE_MS = 5000;
@@ -30,7 +31,7 @@ export interface Browser {
 export async function startBrowser(program: string, switches: readonly string[]): Promise<Browser> {
   const child = startProgram(program, switches, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: unicodeEnvironment(),
+    env: await withTemporaryFolder(unicodeEnvironment()),
   });
   const [, , complaints, toBrowser, fromBrowser] = child.stdio;
   await new Promise<void>((resolve, reject) => {

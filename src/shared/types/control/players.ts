@@ -12,7 +12,10 @@ export interface PlayerRoutes {
   'GET /players/whitelist': Route<{ readonly players: readonly PlayerRow[] }>;
   'GET /players/ops': Route<{ readonly players: readonly PlayerRow[] }>;
   'GET /players/banned': Route<{ readonly players: readonly PlayerRow[] }>;
-  /** A command such as "op Steve", which also takes effect while no game runs. */
-  'POST /players/modify': Route<Done, { readonly command: string; readonly isBedrock?: boolean }>;
+  /** A command such as "op Steve", which also takes effect while no game runs. `reason` is that of a ban. */
+  'POST /players/modify': Route<
+    Done,
+    { readonly command: string; readonly isBedrock?: boolean; readonly reason?: string }
+  >;
   'DELETE /players/:playerName': Route<Done, { readonly playerId: string; readonly isBedrock?: boolean }>;
 }

@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CfBrowserDownloadStatus, CfCacheEntry } from '#shared/types/contract/content/curseforge';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -271,4 +271,28 @@ test('a server pack is unpacked without the folders around it', async () => {
   await extractServerPackZipToDirectory(zip, target);
   expect(readdirSync(target).sort()).toEqual(['config', 'mods']);
   expect(readFileSync(join(target, 'mods/a.jar'), 'utf8')).toBe('a');
+});
+
+test('a server pack leaves the world, the operators and the settings of a server alone', async () => {
+  const target = join(folder, 'played');
+  const own = { 'server.properties': 'level-name=Home\n', 'ops.json': 'mine', 'Home/level.dat': 'mine' };
+  for (const [path, content] of Object.entries(own)) {
+    mkdirSync(dirname(join(target, path)), { recursive: true });
+    writeFileSync(join(target, path), content);
+  }
+  const zip = join(folder, 'with-world.zip');
+  const files = [...Object.keys(own), 'Home/region/r.0.0.mca', 'whitelist.json', 'mods/a.jar'];
+  writeFileSync(zip, await zipOf(Object.fromEntries(files.map((path) => [path, 'of the pack']))));
+  await extractServerPackZipToDirectory(zip, target);
+  for (const [path, content] of Object.entries(own)) {
+    expect(readFileSync(join(target, path), 'utf8')).toBe(content);
+  }
+  expect(readdirSync(join(target, 'Home'))).toEqual(['level.dat']);
+  expect(readdirSync(target).sort()).toEqual([
+    'Home',
+    'mods',
+    'ops.json',
+    'server.properties',
+    'whitelist.json',
+  ]);
 });

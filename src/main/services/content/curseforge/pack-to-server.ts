@@ -1,22 +1,43 @@
+import { statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
 import { ZipReader } from '#node/zip-reader';
+import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { getServerRecord, getServersPath } from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { segmentsOf, withoutWrappers } from '../packs';
 import { isCfRequiresBrowserError } from './marker';
 
-/** Unpacks a server pack over what is in a folder, without the folders that hold all of it in the archive. */
+/** Whether the player's own world or settings lie where a file of a pack would go. */
+async function whatStays(folder: string): Promise<(path: readonly string[]) => boolean> {
+  const properties = await readFile(join(folder, 'server.properties'), 'utf8').catch(() => '');
+  const isKept = keptFromPacks(properties);
+  return (path) =>
+    path.some((_, index) => {
+      const within = path.slice(0, index + 1);
+      const there = statSync(join(folder, ...within), { throwIfNoEntry: false });
+      return there !== undefined && isKept(within.join('/'), there.isDirectory());
+    });
+}
+
+/**
+ * Unpacks a server pack over what is in a folder, without the folders that hold all of it in the archive. Worlds and
+ * settings that are there stay.
+ */
 export async function extractServerPackZipToDirectory(zipPath: string, folder: string): Promise<void> {
   const zip = await ZipReader.open(zipPath);
   const paths = zip.entries.map(({ path }) => segmentsOf(path));
   await zip.close();
   const { wrappers } = withoutWrappers(paths);
+  const stays = await whatStays(folder);
   await extractZip(zipPath, folder, {
     rename(name) {
       const path = segmentsOf(name);
-      return path[0]?.toLowerCase() === '__macosx' ? undefined : path.slice(wrappers).join('/');
+      const target = path.slice(wrappers);
+      return path[0]?.toLowerCase() === '__macosx' || stays(target) ? undefined : target.join('/');
     },
   });
 }

@@ -1,11 +1,12 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { exists } from '#node/places';
 import { renameWhenFree, replaceFileWith } from '#node/safe-file';
+import type { ContentRecord, InstalledJar } from '#shared/types/content-record';
 
 export type ContentKind = 'mods' | 'plugins';
 
@@ -45,6 +46,17 @@ export const readJars = (serverPath: string, kind: ContentKind): Promise<Present
       disabled: await jarsIn(folderOf(serverPath, kind, false)),
     };
   });
+
+/** What the control service has put there, by its own record. Without one, nothing is known. */
+export async function readInstalledJars(serverPath: string): Promise<readonly InstalledJar[]> {
+  try {
+    const record = join(serverPath, '.vezorivarive', 'installed-content.json');
+    const { jars } = JSON.parse(await readFile(record, 'utf8')) as Partial<ContentRecord>;
+    return Array.isArray(jars) ? jars.filter((jar) => typeof jar?.path === 'string') : [];
+  } catch {
+    return [];
+  }
+}
 
 export async function hasJar(serverPath: string, kind: ContentKind, name: string): Promise<boolean> {
   const places = [true, false].map((isActive) => exists(join(folderOf(serverPath, kind, isActive), name)));

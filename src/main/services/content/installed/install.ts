@@ -26,6 +26,8 @@ import {
   withInstalled,
   withoutClientMod,
   withoutRow,
+  withoutUpdate,
+  withRemovedRow,
 } from './lists';
 import { changingJars, checkFolderIsFree, findServer } from './server';
 
@@ -34,7 +36,7 @@ async function fetchJar(
   serverId: string,
   kind: ContentKind,
   added: ContentToAdd,
-  how: { readonly givesWay: boolean; readonly replaces: readonly string[] },
+  how: { readonly givesWay: boolean; readonly replaces: readonly string[]; readonly enabled?: boolean },
 ) {
   const { source, projectId, versionId, name, fileName, url, sha512, gameVersion } = added;
   const jar = { projectId, versionId, name, fileName, fileUrl: url, sha512, gameVersion, ...how };
@@ -58,19 +60,31 @@ async function installOne(
 ): Promise<readonly Failure[]> {
   const { record: earlier, serverPath: folder } = await findServer(serverId);
   const before = await readJars(folder, kind);
-  const replaces = rowsOf(earlier, kind)
-    .filter((row) => isReplaced(row, added))
-    .map(fileOf);
-  await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces });
+  const rows = rowsOf(earlier, kind);
+  const older = rows.filter((row) => isReplaced(row, added));
+  const isUpdate = older.length > 0 && !isNeed;
+  // The service goes on without us. Were the old version still listed then, the next start would bring it back.
+  if (isUpdate) await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
+  try {
+    const replaces = older.map(fileOf).filter((file) => file !== '');
+    await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces, enabled: older[0]?.enabled });
+  } catch (error) {
+    if (isUpdate) await updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
+    throw error;
+  }
   return changingJars(serverId, async (server) => {
     const { record, serverPath } = server;
     // A build that the user or a pack has chosen already does as well.
     const after = await readJars(serverPath, kind);
-    if (!after.active.includes(added.fileName)) return [];
+    const isThere = after.active.includes(added.fileName);
+    const isOff = !isNeed && after.disabled.includes(added.fileName);
+    if (!isThere && !isOff) return [];
     // Other builds of it, which the service knows by what is in them, have gone with its arrival.
     const gone = goneSince(before, after);
     const replaced = rowsOf(record, kind).filter((row) => isReplaced(row, added, gone));
-    if (replaced[0]?.enabled === false) await moveJar(serverPath, kind, added.fileName, false);
+    // It may have been switched while the file was on its way.
+    const isWantedOn = replaced[0]?.enabled !== false;
+    if (isWantedOn ? !isThere : !isOff) await moveJar(serverPath, kind, added.fileName, isWantedOn);
     await updateServerInList(serverId, (current) => withInstalled(current, kind, added, gone));
     const left: Failure[] = [];
     for (const file of new Set(replaced.map(fileOf))) {
@@ -140,9 +154,19 @@ export async function removeMod(serverId: string, key: ContentKey, side: Content
   }
   await changingJars(serverId, async (server) => {
     checkFolderIsFree(server.record);
-    for (const row of rowsOf(server.record, server.kind)) {
-      if (isRemoved(row, key) && fileOf(row) !== '') await deleteJar(server, fileOf(row));
+    const { record, serverPath, kind } = server;
+    const rows = rowsOf(record, kind);
+    const files = rows.filter((row) => isRemoved(row, key) && fileOf(row) !== '').map(fileOf);
+    const present = await readJars(serverPath, kind);
+    const isThere = [...present.active, ...present.disabled].some((name) => files.includes(name));
+    if (isThere) await getOrSpawnMcConnectionForServerId(serverId); // which may take a while
+    // The row goes first: the next start would fetch again what is listed and not there.
+    await updateServerInList(serverId, (current) => withoutRow(current, kind, key));
+    try {
+      for (const file of files) await deleteJar(server, file);
+    } catch (error) {
+      await updateServerInList(serverId, (current) => withRemovedRow(current, kind, key, rows));
+      throw error;
     }
-    await updateServerInList(serverId, (current) => withoutRow(current, server.kind, key));
   });
 }

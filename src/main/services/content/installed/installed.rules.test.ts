@@ -60,6 +60,29 @@ describe('a list that is brought in line with the folders', () => {
     });
   });
 
+  test('names a mod once while an update of it has not come', () => {
+    const build = (name: string) => ({
+      path: `mods/${name}-1.jar`,
+      source: 'modrinth',
+      projectId: name,
+      versionId: 'old',
+      gameVersion: '1.21',
+      sha512: '',
+    });
+    const required_mods = [
+      row('on', { versionId: 'new' }),
+      row('off', { versionId: 'new', enabled: false }),
+      row('on-1', { source: 'custom' }),
+    ];
+    const jars = { active: ['on-1.jar'], disabled: ['off-1.jar'] };
+    const change = reconciled(server({ required_mods }), 'mods', jars, [build('on'), build('off')]);
+    expect(change?.required_mods).toMatchObject([
+      { id: 'on', fileName: 'on.jar', versionId: 'new' }, // which the next start fetches
+      { id: 'off', fileName: 'off-1.jar', versionId: 'old', enabled: false },
+    ]);
+    expect(change?.required_mods).toHaveLength(2);
+  });
+
   test('is not written when nothing has changed', () => {
     expect(reconciled(server({ required_mods: [row('a')] }), 'mods', none)).toBeUndefined();
     expect(reconciled(server({}), 'mods', none)).toBeUndefined();

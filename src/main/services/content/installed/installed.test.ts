@@ -107,6 +107,49 @@ test('a mod comes with what it needs, is updated in its place, and stays off onc
   ]);
 });
 
+test('what is wanted is on record before the work, and as before when that fails', async () => {
+  const folder = await stage.addServer('wish', { serverType: 'fabric', version: '1.20.1' });
+  await install('wish', [axles()]);
+  await install('wish', [lantern('A')]);
+  await toggle('wish', 'lantern-lights-2.0.4.jar', false);
+  const rows = async () =>
+    (await recordOf('wish')).required_mods?.map(({ id, fileName, enabled = true }) => [
+      id,
+      fileName,
+      enabled,
+    ]);
+  const before = await rows();
+
+  const route = 'GET /data/:project/versions/:id/:file';
+  catalogue.behave({ delayMs: 1500, route });
+  const update = install('wish', [lantern('B')]);
+  const after = [before?.[0], ['Lantern1', 'lantern-lights-2.1.0.jar', false]];
+  await expect.poll(rows).toEqual(after);
+  expect(jars(folder).off).toEqual(['lantern-lights-2.0.4.jar']);
+  expect(await update).toEqual(installed);
+  await sync('wish');
+  expect(await rows()).toEqual(after);
+  expect(jars(folder)).toEqual({ on: ['axles-1.0.0.jar'], off: ['lantern-lights-2.1.0.jar'] });
+
+  catalogue.behave({ refuse: 404, route });
+  expect(await install('wish', [lantern('A')])).toMatchObject({ success: false });
+  catalogue.behave();
+  expect(await rows()).toEqual(after);
+});
+
+test('of two versions that are installed at the same time one is there and listed', async () => {
+  const folder = await stage.addServer('race', { serverType: 'fabric', version: '1.20.1' });
+  catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });
+  await Promise.all([install('race', [lantern('A')]), install('race', [lantern('B')])]);
+  catalogue.behave();
+  await sync('race');
+  const { required_mods = [] } = await recordOf('race');
+  expect(jars(folder).on).toHaveLength(1);
+  expect(required_mods.map(({ source, fileName }) => [source, fileName])).toEqual([
+    ['modrinth', jars(folder).on[0]],
+  ]);
+});
+
 test('a plugin is there once, from whichever catalogue and in whichever version', async () => {
   const folder = await stage.addServer('paper', { serverType: 'paper', version: '1.20.1' });
   expect(await install('paper', [lantern('A')])).toEqual(installed);

@@ -3,15 +3,16 @@ import { checkJar } from '#node/jar-identity';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderHeld, updateServerInList } from '../../servers/list';
-import { addJar, hasJar, isJar, jarName, moveJar, readJars } from './folders';
+import { addJar, hasJar, isJar, jarName, moveJar, readInstalledJars, readJars } from './folders';
 import { fileOf, reconciled, rowsOf, withSwitched } from './lists';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Brings the record in line with the jars that are there. */
 async function syncJars(serverId: string, { record, serverPath, kind }: ChangingServer): Promise<void> {
   const jars = await readJars(serverPath, kind);
-  if (!reconciled(record, kind, jars)) return;
-  await updateServerInList(serverId, (server) => reconciled(server, kind, jars) ?? {});
+  const installed = await readInstalledJars(serverPath);
+  if (!reconciled(record, kind, jars, installed)) return;
+  await updateServerInList(serverId, (server) => reconciled(server, kind, jars, installed) ?? {});
 }
 
 /** The same for whoever looks at the list. A folder that is being moved or restored says nothing. */

@@ -9,6 +9,7 @@ import {
 } from '#shared/rules/installed-content';
 import { FIXED_GEYSER_PLUGIN_ROWS, isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { ContentToAdd } from '#shared/types/content';
+import type { InstalledJar } from '#shared/types/content-record';
 import type { ContentKey } from '#shared/types/contract/content/installed';
 import type { RequiredModRow, SelectedPlugin, ServerChange, StoredServer } from '#shared/types/server-record';
 import type { ContentKind, PresentJars } from './folders';
@@ -56,18 +57,43 @@ function customRow(fileName: string, enabled: boolean, kind: ContentKind, server
   return { ...plugin, enabled, ...(version && { gameVersion: version }) };
 }
 
+/** A row names the file that lies there of it. */
+function ofBuild(row: ContentRow, { path, versionId, gameVersion, sha512 }: InstalledJar): ContentRow {
+  const fileName = path.split('/').at(-1);
+  if ('pluginSource' in row) {
+    return { ...row, fileName, versionId, gameVersion, sha512, fileUrl: undefined } as SelectedPlugin;
+  }
+  const { source } = keyOf(row);
+  const version = { versionId, modVersion: versionId, ...(source === 'curseforge' && { fileID: versionId }) };
+  return { ...row, ...version, fileName, mcVersion: gameVersion } as RequiredModRow;
+}
+
 /**
  * Brings a list in line with the jars that are there; undefined when it is. What was chosen from a catalogue stays on it
- * without its file, too: the next start fetches that.
+ * without its file, too: the next start fetches that. Until then an older build of it, which the service has installed,
+ * stands in for it and is no entry of its own. Nobody fetches what is switched off: there the row follows the file.
  */
 export function reconciled(
   server: StoredServer,
   kind: ContentKind,
   { active, disabled }: PresentJars,
+  installed: readonly InstalledJar[] = [],
 ): ServerChange | undefined {
-  const rows = rowsOf(server, kind);
+  const listed = rowsOf(server, kind);
   const present = new Set([...active, ...disabled]);
-  const named = new Set(rows.filter((row) => !isCustom(row)).map(fileOf));
+  const named = new Set(listed.filter((row) => !isCustom(row)).map(fileOf));
+  const rows = listed.map((row) => {
+    if (isCustom(row) || present.has(fileOf(row))) return row;
+    const isOff = row.enabled === false;
+    const build = installed.find(({ path, source, projectId }) => {
+      const [folder, name = ''] = path.split('/');
+      const isFree = (isOff ? disabled : active).includes(name) && !named.has(name);
+      return folder === kind && isFree && isSameContent(keyOf(row), { source, id: projectId ?? '' });
+    });
+    if (!build) return row;
+    named.add(build.path.split('/').at(-1) ?? '');
+    return isOff ? ofBuild(row, build) : row;
+  });
   const kept = rows.filter((row) => {
     const file = fileOf(row);
     if (!isCustom(row) || file === '') return true;
@@ -83,7 +109,7 @@ export function reconciled(
   });
   const found = [...present].filter((file) => !named.has(file) && file.toLowerCase() !== CONTENT_MOD);
   const after = [...seen, ...found.map((file) => customRow(file, active.includes(file), kind, server))];
-  const isSame = after.length === rows.length && after.every((row, index) => row === rows[index]);
+  const isSame = after.length === listed.length && after.every((row, index) => row === listed[index]);
   return isSame ? undefined : withRows(kind, after);
 }
 
@@ -196,6 +222,29 @@ export function withInstalled(
   );
 }
 
+/** Puts rows back to where they were, in the place of what is there of the same content. */
+function withEarlier(
+  server: StoredServer,
+  kind: ContentKind,
+  earlier: readonly ContentRow[],
+  isOfIt: (row: ContentRow) => boolean,
+): ServerChange {
+  const others = rowsOf(server, kind).filter((row) => !isOfIt(row));
+  return withRows(kind, others.toSpliced(earlier.findIndex(isOfIt), 0, ...earlier.filter(isOfIt)));
+}
+
+/** A file that was to take the place of another has not come, unless somebody has chosen yet another since. */
+export function withoutUpdate(
+  server: StoredServer,
+  kind: ContentKind,
+  added: ContentToAdd,
+  earlier: readonly ContentRow[],
+): ServerChange {
+  const isOfIt = (row: ContentRow) => isReplaced(row, added);
+  const isAwaited = rowsOf(server, kind).some((row) => isOfIt(row) && fileOf(row) === added.fileName);
+  return isAwaited ? withEarlier(server, kind, earlier, isOfIt) : {};
+}
+
 /** Players need a mod from now on. One that the server runs is the same for both. */
 export function withClientMod(
   rows: readonly RequiredModRow[],
@@ -218,6 +267,14 @@ export const withoutRow = (server: StoredServer, kind: ContentKind, key: Content
     kind,
     rowsOf(server, kind).filter((row) => !isRemoved(row, key)),
   );
+
+/** What was to be removed has stayed. */
+export const withRemovedRow = (
+  server: StoredServer,
+  kind: ContentKind,
+  key: ContentKey,
+  earlier: readonly ContentRow[],
+): ServerChange => withEarlier(server, kind, earlier, (row) => isRemoved(row, key));
 
 /** Players no longer need a mod. It stays on the server when that runs it. */
 export const withoutClientMod = (

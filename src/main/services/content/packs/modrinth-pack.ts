@@ -21,7 +21,9 @@ function isDeclared(value: unknown): boolean {
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined;
 
 export function readPackIndex(content: string): PackAnalysis {
-  const { name, dependencies } = Object(JSON.parse(content)) as Readonly<Record<string, unknown>>;
+  const index = Object(JSON.parse(content)) as Readonly<Record<string, unknown>>;
+  const { name, dependencies, files = [] } = index;
+  if (!Array.isArray(files)) throw new FailureError('packDamaged');
   const versions = Object(dependencies) as Readonly<Record<string, unknown>>;
   const [declaredAs = '', loader] = DECLARED.find(([dependency]) => isDeclared(versions[dependency])) ?? [];
   return {

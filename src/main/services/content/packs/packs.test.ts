@@ -74,6 +74,8 @@ describe('the file of a modpack', () => {
     expect(await choose(await put('a.zip', { 'config/x': '' }))).toMatchObject(refusal('packWithoutServer'));
     expect(await choose(await put('a.rar', {}))).toMatchObject(refusal('packOfOtherKind'));
     expect(await choose(join(folder, 'gone.zip'))).toMatchObject(refusal('packNotThere'));
+    const filesless = await put('b.mrpack', { 'modrinth.index.json': '{"files":null}' });
+    expect(await choose(filesless)).toMatchObject(refusal('packDamaged'));
     const half = join(folder, 'half.zip');
     writeFileSync(half, (await zipOf({ 'mods/a.jar': 'a' })).subarray(0, 60));
     expect(await choose(half)).toMatchObject(refusal('packDamaged'));

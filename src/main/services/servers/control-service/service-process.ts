@@ -63,6 +63,8 @@ export class ServiceProcess {
       {
         cwd: dirname(plan.script),
         env: {
+          // A drive that never answers keeps a thread for good, and there are only four by default.
+          UV_THREADPOOL_SIZE: '16',
           ...process.env,
           // Everybody on this machine can read a command line.
           MC_SERVER_TOKEN: this.token,

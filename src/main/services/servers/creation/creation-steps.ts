@@ -20,7 +20,7 @@ import { classifyServerError } from './errors';
 import { buildMcCreateBody, nameProperties, withContent, withFilledVersion } from './new-server';
 import { runMcCreateWithStream } from './preparation';
 import type { CreationProgress } from './progress';
-import { beginServerFolder, discardServerFolder } from './server-folder';
+import { beginServerFolder, checkFolderIsBegun, discardServerFolder } from './server-folder';
 
 /** A server on its way, from the wish to its place in the list. */
 export interface Creation {
@@ -77,6 +77,7 @@ export async function findJava(creation: Creation, signal: AbortSignal): Promise
 /** The control service does the work; what it says goes into the console of the server. */
 export async function fillFolder(creation: Creation, signal: AbortSignal): Promise<void> {
   const { config, progress } = creation;
+  await checkFolderIsBegun(creation.server.serverPath);
   const body = buildMcCreateBody(creation.server, config);
   const server = withContent(creation.server, body);
   const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
@@ -105,6 +106,7 @@ export async function protectLog(creation: Creation, signal: AbortSignal): Promi
 
 export async function writeSettings(creation: Creation): Promise<void> {
   const { config, server } = creation;
+  await checkFolderIsBegun(server.serverPath);
   creation.port = await claimFreePort(server);
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
@@ -139,7 +141,11 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   creation.server = { ...server, pid: game?.pid ?? undefined, lastActive: now, lastStartedAt: now };
 }
 
-export const addToList = ({ server }: Creation): Promise<unknown> => upsertServerInList(server);
+/** With its place in the list, a server owns what lies in its folder, and takes that along when it is removed. */
+export async function addToList({ server }: Creation): Promise<void> {
+  await checkFolderIsBegun(server.serverPath);
+  await upsertServerInList(server);
+}
 
 export function trackSuccess({ server }: Creation): void {
   void analyticsService.track('server_launch_success', {

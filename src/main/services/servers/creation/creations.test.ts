@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -277,6 +277,20 @@ it('gives a folder to the first of two creations that want it', async () => {
   expect(second).toMatchObject({ error: { context: { error_info: { description } } } });
   // The note about the unfinished folder goes a moment after the server stands in the list.
   await expect.poll(() => stage.traces('twice')).toEqual(['folder', 'record', 'process']);
+});
+
+it('leaves a folder alone that comes back with its drive while Java is fetched', async () => {
+  stage.outside.java.behave({ delayMs: 3000 });
+  const { length } = stage.outside.java.requests;
+  const creation = stage.create(stage.request('drive', { javaPath: 'jdk-8', javaMajorVersion: 8 }));
+  await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(length), 20_000);
+  renameSync(stage.place('servers', 'drive'), stage.place('hidden'));
+  mkdirSync(stage.place('servers', 'drive'));
+  writeFileSync(stage.place('servers', 'drive', 'level.dat'), 'mine');
+  const description = expect.stringContaining('Something else lies at');
+  expect(await creation).toMatchObject({ error: { context: { error_info: { description } } } });
+  await expect.poll(() => stage.traces('drive')).toEqual(['folder']);
+  expect(readdirSync(stage.place('servers', 'drive'))).toEqual(['level.dat']);
 });
 
 it('can be tried again as soon as it has failed', async () => {

@@ -32,6 +32,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   newServerInPlaceOfAll: 'invalid_path',
   newServerInOtherServer: 'invalid_path',
   newServerFolderNotEmpty: 'invalid_path',
+  newServerFolderReplaced: 'invalid_path',
   folderSilent: 'invalid_path',
   folderNotForJava: 'invalid_path',
   folderNotWritable: 'permission_denied',

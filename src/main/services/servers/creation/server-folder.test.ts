@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -13,6 +14,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { Creation } from './creation-steps';
 
 let folder: string;
 beforeEach(() => {
@@ -99,6 +101,23 @@ it('begins a folder that is free, also over what an earlier attempt has left', a
   expect(isThere('again')).toBe(false);
   expect(existsSync(place('below', 'new'))).toBe(true);
   expect(noted()).toEqual(['again', 'empty', 'below/new'].map((name) => place(name)));
+});
+
+it('takes no folder of somebody else into the list that has come back in the place of the new one', async () => {
+  const { beginServerFolder, checkFolderIsBegun, discardServerFolder } = await start();
+  const { addToList } = await import('./creation-steps');
+  const { readServerList } = await import('../list');
+  await beginServerFolder(place('drive', 'new'), []);
+  await checkFolderIsBegun(place('drive', 'new'));
+  renameSync(place('drive'), place('hidden'));
+  make('drive', 'new');
+  const server = { id: 'new', name: 'new', serverPath: place('drive', 'new') };
+  await expect(addToList({ server } as Creation)).rejects.toMatchObject({
+    failure: { code: 'newServerFolderReplaced' },
+  });
+  expect(await readServerList()).toEqual([]);
+  await discardServerFolder(place('drive', 'new'));
+  expect(isThere('drive', 'new')).toBe(true);
 });
 
 it.each([

@@ -6,6 +6,7 @@ import { FailureError } from '#node/failure';
 import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
 import { normalizeDir, workOn } from '#node/folders/journal';
 import { endGameIn } from '#node/game-process';
+import { checkWorldsAreFree } from '#node/held-worlds';
 import { isWithin } from '#node/places';
 import type { StoredServer } from '#shared/types/server-record';
 import { userPreferencesService } from '../../app/preferences';
@@ -110,6 +111,12 @@ export async function beginServerFolder(
   }
 }
 
+/** Fails when what lies there now is not what this creation has begun: the drive of that place may have come back. */
+export async function checkFolderIsBegun(folder: string): Promise<void> {
+  const found = await inAnsweringFolder(folder, () => workOn(folder));
+  if (found?.work !== 'creation') throw new FailureError('newServerFolderReplaced', { folder });
+}
+
 /** Deletes a begun folder, and ends what still works in it. While something of it is there, it stays written down. */
 export async function discardServerFolder(folder: string): Promise<void> {
   let isBegun: boolean;
@@ -133,6 +140,7 @@ async function endWorkers(folder: string): Promise<void> {
       console.error(`[WizardCreation] What still works in ${folder} was not ended:`, messageOf(error)),
     );
   }
+  await checkWorldsAreFree(folder);
 }
 
 let settling: Promise<void> = Promise.resolve();

@@ -1,5 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
+import { inAnsweringFolder } from '#node/folders/answering';
 import { replaceFile } from '#node/safe-file';
 
 const ICON_FILE = 'server-icon.png';
@@ -12,8 +13,11 @@ interface FoundIcon {
   readonly version: string;
 }
 
-/** The icon in a server's folder. Nothing when there is none, or something that cannot be one. */
-async function findIcon(folder: string): Promise<FoundIcon | undefined> {
+/** The icon in a server's folder. Nothing when there is none, something that cannot be one, or no answer. */
+const findIcon = (folder: string): Promise<FoundIcon | undefined> =>
+  inAnsweringFolder(folder, () => lookForIcon(folder)).catch(() => undefined);
+
+async function lookForIcon(folder: string): Promise<FoundIcon | undefined> {
   try {
     const path = await realpath(join(folder, ICON_FILE));
     if (!path.startsWith((await realpath(folder)) + sep)) {

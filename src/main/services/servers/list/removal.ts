@@ -1,14 +1,16 @@
 import { isAbsolute } from 'node:path';
-import { abortableSleep } from '#node/cancellation';
+import { abortableSleep, TimeoutError } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, refusalOf } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { type FolderJournal, removeFolder } from '#node/folders/journal';
 import { endGameIn } from '#node/game-process';
+import { checkWorldsAreFree, heldWorldIn } from '#node/held-worlds';
 import { exists } from '#node/places';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn, isSameFolder } from './folders';
+import { isDiskFull, storeInFreedRoom } from './full-disk';
 import { hasGame, holdingFolder, type ServerRuntime } from './runtime';
 import type { ServerList } from './server-list';
 
@@ -41,6 +43,10 @@ async function stopForGood(server: StoredServer, runtime: ServerRuntime): Promis
   if (runs() || (await hasGame(server).catch(() => false))) {
     throw new FailureError('serverKeepsRunning', { server: server.name });
   }
+  if (!server.serverPath) return;
+  await checkWorldsAreFree(server.serverPath).catch((error) => {
+    if (!(error instanceof TimeoutError)) throw error; // a server on a drive that is away can be removed
+  });
 }
 
 /** Removes servers and their folders. A folder that cannot be deleted stays on the disk, and the answer names it. */
@@ -85,7 +91,7 @@ export class ServerRemoval {
       }
       await abortableSleep(LET_GO_UNLISTED_MS);
       await this.#endWork(path);
-      return this.#delete(path);
+      return (await heldWorldIn(path)) ? [path] : this.#delete(path);
     });
   }
 
@@ -123,9 +129,12 @@ export class ServerRemoval {
         left.push(folder);
       }
     }
-    for (const folder of own) await this.journal.giveUp(folder);
-    try {
+    const store = async () => {
+      for (const folder of own) await this.journal.giveUp(folder);
       await this.list.change((servers) => servers.filter(({ id }) => id !== serverId));
+    };
+    try {
+      await store().catch((error) => this.#storeOnFullDisk(error, serverId, own, store));
     } catch (error) {
       for (const folder of own) await this.journal.finish(folder).catch((kept) => log(folder, kept));
       throw error;
@@ -137,6 +146,21 @@ export class ServerRemoval {
       left.push(...rest);
     }
     return left;
+  }
+
+  /** A full disk has no room for the shorter list either, before something of the server is gone. */
+  async #storeOnFullDisk(
+    error: unknown,
+    serverId: string,
+    own: readonly string[],
+    store: () => Promise<void>,
+  ): Promise<void> {
+    if (!isDiskFull(error)) throw error;
+    const outcome = await storeInFreedRoom(own, this.list.userDataDir, store);
+    if (outcome === 'nothing deleted') throw error;
+    if (outcome === 'stored') return;
+    const server = (await this.list.find(serverId))?.name ?? serverId;
+    throw new FailureError('serverHalfRemoved', { server }, { cause: error });
   }
 
   async #endWork(folder: string): Promise<void> {

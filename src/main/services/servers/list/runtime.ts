@@ -1,6 +1,6 @@
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
 import { gameRunningIn } from '#node/game-process';
+import { checkWorldsAreFree } from '#node/held-worlds';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
@@ -85,13 +85,13 @@ export const holdingIdleFolder = <Value>(
     if (runtime.isServerActive(server.id) || (await hasGame(server))) {
       throw new FailureError('serverMustStop', { server: server.name });
     }
+    if (server.serverPath) await checkWorldsAreFree(server.serverPath);
     return work();
   });
 
 /** Whether a game runs in its folder, and be it one that an earlier run of the application has started. */
 export const hasGame = async ({ serverPath }: StoredServer): Promise<boolean> =>
-  serverPath !== undefined &&
-  (await inAnsweringFolder(serverPath, () => gameRunningIn(serverPath))) !== undefined;
+  serverPath !== undefined && (await gameRunningIn(serverPath)) !== undefined;
 
 /** Follows the files of a server that has just come into its folder. Nobody waits for that. */
 export function followFiles(serverId: string, { startWatchers }: ServerRuntime): void {

@@ -7,6 +7,7 @@ import { registerListChannel } from './list-command';
 import { registerPerformanceHistoryHandlers } from './performance';
 import { registerPlayerDataSubscriptionHandlers } from './player-data';
 
+export { sendPlayerCommand } from './command-answer';
 export {
   addLogLineListener,
   addLogLineToCache,

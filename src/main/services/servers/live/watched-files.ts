@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from '#node/errors';
+import { inAnsweringFolder, readInTime } from '#node/folders/answering';
 import { Listeners } from '#node/listeners';
+import { exists } from '#node/places';
 import { getServerRecord, isBedrockServerId } from '../list';
 import { FileWatch, type Patience } from './file-watch';
 import { recomputeAndBroadcastPlayerData, takeInPlayerFile } from './player-data';
@@ -83,7 +85,9 @@ export async function stopWatchersAsync(serverId: string): Promise<void> {
 
 async function open(serverId: string): Promise<FileWatch | undefined> {
   const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
-  if (!folder || !existsSync(folder)) return undefined; // a folder that was deleted must not come back
+  if (!folder) return undefined;
+  const isThere = await inAnsweringFolder(folder, () => exists(folder)).catch(() => false);
+  if (!isThere) return undefined; // a folder that was deleted must not come back
   const isBedrock = isBedrockServerId(serverId);
   const listOf = new Map(PLAYER_LISTS.map((list) => [playerListFile(list, isBedrock), list]));
   const failed = (what: string) => (error: unknown) =>
@@ -115,7 +119,7 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
   });
   await Promise.all(
     [...listOf.keys(), SCHEDULED_TASKS_FILE, PROPERTIES_FILE].map(async (file) => {
-      const text = await readFile(join(folder, file), 'utf8').catch(() => '');
+      const text = await readInTime(join(folder, file)).catch(() => '');
       if (text !== '') setSnapshotRawText(serverId, file, text);
     }),
   );

@@ -13,7 +13,7 @@ import {
   McServerHttpError,
 } from '../control-service';
 import { getServerRecord, getServersPath } from '../list';
-import { removePlayerFromCache, sendCommand } from '../live';
+import { removePlayerFromCache, sendPlayerCommand } from '../live';
 import { refreshServerProperties } from '../properties';
 
 /** Answers a request; what it throws becomes the reason of its refusal. */
@@ -39,7 +39,7 @@ async function findServer(serverId: string): Promise<StoredServer> {
 
 const isBedrock = ({ serverType }: StoredServer): boolean => serverType === 'bedrock';
 
-async function modifyPlayer(serverId: string, command: string): Promise<object> {
+async function modifyPlayer(serverId: string, command: string, reason?: string): Promise<object> {
   if (!serverId || !command) throw new Error('Missing serverId or command');
   const parsed = parsePlayerCommand(command);
   if (!parsed?.playerName) throw new Error('Missing player name');
@@ -49,7 +49,8 @@ async function modifyPlayer(serverId: string, command: string): Promise<object> 
   if (parsed.cmd === 'kick' || parsed.cmd === 'ban-ip')
     throw new Error('Unsupported command for modification');
   const service = await getOrSpawnMcConnectionForServerId(serverId);
-  await askService(service, 'POST /players/modify', { body: { command, isBedrock: isBedrock(server) } });
+  const body = { command, isBedrock: isBedrock(server), reason };
+  await askService(service, 'POST /players/modify', { body });
   return {};
 }
 
@@ -71,7 +72,10 @@ async function deletePlayerData(serverId: string, playerId: string, playerName?:
 /** What the console of a running game is needed for, as the refusal says it. */
 type Purpose = 'manage the whitelist' | 'kick players' | 'ban players' | 'unban players' | 'manage operators';
 
-/** Speaks to the console of a running game. */
+const nameOf = async (serverId: string): Promise<string> =>
+  (await getServerRecord(serverId).catch(() => undefined))?.name ?? serverId;
+
+/** Speaks to the console of a running game. What the game refuses has failed, and the other commands are still said. */
 async function speak(
   serverId: string,
   purpose: Purpose,
@@ -82,9 +86,14 @@ async function speak(
     try {
       isRunning = (await getMcConnectionForServerId(serverId)) !== null;
       const said = await commands();
+      let refused: string | undefined;
       for (const command of typeof said === 'string' ? [said] : said) {
-        isRunning &&= await sendCommand(serverId, command);
+        if (!isRunning) break;
+        const { sent, refusal } = await sendPlayerCommand(serverId, command);
+        isRunning = sent;
+        refused ??= refusal;
       }
+      if (refused) throw new FailureError('gameRefused', { server: await nameOf(serverId), answer: refused });
     } catch (error) {
       if (!(error instanceof McServerHttpError) || !/not running/i.test(error.responseBody)) throw error;
       isRunning = false;
@@ -92,7 +101,7 @@ async function speak(
     return {};
   });
   if (!result.success || isRunning) return result;
-  const server = (await getServerRecord(serverId).catch(() => undefined))?.name ?? serverId;
+  const server = await nameOf(serverId);
   return {
     success: false,
     error: `Server is not running. Please start the server first to ${purpose}.`,
@@ -130,8 +139,8 @@ const COMMANDS = [
 ] as const;
 
 export function registerPlayerHandlers(): void {
-  handle(IPC_CHANNELS.MODIFY_PLAYER, (_event, { serverId, command }) =>
-    answer(() => modifyPlayer(serverId, command)),
+  handle(IPC_CHANNELS.MODIFY_PLAYER, (_event, { serverId, command, reason }) =>
+    answer(() => modifyPlayer(serverId, command, reason)),
   );
   handle(IPC_CHANNELS.DELETE_PLAYER_DATA, (_event, { serverId, playerId, playerName }) =>
     answer(() => deletePlayerData(serverId, playerId, playerName)),

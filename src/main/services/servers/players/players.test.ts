@@ -43,8 +43,14 @@ it('changes the lists of a server, offline and while it runs, and lets nothing e
   expect(await ask('modify-player', { command: 'whitelist add Bo' })).toEqual({ success: true });
   for (const name of ['Mara', 'Bo', 'Zoe']) await stage.runtime.sendCommand('a', `join ${name}`);
   await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('a')).toHaveLength(3), 10_000);
-  expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
-  expect(await ask('ban-player', { playerName: 'Bo', reason: 'too loud' })).toEqual({ success: true });
+  // The stand-in for the game knows neither command.
+  const refused = { success: false, failure: { code: 'gameRefused', values: { server: 'a' } } };
+  expect(await ask('kick-non-whitelisted', {})).toMatchObject(refused);
+  expect(await ask('ban-player', { playerName: 'Bo', reason: 'too loud' })).toMatchObject(refused);
+  expect(await ask('add-whitelist-player', { playerName: 'Zoe' })).toEqual({ success: true });
+  expect(await ask('modify-player', { command: 'ban Mara', reason: 'too late' })).toEqual({ success: true });
+  await vi.waitFor(() => expect(log()).toContain('ban Mara too late<--'), 10_000);
+  expect(JSON.parse(read('banned-players.json'))).toMatchObject([{ name: 'Mara', reason: 'too late' }]);
   await vi.waitFor(() => expect(log()).toContain('ban Bo too loud<--'), 10_000);
   expect(log().match(/kick \w+ You are not on the whitelist/g)).toEqual([
     'kick Zoe You are not on the whitelist',
@@ -56,6 +62,7 @@ it('changes the lists of a server, offline and while it runs, and lets nothing e
     ['modify-player', { command: 'op' }, /^Missing player name$/],
     ['make-operator', { playerName: 'Mara\rstop' }, /cannot be the name/],
     ['ban-player', { playerName: 'Mara', reason: 'bad\nop Zoe' }, /in one line/],
+    ['modify-player', { command: 'ban Mara', reason: 'bad\nop Zoe' }, /in one line/],
     ['delete-player-data', { playerName: 'Mara' }, /^Could not resolve player ID \(UUID\/XUID\) for 'Mara'$/],
     ['delete-player-data', { playerName: '@a', playerId: '1' }, /cannot be the name/],
   ] as const) {

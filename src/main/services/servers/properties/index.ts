@@ -1,7 +1,8 @@
-import { access, readFile } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { inAnsweringFolder, readInTime } from '#node/folders/answering';
 import { replaceFileWith } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import {
@@ -44,7 +45,7 @@ function setCachedServerProperties(serverId: string, text: string): void {
 /** Empty while there is no file. One that cannot be read fails: whoever took it for empty would write it anew. */
 export async function readServerProperties(serverPath: string): Promise<string> {
   try {
-    return await readFile(join(serverPath, PROPERTIES_FILE), 'utf8');
+    return await readInTime(join(serverPath, PROPERTIES_FILE));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return '';
     throw error;
@@ -56,7 +57,7 @@ class ChangedMeanwhile extends Error {}
 
 /** `before`: the text that the new one was made of. When another one stands there by now, nothing is written. */
 async function write({ id, serverPath }: ServerFolder, content: string, before?: string): Promise<void> {
-  await access(serverPath); // a folder that is gone must not come back
+  await inAnsweringFolder(serverPath, () => access(serverPath)); // a folder that is gone must not come back
   const service = getMcConnectionForDir(serverPath);
   if (service) {
     // While a control service runs, it changes the file as well, and lets nobody come between.
@@ -83,7 +84,7 @@ function inTurn(serverId: string, work: () => Promise<void>): Promise<void> {
 /** Takes in what the file says now. While it cannot be read, what was known of it counts. */
 export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
   inTurn(id, async () => {
-    const text = await readFile(join(serverPath, PROPERTIES_FILE), 'utf8').catch(() => undefined);
+    const text = await readInTime(join(serverPath, PROPERTIES_FILE)).catch(() => undefined);
     if (text !== undefined) setCachedServerProperties(id, text);
   });
 

@@ -1,7 +1,7 @@
 import type { ServerTarget } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
-import { sendCommand } from '../live';
+import { sendCommand, sendPlayerCommand } from '../live';
 import { type JavaSecurityParts, registerJavaSecurityHandlers } from './java-security';
 import { updatePaperBuildToLatest } from './paper-update';
 import { refusal } from './run-end';
@@ -51,13 +51,14 @@ export function registerServerRunHandlers({
     const stopped = await stopExistingServer(serverId);
     if (!stopped.success) console.error(`[ServerStop] Failed to stop for ${serverId}:`, stopped.error);
   });
-  handle(IPC_CHANNELS.SERVER_SEND_COMMAND, async (_event, { serverId, command }) => {
+  handle(IPC_CHANNELS.SERVER_SEND_COMMAND, async (_event, { serverId, command, awaitsAnswer }) => {
     const line = command.replace(/\s*[\r\n]+\s*/g, ' ').trim(); // the game would take each line for a command
     if (/^\/?stop$/.test(line) && isServerActive(serverId)) {
       // Who types this wants the server to stay offline.
       void stopExistingServer(serverId);
       return { success: true, sent: true };
     }
+    if (awaitsAnswer) return { success: true, ...(await sendPlayerCommand(serverId, line)) };
     return { success: true, sent: await sendCommand(serverId, line) };
   });
   registerJavaSecurityHandlers(parts);

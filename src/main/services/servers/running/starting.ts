@@ -1,6 +1,8 @@
 import { abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
+import { inAnsweringFolder } from '#node/folders/answering';
 import { endGameIn, gameRunningIn } from '#node/game-process';
+import { checkWorldsAreFree } from '#node/held-worlds';
 import { exists } from '#node/places';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
@@ -35,7 +37,7 @@ export class GameIsRunning extends Error {}
 export async function checkFolder(run: Run): Promise<void> {
   const { name, serverPath = '' } = run.record;
   checkFolderNotHeld(run.record);
-  if (!(await exists(serverPath))) {
+  if (!(await inAnsweringFolder(serverPath, () => exists(serverPath)))) {
     throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
   }
   const service = getMcConnectionForDir(serverPath);
@@ -49,11 +51,13 @@ export async function checkFolder(run: Run): Promise<void> {
 /** Lets a game save and end that an earlier run of the application, or anybody else, has left running in the folder. */
 export async function endLeftoverGame({ serverId, record }: Run): Promise<void> {
   const { name, serverPath = '' } = record;
-  if (!(await gameRunningIn(serverPath))) return;
-  tellStage(serverId, stageOf('endingLeftoverGame'));
-  await endGameIn(serverPath).catch((cause) => {
-    throw new FailureError('leftoverGame', { server: name }, { cause });
-  });
+  if (await gameRunningIn(serverPath)) {
+    tellStage(serverId, stageOf('endingLeftoverGame'));
+    await endGameIn(serverPath).catch((cause) => {
+      throw new FailureError('leftoverGame', { server: name }, { cause });
+    });
+  }
+  await checkWorldsAreFree(serverPath);
 }
 
 /** A server whose port somebody else has runs on another one, and its players have to know that. */

@@ -1,12 +1,12 @@
 import { constants } from 'node:fs';
-import { access, readdir, readFile } from 'node:fs/promises';
+import { access, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { isHeld } from '#node/held-file';
-import { isWithin } from '#node/places';
+import { isWithin, placeOf } from '#node/places';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
-import { isFolderAt, isThereAt } from './looking';
-import { parseWorldData, UNKNOWN_VERSION } from './world-info';
+import { readJavaLevel } from './level-data';
+import { isFolderAt, isThereAt, readWorldFile } from './looking';
 
 /** Where the overworld lies since the game counts its versions by years. */
 export const MC26_WORLD_DIMENSIONS = { overworld: 'dimensions/minecraft/overworld' } as const;
@@ -60,9 +60,13 @@ export async function resolveJavaWorldRoot(chosen: string): Promise<string> {
 const decoded = (text: string) =>
   text.replace(/\\u([\da-f]{4})/gi, (_code, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
 
+const LARGEST_SETTINGS = 1024 * 1024;
+
 /** The world that a server plays in. Its settings may come from anybody, and name no folder outside of it. */
 async function worldOfServer(server: string): Promise<string> {
-  const settings = await readFile(join(server, 'server.properties'), 'utf8').catch(() => '');
+  const settings = String(
+    await readWorldFile(join(server, 'server.properties'), LARGEST_SETTINGS).catch(() => ''),
+  );
   const named = decoded(/^\s*level-name=(.*)$/m.exec(settings)?.[1]?.trim() ?? '');
   for (const name of named ? [named] : ['world', 'World']) {
     const world = join(server, name);
@@ -78,6 +82,15 @@ async function findWorld(chosen: string): Promise<string> {
   throw new FailureError('notAWorld');
 }
 
+/** Links are not followed when a world is copied, and without these parts the game would begin another one. */
+async function checkIsInOnePlace(world: string): Promise<void> {
+  const whole = await placeOf(world);
+  for (const part of ['level.dat', 'region', `${MC26_WORLD_DIMENSIONS.overworld}/region`]) {
+    if (isWithin(await placeOf(join(world, part)), whole)) continue;
+    throw new FailureError('worldPartElsewhere', { part, world: basename(world) });
+  }
+}
+
 /** Fails with what the player can do about it when a new server could not play in the chosen world. */
 export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
   const world = await findWorld(chosen);
@@ -90,12 +103,15 @@ export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
     if (await isFolderAt(join(world, 'db'))) throw new FailureError('worldOfBedrock', { world: name });
     throw new FailureError('worldIncomplete', { missing: fewest.join(', ') });
   }
+  await checkIsInOnePlace(world);
   await access(join(world, 'level.dat'), constants.R_OK);
   if (await isHeld(join(world, 'session.lock'))) throw new FailureError('worldInUse', { world: name });
-  const version = (await parseWorldData(world))?.version ?? UNKNOWN_VERSION;
+  const { version } = await readJavaLevel(world).catch((cause) => {
+    throw new FailureError('worldDamaged', { world: name }, { cause });
+  });
   return {
     worldPath: world,
     worldName: name,
-    ...(version !== UNKNOWN_VERSION && { minecraftVersion: version }),
+    ...(version && { minecraftVersion: version }),
   };
 }

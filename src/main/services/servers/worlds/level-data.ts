@@ -1,11 +1,11 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { NBT, NBTFormat } from 'prismarine-nbt';
+import { readWorldFile } from './looking';
 
 /** More than any mod has written there. */
-const LARGEST = 256 * 1024 * 1024;
+const LARGEST = 64 * 1024 * 1024;
 /** The Bedrock Edition writes two numbers of four bytes first. */
 const BEDROCK_HEADER = 8;
 
@@ -36,10 +36,12 @@ function numberIn(compound: Compound, name: string): number | undefined {
 
 /** Fails when the file is missing, or no such file. */
 export async function readJavaLevel(world: string): Promise<LevelData> {
-  const bytes = await readFile(join(world, 'level.dat'));
+  const bytes = await readWorldFile(join(world, 'level.dat'), LARGEST);
   const isPacked = bytes[0] === 0x1f && bytes[1] === 0x8b;
   const unpacked = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: LARGEST }) : bytes;
-  const data = compoundIn(await parse(unpacked, 'big'), 'Data');
+  const level = await parse(unpacked, 'big');
+  if (level.Data?.type !== 'compound') throw new Error('The level.dat says nothing about its world');
+  const data = compoundIn(level, 'Data');
   const version = compoundIn(data, 'Version').Name?.value;
   return {
     gameType: numberIn(data, 'GameType'),
@@ -49,7 +51,7 @@ export async function readJavaLevel(world: string): Promise<LevelData> {
 }
 
 export async function readBedrockLevel(world: string): Promise<Omit<LevelData, 'version'>> {
-  const bytes = await readFile(join(world, 'level.dat'));
+  const bytes = await readWorldFile(join(world, 'level.dat'), LARGEST);
   const data = await parse(bytes.subarray(BEDROCK_HEADER), 'little');
   return {
     gameType: numberIn(data, 'GameType'),

@@ -1,4 +1,5 @@
-import { stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
+import { buffer } from 'node:stream/consumers';
 import { codeOf } from '#node/errors';
 
 const NOTHING_THERE: readonly unknown[] = ['ENOENT', 'ENOTDIR'];
@@ -14,3 +15,17 @@ export const isThereAt = async (path: string): Promise<boolean> => (await lookAt
 export const isFolderAt = async (path: string): Promise<boolean> =>
   (await lookAt(path))?.isDirectory() === true;
 export const isFileAt = async (path: string): Promise<boolean> => (await lookAt(path))?.isFile() === true;
+
+/**
+ * The content of a file of a world, which may come from anybody. Fails when it is too large, or no ordinary file: a pipe
+ * never says anything, and a device never ends.
+ */
+export async function readWorldFile(path: string, largest: number): Promise<Buffer> {
+  const found = await stat(path);
+  const { size } = found;
+  if (!found.isFile()) throw new Error(`${path} is no ordinary file`);
+  if (size > largest) throw new Error(`${path} is too large: ${size} bytes`);
+  if (size === 0) return Buffer.alloc(0);
+  const file = await open(path);
+  return buffer(file.createReadStream({ end: size - 1 }));
+}

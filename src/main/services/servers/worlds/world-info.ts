@@ -1,9 +1,10 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { messageOf } from '#node/errors';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { type LevelData, readBedrockLevel, readJavaLevel } from './level-data';
+import { readWorldFile } from './looking';
 
 const GAME_MODES = ['Survival', 'Creative', 'Adventure', 'Spectator'] as const;
 export const UNKNOWN_VERSION = 'Unknown';
@@ -15,9 +16,13 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   '.gif': 'image/gif',
 };
 
+/** Many times what the games write. */
+const LARGEST_ICON = 4 * 1024 * 1024;
+const LARGEST_TEXT = 1024 * 1024;
+
 /** The world's picture, or null when it cannot be read. */
 export const getWorldIconByFilename = (world: string, name: string): Promise<string | null> =>
-  readFile(join(world, name)).then(
+  readWorldFile(join(world, name), LARGEST_ICON).then(
     (bytes) => {
       const type = MIME_TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream';
       return `data:${type};base64,${bytes.toString('base64')}`;
@@ -54,14 +59,14 @@ export async function parseWorldData(world: string): Promise<WorldInfo | null> {
 
 /** As the player has called the world. */
 export async function bedrockWorldName(world: string): Promise<string> {
-  const written = await readFile(join(world, 'levelname.txt'), 'utf8').catch(() => '');
-  return written.trim() || basename(world);
+  const written = await readWorldFile(join(world, 'levelname.txt'), LARGEST_TEXT).catch(() => '');
+  return written.toString().trim() || basename(world);
 }
 
 /** Only worlds that were made from a template have one. */
 async function manifestVersion(world: string): Promise<string | undefined> {
   try {
-    const manifest = JSON.parse(await readFile(join(world, 'manifest.json'), 'utf8'));
+    const manifest = JSON.parse(String(await readWorldFile(join(world, 'manifest.json'), LARGEST_TEXT)));
     const version: unknown = manifest?.header?.version;
     return Array.isArray(version) ? version.join('.') : undefined;
   } catch {

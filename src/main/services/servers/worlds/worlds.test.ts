@@ -1,8 +1,20 @@
-import { spawn } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import {
   bedrockWorldFiles,
@@ -96,6 +108,27 @@ describe('the list of worlds', () => {
     ]);
   });
 
+  it.runIf(process.platform === 'linux')(
+    'answers whatever lies in a world in place of its files',
+    async () => {
+      const saves = place('.minecraft/saves');
+      for (const name of ['endless', 'silent', 'large'])
+        putFiles(join(saves, name), { 'level.dat': javaLevel() });
+      symlinkSync('/dev/zero', join(saves, 'endless', 'icon.png'));
+      execFileSync('mkfifo', [join(saves, 'silent', 'icon.png')]);
+      writeFileSync(join(saves, 'large', 'icon.png'), '');
+      truncateSync(join(saves, 'large', 'icon.png'), 1e9);
+      mkdirSync(join(saves, 'no world'));
+      symlinkSync('/dev/zero', join(saves, 'no world', 'level.dat'));
+      const worlds = (await ask('get-available-minecraft-worlds')) as WorldInfo[];
+      expect(worlds.map(({ name, iconDataUrl }) => [name, iconDataUrl]).sort()).toEqual([
+        ['endless', null],
+        ['large', null],
+        ['silent', null],
+      ]);
+    },
+  );
+
   it('is empty where the game was never played', async () => {
     expect(await ask('get-available-minecraft-worlds')).toEqual([]);
     expect(await ask('get-available-bedrock-worlds')).toEqual([]);
@@ -170,11 +203,35 @@ describe('a world of the Java Edition', () => {
       {},
     ],
     ['the other edition', bedrockWorldFiles(), 'worldOfBedrock', { world: 'chosen' }],
+    ['an empty level.dat', { ...javaWorldFiles(), 'level.dat': '' }, 'worldDamaged', { world: 'chosen' }],
+    [
+      'a damaged level.dat',
+      { ...javaWorldFiles(), 'level.dat': Buffer.from(javaWorldFiles()['level.dat'] ?? '').fill(7, 20) },
+      'worldDamaged',
+      { world: 'chosen' },
+    ],
+    [
+      'a level.dat of zeros',
+      { ...javaWorldFiles(), 'level.dat': Buffer.alloc(2000) },
+      'worldDamaged',
+      { world: 'chosen' },
+    ],
   ])('is not a folder with %s', async (_what, files, code, values) => {
     putFiles(place('other'), javaWorldFiles());
     mkdirSync(place('chosen'));
     expect(await importJava(putFiles(place('chosen'), files))).toEqual(refusal(code, values));
   });
+});
+
+it('a world without its terrain, which is only linked, is refused when it is chosen', async () => {
+  const world = putFiles(place('Alpha'), javaWorldFiles());
+  renameSync(join(world, 'region'), place('other disk'));
+  symlinkSync(place('other disk'), join(world, 'region'), 'junction');
+  expect(await importJava(world)).toEqual(refusal('worldPartElsewhere', { part: 'region', world: 'Alpha' }));
+  symlinkSync(world, place('link'), 'junction');
+  rmSync(join(world, 'region'));
+  renameSync(place('other disk'), join(world, 'region'));
+  expect(await importJava(place('link'))).toMatchObject({ success: true });
 });
 
 describe('a world of the Bedrock Edition', () => {

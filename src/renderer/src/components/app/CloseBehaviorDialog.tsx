@@ -3,6 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { CloseBehavior } from '#shared/types/preferences';
 import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
+import { navigateWithDashboardLeaveGuard } from '../../stores/useUIStateStore';
 import { Button } from '../ui/Button';
 import { CardRadioGroup } from '../ui/CardRadioGroup';
 import { Dialog } from '../ui/Dialog';
@@ -19,13 +20,26 @@ export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
   const [selectedBehavior, setSelectedBehavior] = useState<CloseBehavior>('tray');
   const [isConfirming, setIsConfirming] = useState(false);
 
-  const confirm = async () => {
-    setIsConfirming(true);
+  const apply = async () => {
     try {
       await host().ipc.invoke(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, selectedBehavior);
     } catch {
       // The window stays, and closing it the next time asks again.
     }
+    onOpenChange(false);
+    setIsConfirming(false);
+  };
+  const confirm = async () => {
+    setIsConfirming(true);
+    // A hidden window loses nothing.
+    if (selectedBehavior === 'tray') return apply();
+    let isHeld = true;
+    await navigateWithDashboardLeaveGuard(() => {
+      isHeld = false;
+      void apply();
+    });
+    if (!isHeld) return;
+    // The dashboard asks about unsaved changes now, and goes on itself.
     onOpenChange(false);
     setIsConfirming(false);
   };

@@ -2,7 +2,14 @@ import { ChevronDown, ChevronUp } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
 import { useField } from './field-context';
-import { keepInBounds, type NumberBounds, readWholeNumber, stepFrom } from './number-rules';
+import {
+  HIGHEST_WHOLE_NUMBER,
+  keepInBounds,
+  type NumberBounds,
+  readWholeNumber,
+  stepFrom,
+  takeTyped,
+} from './number-rules';
 import { TEXT_CONTROL } from './text-control';
 
 interface Props extends NumberBounds {
@@ -25,7 +32,7 @@ const REPEAT_MS = 60;
 /** A whole number: typed, or changed with the arrow keys and the small arrows. */
 export function NumberField(props: Props) {
   const { value, onValueChange, allowsHigher, unit, disabled, label, className, ...bounds } = props;
-  const typedBounds = allowsHigher ? { ...bounds, max: undefined } : bounds;
+  const typedBounds = { ...bounds, max: (allowsHigher ? undefined : bounds.max) ?? HIGHEST_WHOLE_NUMBER };
   const [draft, setDraft] = useState<string>();
   const repeat = useRef<ReturnType<typeof setTimeout>>(undefined);
   const latest = useRef({ value, bounds, onValueChange });
@@ -38,10 +45,9 @@ export function NumberField(props: Props) {
     if (next !== latest.current.value) latest.current.onValueChange(next);
   };
   const write = (text: string) => {
-    setDraft(text);
-    const written = readWholeNumber(text);
-    // On the way to 4096 stands a 4, which may be too low for now.
-    if (written !== undefined && keepInBounds(written, typedBounds) === written) change(written);
+    const { shown, value: typed } = takeTyped(text, typedBounds);
+    setDraft(shown);
+    if (typed !== undefined) change(typed);
   };
   const settle = () => {
     const written = draft === undefined ? undefined : readWholeNumber(draft);

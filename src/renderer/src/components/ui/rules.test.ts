@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { keepInBounds, readWholeNumber, stepFrom } from './number-rules';
+import { HIGHEST_WHOLE_NUMBER, keepInBounds, readWholeNumber, stepFrom, takeTyped } from './number-rules';
 import { pagesAround } from './pager-rules';
 import { findOptions, moveInList } from './picker-rules';
 import { placeBetween } from './slider-rules';
@@ -46,6 +46,18 @@ describe('a number field', () => {
     ['99999999999999999999', undefined],
   ])('reads %j as %s', (text, value) => {
     expect(readWholeNumber(text)).toBe(value);
+  });
+
+  it.each([
+    ['500', HIGHEST_WHOLE_NUMBER, { shown: '500', value: 500 }],
+    ['99999999999', HIGHEST_WHOLE_NUMBER, { shown: '2147483647', value: 2_147_483_647 }],
+    ['99999999999', 50, { shown: '50', value: 50 }],
+    // More may follow, or be taken away again.
+    ['1', 50, { shown: '1' }],
+    ['500', 50, { shown: '500' }],
+    ['-', 50, { shown: '-' }],
+  ])('makes of %j, with at most %i, %j', (text, max, taken) => {
+    expect(takeTyped(text, { min: 2, max })).toEqual(taken);
   });
 
   it('steps to the next multiple and stays within its bounds', () => {

@@ -18,6 +18,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverWithoutFolder: 'No se conoce la carpeta del servidor {{serverId}}',
   serverKeepsRunning:
     '{{server}} sigue en marcha y no se puede detener. Termina su Java en el administrador de tareas de este equipo e inténtalo de nuevo.',
+  serverHalfRemoved:
+    'Los archivos de {{server}} se han eliminado, pero el disco sigue lleno y el servidor permanece en la lista. Libera espacio y vuelve a eliminarlo.',
   serverNameMissing: 'El nombre del servidor no puede estar vacío',
   serverNameTaken: 'Ya existe un servidor con este nombre.',
   serverListUnreadable:
@@ -26,6 +28,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     'El servidor ya no está en la lista, pero estas carpetas no se pudieron eliminar: {{folders}}. Cierra lo que las usa y elimínalas tú.',
   serverFolderHeld: '{{server}} se está moviendo, copiando o eliminando',
   serverBeingRestored: '{{server}} se está restaurando desde una copia de seguridad. Espera a que termine.',
+  worldPlayedElsewhere:
+    'Un juego que no se puede detener desde aquí tiene abierto el mundo {{world}}. Detenlo donde se inició o finaliza su Java en el administrador de tareas de este equipo, y vuelve a intentarlo.',
   serverMustStop: '{{server}} está en marcha. Detenlo primero.',
   newServerWithoutFolder: 'El nuevo servidor necesita una carpeta. Elige un lugar para ella.',
   newServerInPlaceOfAll:
@@ -33,6 +37,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   newServerInOtherServer: '{{folder}} pertenece a otro servidor. Elige otra carpeta para el nuevo.',
   newServerFolderNotEmpty:
     '{{folder}} ya existe y no está vacía. Elige otro nombre u otro lugar para el servidor.',
+  newServerFolderReplaced:
+    'Ahora hay otra cosa en {{folder}}, quizá porque entretanto se conectó una unidad. Vuelve a crear el servidor, en otra carpeta.',
   folderSilent:
     '{{folder}} no responde. Si está en una unidad de red o externa, conéctala o elige otro lugar.',
   folderInCloud:
@@ -122,6 +128,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   worldInUse: 'El juego tiene abierto {{world}}. Cierra allí el mundo y vuelve a elegirlo.',
   worldPartElsewhere:
     '{{part}} del mundo {{world}} es solo un enlace a otro lugar. Copia el mundo entero en una carpeta y elígela.',
+  worldDamaged:
+    'El level.dat de {{world}} está dañado. Abre el mundo en el juego, que puede repararlo, o elige una copia de seguridad.',
   worldNotReadable: 'No tienes permiso para leer {{path}}. Copia el mundo a una carpeta tuya y elígelo allí.',
   worldFolderSilent:
     '{{path}} no responde. Si está en una unidad de red o externa, conéctala o elige otro mundo.',
@@ -156,6 +164,7 @@ export const esFailures: Translated<typeof FAILURES> = {
     'El jugador "{{player}}" debe haber entrado al servidor al menos una vez antes de poder añadirlo.',
   reasonWithLineBreak: 'Escribe el motivo en una sola línea.',
   serverMustRun: '{{server}} no está en marcha. Inícialo primero.',
+  gameRefused: '{{server}} lo ha rechazado: {{answer}}',
   taskNotFound: 'No se encontró la tarea {{taskId}}',
   curseForgeNotSetUp: 'Esta aplicación no tiene acceso a CurseForge. Elige en Modrinth.',
   curseForgeOtherFile:

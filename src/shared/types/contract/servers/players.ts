@@ -8,8 +8,14 @@ interface Player {
 
 /** Those that only speak to the console of a running game leave the lists to it. */
 export interface PlayerRequests {
-  /** A command such as "whitelist add Steve", which also takes effect while the server is offline. */
-  MODIFY_PLAYER: Request<[{ readonly serverId: string; readonly command: string }], PlainResult>;
+  /**
+   * A command such as "whitelist add Steve", which also takes effect while the server is offline. `reason` is that of a
+   * ban.
+   */
+  MODIFY_PLAYER: Request<
+    [{ readonly serverId: string; readonly command: string; readonly reason?: string }],
+    PlainResult
+  >;
   DELETE_PLAYER_DATA: Request<
     [{ readonly serverId: string; readonly playerId: string; readonly playerName?: string }],
     PlainResult<{ readonly message: string }>

@@ -58,10 +58,13 @@ export interface ServerRunRequests {
     PlainResult<{ readonly newBuild: number; readonly alreadyLatest: boolean }>
   >;
   SERVER_STOP: Request<[{ readonly serverId: string }], void>;
-  /** `sent` is false when no game runs that could hear it. */
+  /**
+   * `sent` is false when no game runs that could hear it. `awaitsAnswer` is for commands that concern players: then
+   * `refusal` is what the game said if it did not obey.
+   */
   SERVER_SEND_COMMAND: Request<
-    [{ readonly serverId: string; readonly command: string }],
-    { readonly success: true; readonly sent: boolean }
+    [{ readonly serverId: string; readonly command: string; readonly awaitsAnswer?: boolean }],
+    { readonly success: true; readonly sent: boolean; readonly refusal?: string }
   >;
   JAVA_SECURITY_PENDING: Request<[], readonly JavaSecurityAdvisory[]>;
   JAVA_SECURITY_ACTION: Request<[advisoryId: string, action: JavaSecurityAction], void>;

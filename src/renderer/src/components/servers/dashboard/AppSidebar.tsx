@@ -7,7 +7,7 @@ import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Tooltip } from '../../ui/Tooltip';
 import { openServerFolder } from '../shared/open-server-folder';
-import { usePlayerLimit } from '../shared/usePlayerLimit';
+import { usePlayerCount } from '../shared/usePlayerLimit';
 import { tabsOf } from './dashboard-tabs';
 
 interface Props {
@@ -23,7 +23,7 @@ interface Props {
 export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidth }: Props) {
   const { t } = useTranslation('dashboard');
   const playing = useLiveStatus(server.id, ({ onlinePlayers }) => onlinePlayers.length) ?? 0;
-  const playerCount = `${playing}/${usePlayerLimit(server.id)}`;
+  const playerCount = usePlayerCount(server.id, playing);
   return (
     <nav
       aria-label={t('sidebar.navigation')}

@@ -7,7 +7,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Head } from '../../ui/Head';
 import { IconButton } from '../../ui/IconButton';
 import { ScrollArea } from '../../ui/ScrollArea';
-import { usePlayerLimit } from '../shared/usePlayerLimit';
+import { usePlayerCount } from '../shared/usePlayerLimit';
 import { OnlinePlayerActions } from './players/OnlinePlayerActions';
 import { refreshPlayers, useIsRefreshing } from './players/usePlayerData';
 
@@ -23,7 +23,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
   const isOpen = isWanted ?? !isSmall;
   const isOffline = useLiveStatus(server.id, (live) => live.status !== 'online') ?? true;
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers) ?? NOBODY;
-  const count = `${players.length}/${usePlayerLimit(server.id)}`;
+  const count = usePlayerCount(server.id, players.length);
   const title = t('players.title');
   const isRefreshing = useIsRefreshing(server.id);
   const [clicked, setClicked] = useState<string>();

@@ -61,17 +61,23 @@ export function MotdToolbar({ onCode, onPreset, onClear }: Props) {
       <div className="flex flex-wrap items-center gap-1">
         {FORMATS.map(({ code, name, tooltip, icon: Icon }) => (
           <Tooltip key={code} text={`${t(`motd.toolbar.${tooltip}`)} ${code}`}>
-            <Button size="small" aria-label={t(`motd.toolbar.${name}Aria`)} onClick={() => onCode(code)}>
+            <Button
+              size="small"
+              className="px-2!"
+              aria-label={t(`motd.toolbar.${name}Aria`)}
+              onClick={() => onCode(code)}
+            >
               <Icon aria-hidden />
               {t(`motd.toolbar.${name}`)}
             </Button>
           </Tooltip>
         ))}
-        <span className="ml-auto" />
-        <Presets onPreset={onPreset} />
-        <IconButton size="small" label={t('motd.toolbar.clearAll')} onClick={onClear}>
-          <Trash2 />
-        </IconButton>
+        <div className="ml-auto flex gap-1">
+          <Presets onPreset={onPreset} />
+          <IconButton size="small" label={t('motd.toolbar.clearAll')} onClick={onClear}>
+            <Trash2 />
+          </IconButton>
+        </div>
       </div>
     </div>
   );

@@ -20,7 +20,7 @@ import { ServerStatusBadge } from '../shared/ServerStatusBadge';
 import { togglePin } from '../shared/toggle-pin';
 import { useLanAddress } from '../shared/useLanAddress';
 import { type LastFailure, useLastFailure } from '../shared/useLastFailure';
-import { usePlayerLimit } from '../shared/usePlayerLimit';
+import { usePlayerCount } from '../shared/usePlayerLimit';
 import { useServerMenu } from '../shared/useServerMenu';
 
 interface Props {
@@ -35,7 +35,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const navigate = useNavigate();
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
-  const maxPlayers = usePlayerLimit(server.id);
+  const playerCount = usePlayerCount(server.id, players);
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
   const kind = [formatServerTypeLabel(server.serverType), server.version].filter(Boolean).join(' · ');
@@ -74,10 +74,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
         </header>
         <div className="flex flex-1 flex-col gap-1 px-3.5 pt-2.5 text-xs text-muted">
           <Row about={<Users className="size-3.5" aria-hidden />}>
-            <strong className="font-semibold text-text">
-              {players}/{maxPlayers}
-            </strong>{' '}
-            {t('serverCard.players')}
+            <strong className="font-semibold text-text">{playerCount}</strong> {t('serverCard.players')}
           </Row>
           {status === 'offline' && !failure && server.lastActive !== undefined && (
             <Row about={<History className="size-3.5" aria-hidden />}>

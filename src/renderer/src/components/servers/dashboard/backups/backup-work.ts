@@ -50,7 +50,7 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
   });
 
 /**
- * Gives the server the content of a backup, and lets it run again if it did. `onRestored` is called when the content
+ * Gives the server the content of a backup, and lets it run again if it did, also after a failure. `onRestored` is called when the content
  * is there. One toast tells of all of it.
  */
 export const restore = (
@@ -80,11 +80,15 @@ export const restore = (
       });
       await host().restoreBackup(path, serverId, fullRestore);
     } catch (problem) {
-      const toStart = wasRunning && t('dashboard:backups.restoreFailedManualRestart');
-      return toast.error(t('dashboard:backups.restoreFailed'), {
-        id,
-        description: [failureText(problem), toStart].filter(Boolean).join(' '),
-      });
+      const reason = failureText(problem);
+      const title = t('dashboard:backups.restoreFailed');
+      if (!wasRunning) return toast.error(title, { id, description: reason });
+      // A restore that fails leaves the folder as it was.
+      toast.loading(t('dashboard:backups.startingServer'), { id, description: reason });
+      const end = (await controlServer(serverId, 'start'))
+        ? t('dashboard:backups.serverStartedDesc')
+        : t('dashboard:backups.restoreFailedManualRestart');
+      return toast.error(title, { id, description: `${reason} ${end}` });
     }
     onRestored();
     const tellRestored = () =>

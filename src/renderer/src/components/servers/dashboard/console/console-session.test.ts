@@ -138,6 +138,15 @@ it('still shows, when it is opened again, what the game said beside its log', as
   expect(lines.map(({ index }) => index)).toEqual([...lines.keys()]);
 });
 
+it('shows a line once that ends with a blank, which only the log has', async () => {
+  const nobody = '[10:00:00] [Server thread/INFO]: There are 0 of a max of 20 players online:';
+  host.files.set('latest.log', `${nobody} \n`);
+  host.console = [nobody];
+  session.open();
+  await pass();
+  expect(shown()).toEqual([`0 ${nobody} `]);
+});
+
 it('drops the old log when a new run begins while it is read', async () => {
   host.files.set('latest.log', 'of the last run');
   host.reading = in100ms();

@@ -3,8 +3,9 @@ import { type LogLine, parseLogLine } from './log-parser';
 /** How many lines a log may be ahead of the console, or have for itself. */
 const REACH = 200;
 
+/** The console comes without the blanks at the end of a line, which the log keeps. */
 const saySame = (one: LogLine, other: LogLine): boolean =>
-  one.content === other.content && one.timestamp === other.timestamp;
+  one.content.trimEnd() === other.content.trimEnd() && one.timestamp === other.timestamp;
 
 /**
  * Puts the lines that only the console has among those of the log, where they were said. The game writes most lines to

@@ -39,7 +39,13 @@ export const deleteData = (serverId: string, playerId: string, playerName: strin
 const inOneLine = (reason: string): string => reason.replace(/\s+/g, ' ').trim();
 
 export const banWithReason = (serverId: string, playerName: string, reason: string): Promise<unknown> =>
-  problemOf(host().ipc.invoke(IPC_CHANNELS.BAN_PLAYER, { serverId, playerName, reason: inOneLine(reason) }));
+  problemOf(
+    host().ipc.invoke(IPC_CHANNELS.MODIFY_PLAYER, {
+      serverId,
+      command: `${LIST_CHANGES.ban} ${nameInCommand(playerName)}`,
+      reason: inOneLine(reason),
+    }),
+  );
 
 const failed = (code: Failure['code'], values: Failure['values']) => ({ failure: { code, values } });
 
@@ -53,8 +59,13 @@ export async function sendAway(
   if (!isValidPlayerName(player)) return failed('playerNameInvalid', { player });
   const command = [word, nameInCommand(player), inOneLine(reason)].filter(Boolean).join(' ');
   try {
-    const { sent } = await host().ipc.invoke(IPC_CHANNELS.SERVER_SEND_COMMAND, { serverId, command });
-    return sent ? undefined : failed('serverMustRun', { server });
+    const { sent, refusal } = await host().ipc.invoke(IPC_CHANNELS.SERVER_SEND_COMMAND, {
+      serverId,
+      command,
+      awaitsAnswer: true,
+    });
+    if (!sent) return failed('serverMustRun', { server });
+    return refusal ? failed('gameRefused', { server, answer: refusal }) : undefined;
   } catch (error) {
     return error;
   }

@@ -31,6 +31,16 @@ import { useIsAtLeast } from './useIsAtLeast';
 import { VersionCard } from './VersionCard';
 import { writeSettings } from './write-settings';
 
+/*
+ * The cards stand in two columns, or in one in the order of their numbers. They are children of one box without
+ * others in between: only then does the focus follow the order that is seen. In two columns, the left ones float, and
+ * the right ones keep clear of them.
+ */
+const COLUMNS =
+  'flex flex-col [reading-flow:flex-visual] *:mb-3 -mb-3 @min-[736px]:flow-root @min-[736px]:[reading-flow:normal]';
+const LEFT = '@min-[736px]:float-left @min-[736px]:clear-left @min-[736px]:w-[calc(50%-0.375rem)]';
+const RIGHT = '@min-[736px]:ml-[calc(50%+0.375rem)]';
+
 /** What the host says now of the settings of a server. */
 function heardOf(serverId: string) {
   const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
@@ -120,22 +130,17 @@ export function ServerSettings({ server }: TabProps) {
             </>
           }
         >
-          {/* In one column, the cards of both stand in the order of their numbers, and the focus follows what is seen. */}
           <div className="@container">
-            <div className="flex flex-col gap-3 [reading-flow:flex-visual] @min-[736px]:grid @min-[736px]:grid-cols-2 @min-[736px]:items-start @min-[736px]:[reading-flow:normal] *:contents *:flex-col *:gap-3 @min-[736px]:*:flex">
-              <div>
-                <GameplayCard id="settings-gameplay" className="order-1" />
-                <SecurityCard id="settings-security" className="order-3" />
-                <CopyServerCard className="order-6" />
-              </div>
-              <div>
-                <PerformanceCard id="settings-performance" className="order-2" />
-                {edition === 'java' && <StartupCard id="settings-startup" className="order-4" />}
-                {(serverType === 'vanilla' || serverType === 'paper') && (
-                  <VersionCard id="settings-version" serverType={serverType} className="order-5" />
-                )}
-                <DeleteServerCard className="order-7" />
-              </div>
+            <div className={COLUMNS}>
+              <GameplayCard id="settings-gameplay" className={cx(LEFT, 'order-1')} />
+              <SecurityCard id="settings-security" className={cx(LEFT, 'order-3')} />
+              <CopyServerCard className={cx(LEFT, 'order-6')} />
+              <PerformanceCard id="settings-performance" className={cx(RIGHT, 'order-2')} />
+              {edition === 'java' && <StartupCard id="settings-startup" className={cx(RIGHT, 'order-4')} />}
+              {(serverType === 'vanilla' || serverType === 'paper') && (
+                <VersionCard id="settings-version" serverType={serverType} className={cx(RIGHT, 'order-5')} />
+              )}
+              <DeleteServerCard className={cx(RIGHT, 'order-7')} />
             </div>
           </div>
         </TabPage>

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, ChevronDown, Plus, X } from 'lucide-react';
-import { useId } from 'react';
+import { useId, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { toast } from 'sonner';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
@@ -15,10 +16,13 @@ interface Props {
   readonly error?: string;
 }
 
+type StepAction = 'up' | 'down' | 'remove';
+
 /** What a task does, one step after the other. */
 export function StepsEditor({ steps, onChange, error }: Props) {
   const { t } = useTranslation('dashboard');
   const errorId = useId();
+  const list = useRef<HTMLOListElement>(null);
   const kindEntries = (choose: (kind: StepKind) => void) =>
     KINDS_IN_ORDER.map((kind) => {
       const { label, Icon } = STEP_KINDS[kind];
@@ -32,14 +36,21 @@ export function StepsEditor({ steps, onChange, error }: Props) {
     });
   const changeStep = (id: number, part: Partial<StepRow>) =>
     onChange(steps.map((step) => (step.id === id ? { ...step, ...part } : step)));
+  /** Moved, removed and disabled buttons lose the focus: it goes on to the step that stands at a place afterwards. */
+  const changeOrder = (next: readonly StepRow[], place: number, action: StepAction) => {
+    flushSync(() => onChange(next));
+    const step = list.current?.children[place];
+    const buttons = [...(step?.querySelectorAll<HTMLElement>('[data-action]:enabled') ?? [])];
+    (buttons.find(({ dataset }) => dataset.action === action) ?? buttons[0])?.focus();
+  };
   const move = (index: number, by: 1 | -1) => {
     const moved = [...steps];
     moved.splice(index + by, 0, ...moved.splice(index, 1));
-    onChange(moved);
+    changeOrder(moved, index + by, by === 1 ? 'down' : 'up');
   };
-  const remove = (id: number) => {
+  const remove = (index: number) => {
     if (steps.length === 1) toast.warning(t('scheduler.validation.atLeastOneStep'));
-    else onChange(steps.filter((step) => step.id !== id));
+    else changeOrder(steps.toSpliced(index, 1), Math.min(index, steps.length - 2), 'remove');
   };
 
   return (
@@ -53,7 +64,7 @@ export function StepsEditor({ steps, onChange, error }: Props) {
           </Button>
         </Menu>
       </div>
-      <ol className="rounded-xl border bg-card py-1">
+      <ol ref={list} className="rounded-xl border bg-card py-1">
         {steps.map(({ id, kind, command, seconds }, index) => {
           const { label, Icon } = STEP_KINDS[kind];
           return (
@@ -103,6 +114,7 @@ export function StepsEditor({ steps, onChange, error }: Props) {
               <span className="ml-auto flex max-w-0 overflow-hidden opacity-0 group-focus-within/step:max-w-none group-focus-within/step:opacity-100 group-hover/step:max-w-none group-hover/step:opacity-100">
                 <IconButton
                   label={t('scheduler.form.moveUp')}
+                  data-action={'up' satisfies StepAction}
                   disabled={index === 0}
                   onClick={() => move(index, -1)}
                 >
@@ -110,12 +122,17 @@ export function StepsEditor({ steps, onChange, error }: Props) {
                 </IconButton>
                 <IconButton
                   label={t('scheduler.form.moveDown')}
+                  data-action={'down' satisfies StepAction}
                   disabled={index === steps.length - 1}
                   onClick={() => move(index, 1)}
                 >
                   <ArrowDown aria-hidden />
                 </IconButton>
-                <IconButton label={t('scheduler.form.removeStep')} onClick={() => remove(id)}>
+                <IconButton
+                  label={t('scheduler.form.removeStep')}
+                  data-action={'remove' satisfies StepAction}
+                  onClick={() => remove(index)}
+                >
                   <X aria-hidden />
                 </IconButton>
               </span>

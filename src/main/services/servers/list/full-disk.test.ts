@@ -1,0 +1,93 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, statfsSync, writeFileSync } from 'node:fs';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { FolderJournal } from '#node/folders/journal';
+import { ServerRemoval } from './removal';
+import type { ServerRuntime } from './runtime';
+import { ServerList } from './server-list';
+import { server, stageFolder } from './testing/stage';
+
+function canMount(): boolean {
+  try {
+    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
+    return process.platform === 'linux';
+  } catch {
+    return false;
+  }
+}
+
+const runtime: ServerRuntime = {
+  isServerActive: () => false,
+  stopExistingServer: async () => ({ success: true }),
+  endServiceOfFolder: async () => {},
+  startWatchers: async () => {},
+  stopWatchersAsync: async () => {},
+  syncSettings: async () => {},
+};
+
+async function fullDisk() {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  const disk = join(await stageFolder(), 'disk');
+  await mkdir(disk);
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', disk]);
+  onTestFinished(() => void execFileSync('umount', [disk]));
+  const userData = join(disk, 'user-data');
+  const list = new ServerList(userData);
+  const removal = new ServerRemoval(list, runtime, new FolderJournal(join(userData, 'unfinished.json')));
+  const fill = () => {
+    const { bavail, bsize } = statfsSync(disk);
+    writeFileSync(join(disk, 'filling'), Buffer.alloc(bavail * bsize));
+    expect(statfsSync(disk).bavail).toBe(0);
+  };
+  const stored = async () => JSON.parse(await readFile(join(userData, 'servers.json'), 'utf8'));
+  return { disk, list, removal, fill, stored };
+}
+
+it.runIf(canMount())('removes a server from a full disk', async () => {
+  const { disk, list, removal, fill, stored } = await fullDisk();
+  const serverPath = join(disk, 'servers', 'a');
+  await mkdir(join(serverPath, 'world'), { recursive: true });
+  await writeFile(join(serverPath, 'world', 'level.dat'), Buffer.alloc(50_000));
+  await writeFile(join(serverPath, 'server.jar'), Buffer.alloc(50_000));
+  await list.change(() => [server('a', { serverPath }), server('b')]);
+  fill();
+  expect(await removal.removeServer('a')).toEqual({ success: true });
+  expect(await stored()).toMatchObject([{ id: 'b' }]);
+  expect(readdirSync(join(disk, 'servers'))).toEqual([]);
+});
+
+it.runIf(canMount())('deletes nothing where that makes no room for the list', async () => {
+  const { disk, list, removal, fill, stored } = await fullDisk();
+  const serverPath = join(disk, '..', 'elsewhere');
+  await mkdir(serverPath);
+  await writeFile(join(serverPath, 'server.jar'), 'jar');
+  await list.change(() => [server('a', { serverPath }), server('b')]);
+  fill();
+  expect(await removal.removeServer('a')).toMatchObject({ success: false });
+  expect(await stored()).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+  expect(existsSync(join(serverPath, 'server.jar'))).toBe(true);
+});
+
+it.runIf(canMount())('says so when a server is deleted and the disk is still full', async () => {
+  const { disk, list, removal, fill, stored } = await fullDisk();
+  const serverPath = join(disk, 'a');
+  const [linked, linkedTo] = [join(disk, 'linked'), join(disk, 'of-others')];
+  await mkdir(serverPath);
+  await mkdir(linkedTo);
+  await writeFile(join(serverPath, 'empty'), '');
+  await writeFile(join(linkedTo, 'kept'), Buffer.alloc(50_000));
+  await symlink(linkedTo, linked);
+  await list.change(() => [server('a', { serverPath, backupPath: linked }), server('b')]);
+  fill();
+  expect(await removal.removeServer('a')).toMatchObject({
+    success: false,
+    failure: { code: 'serverHalfRemoved', values: { server: 'a' } },
+  });
+  expect(await stored()).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+  expect(existsSync(join(linkedTo, 'kept'))).toBe(true);
+  await rm(join(disk, 'filling'));
+  expect(await removal.removeServer('a')).toEqual({ success: true });
+  expect(await stored()).toMatchObject([{ id: 'b' }]);
+});

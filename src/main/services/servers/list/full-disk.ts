@@ -1,0 +1,52 @@
+import { lstat, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf, messageOf } from '#node/errors';
+import { exists } from '#node/places';
+
+export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(error) ?? '');
+
+/** What a server does without, or makes again. */
+const SPARE = new Set(['logs', 'crash-reports', 'cache']);
+const DEAREST = new Set(['worlds', 'backups']);
+
+async function worthOf(folder: string, name: string): Promise<number> {
+  if (SPARE.has(name)) return 0;
+  return DEAREST.has(name) || (await exists(join(folder, name, 'level.dat'))) ? 2 : 1;
+}
+
+/** What lies in a folder, the worlds last. */
+async function contentsOf(folder: string): Promise<readonly string[]> {
+  const names = await readdir(folder);
+  const found = await Promise.all(names.map(async (name) => ({ name, worth: await worthOf(folder, name) })));
+  return found.sort((one, other) => one.worth - other.worth).map(({ name }) => join(folder, name));
+}
+
+/**
+ * Deletes what lies in folders that are to go anyway, piece by piece, until `store` finds room. Nothing is deleted on
+ * other disks than that of `target`, where it would not help.
+ */
+export async function storeInFreedRoom(
+  folders: readonly string[],
+  target: string,
+  store: () => Promise<unknown>,
+): Promise<'stored' | 'nothing deleted' | 'still full'> {
+  const { dev } = await stat(target);
+  let outcome: 'nothing deleted' | 'still full' = 'nothing deleted';
+  for (const folder of folders) {
+    const found = await lstat(folder).catch(() => undefined); // it may have lain in the one before
+    if (!found?.isDirectory() || found.dev !== dev) continue; // what a link leads to is not ours
+    for (const path of await contentsOf(folder)) {
+      await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }).catch((error) =>
+        console.warn(`[ServerList] ${path} was not deleted:`, messageOf(error)),
+      );
+      outcome = 'still full';
+      try {
+        await store();
+        return 'stored';
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+      }
+    }
+  }
+  return outcome;
+}

@@ -1,0 +1,56 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { heldWorldIn } from '#node/held-worlds';
+import { stageServers } from './testing/stage';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+let stage: Awaited<ReturnType<typeof stageServers>>;
+beforeAll(async () => {
+  stage = await stageServers();
+});
+afterAll(async () => {
+  await stage.leave();
+  vi.unstubAllEnvs();
+});
+
+it.runIf(process.platform === 'linux')(
+  'leaves a server alone that somebody has started in a terminal, and says so',
+  async () => {
+    const folder = await stage.addServer('byhand');
+    const { askService, spawnMcServerForDir } = stage.services;
+    const service = await spawnMcServerForDir(folder, 'java');
+    const backupsRoot = join(stage.folder, 'backups');
+    const { backup } = await askService(service, 'POST /backups', { body: { backupsRoot } });
+    mkdirSync(join(stage.folder, 'elsewhere'));
+    vi.stubEnv('TMPDIR', join(stage.folder, 'temporary')); // no server may be moved to the real one
+    writeFileSync(join(folder, 'eula.txt'), 'eula=true');
+    const game = spawn('java', ['-jar', 'server.jar', 'nogui'], { cwd: folder, detached: true });
+    const ended = once(game, 'exit');
+    try {
+      await expect.poll(() => heldWorldIn(folder), { timeout: 20_000 }).toBe('world');
+      writeFileSync(join(folder, 'world', 'mine'), '');
+      const refused = /has the world world open/;
+      const { page } = stage;
+      expect(await page.ask('REMOVE_SERVER', 'byhand')).toMatchObject({
+        error: expect.stringMatching(refused),
+      });
+      expect(await page.ask('copy-server', { serverId: 'byhand' })).toMatch(refused);
+      const newPath = join(stage.folder, 'elsewhere');
+      expect(await page.ask('update-server-path', { serverId: 'byhand', newPath })).toMatch(refused);
+      expect(await stage.runtime.startExistingServer('byhand')).toMatchObject({
+        failure: { code: 'worldPlayedElsewhere' },
+      });
+      const body = { backupPath: backup.path, backupsRoot };
+      await expect(askService(service, 'POST /backups/restore', { body })).rejects.toThrow(refused);
+      expect(existsSync(join(folder, 'world', 'mine'))).toBe(true);
+    } finally {
+      game.kill();
+      await ended;
+    }
+    expect(await stage.page.ask('REMOVE_SERVER', 'byhand')).toEqual({ success: true });
+  },
+);

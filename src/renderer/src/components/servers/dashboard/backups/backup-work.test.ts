@@ -1,0 +1,46 @@
+import { toast } from 'sonner';
+import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import type { BackupInfo } from '#shared/types/control/backups';
+import type { ServerRecord } from '#shared/types/server-record';
+import { textsReady } from '../../../../locales/i18n';
+import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+import { restore } from './backup-work';
+
+beforeAll(() => textsReady);
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+it.each([
+  [
+    'online',
+    true,
+    ['stop-existing-server', 'start-existing-server'],
+    / Your Minecraft server is now running\.$/,
+  ],
+  ['online', false, ['stop-existing-server', 'start-existing-server'], / Please start manually\.$/],
+  ['offline', true, [], /cut off$/],
+] as const)('after a failed restore a server that was %s is as before (starts: %s)', async (...row) => {
+  const [status, starts, expected, told] = row;
+  const id = `${status} ${starts}`;
+  const asked: string[] = [];
+  const invoke = async (channel: string) => {
+    asked.push(channel);
+    return { success: starts || channel !== 'start-existing-server', error: 'no' };
+  };
+  const restoreBackup = () => Promise.reject(new Error('The archive is cut off'));
+  vi.stubGlobal('requestAnimationFrame', setTimeout);
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
+  useServerStatusStore.setState({ statuses: new Map([[id, { status }]]) } as never);
+  const error = vi.spyOn(toast, 'error');
+  const onRestored = vi.fn();
+  await restore({ id } as ServerRecord, { path: '/a.zip', name: 'a' } as BackupInfo, false, onRestored);
+  expect(asked).toEqual(expected);
+  expect(onRestored).not.toHaveBeenCalled();
+  expect(error).toHaveBeenLastCalledWith('Backup restoration failed', {
+    id: `restore ${id}`,
+    description: expect.stringMatching(told),
+  });
+});

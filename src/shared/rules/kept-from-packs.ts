@@ -1,0 +1,14 @@
+import { levelNameOf, parseServerPropertiesRobust } from './server-properties';
+
+const SETTINGS =
+  /^(?:config\/.*|server\.properties|eula\.txt|user_jvm_args\.txt|server-icon\.png|(?:whitelist|ops|banned-players|banned-ips|usercache)\.json)$/i;
+
+/**
+ * What of a server's folder is the player's, so that no pack replaces it: worlds by their folders, settings by their
+ * paths. `properties` is the text of the server's own `server.properties`.
+ */
+export function keptFromPacks(properties: string): (path: string, isFolder: boolean) => boolean {
+  const world = levelNameOf(parseServerPropertiesRobust(properties)).toLowerCase();
+  const worlds = [world, `${world}_nether`, `${world}_the_end`];
+  return (path, isFolder) => (isFolder ? worlds.includes(path.toLowerCase()) : SETTINGS.test(path));
+}
