@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, readlink, rm, rmdir } from 'node:fs/promises';
+import { mkdir, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { endGroup, isAlive, runProgram } from '#node/processes';
-import { replaceFile } from '#node/safe-file';
 
 /** The questions of the browser that no switch turns off: whether to keep a password, an address or a card. */
 const FIRST_SETTINGS = {
@@ -20,8 +19,9 @@ export async function prepareProfile(profileDir: string): Promise<boolean> {
   const settings = join(profileDir, 'Default', 'Preferences');
   if (existsSync(settings)) return false;
   try {
-    await mkdir(profileDir, { recursive: true, mode: 0o700 });
-    await replaceFile(settings, JSON.stringify(FIRST_SETTINGS), { mode: 0o600 });
+    await mkdir(dirname(settings), { recursive: true, mode: 0o700 });
+    // The window waits for this, and the disk need not have it: what is lost here the browser makes anew.
+    await writeFile(settings, JSON.stringify(FIRST_SETTINGS), { mode: 0o600 });
   } catch (error) {
     // On a full disk the window matters more than its settings: servers can be deleted there.
     console.warn('[Window] The profile could not be prepared:', messageOf(error));

@@ -6,7 +6,7 @@ const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, 
  */
 export async function whenPainted(): Promise<void> {
   const fonts = Promise.all(
-    ['400 13px', '600 13px'].map((font) => document.fonts.load(`${font} "Inter Variable"`)),
+    ['400 13px', '600 13px'].map((font) => document.fonts.load(`${font} "Inter Variable"`, 'a')),
   );
   await Promise.race([fonts.catch(() => {}), wait(500)]);
   const frame = new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));

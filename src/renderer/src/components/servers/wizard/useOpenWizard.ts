@@ -6,14 +6,16 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../stores/useServerConfigStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
+const PREFETCH_MS = 1500;
+
 /** Begins a new server in the wizard, if there is room for another creation. */
 export function useOpenWizard(): () => void {
   const { t } = useTranslation('common');
   const navigate = useNavigate();
-  // Whoever sees the button may press it: the wizard is fetched while nothing else is to do.
+  // Whoever sees the button may press it: the wizard is fetched soon, but not while the window itself comes up.
   useEffect(() => {
-    const idle = requestIdleCallback(() => void import('./SetupWizard').catch(() => {}));
-    return () => cancelIdleCallback(idle);
+    const timer = setTimeout(() => void import('./SetupWizard').catch(() => {}), PREFETCH_MS);
+    return () => clearTimeout(timer);
   }, []);
   return () => {
     if (!useServerStartupStore.getState().canStartInstallation()) {
