@@ -16,6 +16,7 @@ async function shown(display: VirtualDisplay, title: string): Promise<void> {
   for (const end = performance.now() + 30_000; performance.now() < end; ) {
     const found = await runProgram('xdotool', ['search', '--onlyvisible', '--name', title], { env });
     if (found.code === 0) return;
+    await new Promise((resolve) => setTimeout(resolve, 20)); // looking all the time slows down what it waits for
   }
   throw new Error(`No window "${title}" came up`);
 }

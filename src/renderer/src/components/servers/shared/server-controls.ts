@@ -94,6 +94,9 @@ function showPending(serverId: string, control: ServerControl): () => void {
   return end;
 }
 
+/** What tells of the latest failure of each server. */
+const failureNotices = new Map<string, string>();
+
 /**
  * Asks the host to start, stop or otherwise move a server. Whoever called sees how it goes by the server's status;
  * a failure is told in a toast, with the way to the server's console unless that is in sight. Returns whether it worked.
@@ -119,8 +122,9 @@ export async function controlServer(
     toast.error(t('serverControl.killing'), { description: t('serverControl.killingDesc') });
   }
 
-  const failureId = `control-failed ${serverId}`;
-  toast.dismiss(failureId);
+  // Each has an id of its own: a notice that is just leaving would take a new one of its name with it.
+  const earlierNotice = failureNotices.get(serverId);
+  if (earlierNotice) toast.dismiss(earlierNotice);
   const endPending = showPending(serverId, control);
   const { ask, failed } = CONTROLS[control];
   const asked: Promise<StartResult> = ask(serverId);
@@ -145,8 +149,10 @@ export async function controlServer(
   const lookAtConsole = openConsole &&
     !isConsoleShown && { label: t('dashboard:sidebar.console'), onClick: openConsole };
   // Several servers may be starting at the same time.
+  const id = `control-failed ${serverId} ${at}`;
+  failureNotices.set(serverId, id);
   toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
-    id: failureId,
+    id,
     action: isQuestion ? startAnyway : lookAtConsole || undefined,
     duration: isQuestion ? Number.POSITIVE_INFINITY : READING_MS,
     classNames: isQuestion ? BUTTON_BELOW : undefined,
