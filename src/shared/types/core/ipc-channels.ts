@@ -397,5 +397,3 @@ export const IPC_CHANNELS = {
 } as const;
 
 export { EVENT_CHANNELS, MESSAGE_CHANNELS, REQUEST_CHANNELS, UNUSED_CHANNELS };
-
-export type IpcChannelKey = keyof typeof IPC_CHANNELS;
