@@ -28,3 +28,15 @@ export type PlayitCreationRegion = (typeof PLAYIT_CREATION_REGIONS)[number];
 
 export const isPlayitCreationRegion = (value: unknown): value is PlayitCreationRegion =>
   (PLAYIT_CREATION_REGIONS as readonly unknown[]).includes(value);
+
+/** Where this computer meets the tunnel service: the nearest place, or always the same one. */
+export type PlayitAgentRegion = 'automatic' | Exclude<PlayitCreationRegion, 'global'>;
+
+export const isPlayitAgentRegion = (value: unknown): value is PlayitAgentRegion =>
+  value === 'automatic' || (value !== 'global' && isPlayitCreationRegion(value));
+
+/** Plain ports are given out in whole parts of the world only. */
+const RAW_PORT_REGIONS: readonly string[] = PLAYIT_CREATION_REGIONS.slice(0, 6);
+
+export const canUseTunnelRegion = (region: string, tunnelType: string | undefined): boolean =>
+  (tunnelType !== 'raw-tcp' && tunnelType !== 'raw-tcp-udp') || RAW_PORT_REGIONS.includes(region);

@@ -1,3 +1,5 @@
+import type { PingTargetId } from '../rules/playit-ping';
+
 /**
  * Where the outside services are. A JSON file named by `VEZORIVARIVE_SERVICES` replaces any of these, which is
  * how the sandbox and other installations of the backend are reached. No key stands here: an empty text means
@@ -39,6 +41,35 @@ export interface ServiceAddresses {
   readonly modrinth: string;
   /** The download service of Geyser and Floodgate, version 2 of its interface. */
   readonly geyser: string;
+  readonly tunnels: {
+    /** The interface for agents. */
+    readonly api: string;
+    /** Where people look after their account and its tunnels. */
+    readonly site: string;
+    /** Tells how the service is doing. */
+    readonly statusPage: string;
+    /** Through it the games of Bedrock players find Geyser behind a tunnel. */
+    readonly netherNetSignalling: string;
+    /** What answers to measure the way to each place of the service. */
+    readonly places: Readonly<Partial<Record<PingTargetId, string>>>;
+  };
+  /** The product's own interface that turns keys of an older kind into today's. */
+  readonly productApi: string;
+  /** Looks from the internet whether an address leads to a Minecraft server. */
+  readonly serverStatus: string;
+  /** Finds out how this network looks from outside. */
+  readonly stun: string;
+  /** What helps to tell a bad connection from a broken service. */
+  readonly network: {
+    /** Name servers that answer everybody, the recommended one first with its second address. */
+    readonly resolvers: readonly string[];
+    readonly otherResolver: string;
+    /** A name that they always know. */
+    readonly knownName: string;
+    readonly gatewayProbe: string;
+    /** Tell roughly where an address is; asked only with the user's consent. */
+    readonly places: readonly string[];
+  };
   /** The product's own mod with items and blocks, by its project on Modrinth. */
   readonly contentModProject: string;
   /** Where the same items and blocks are delivered for Bedrock players. */
@@ -94,6 +125,23 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   neoForgeMaven: 'https://maven.neoforged.net',
   modrinth: 'https://api.modrinth.com',
   geyser: 'https://download.geysermc.org/v2',
+  tunnels: {
+    api: 'https://api.playit.gg',
+    site: 'https://playit.gg',
+    statusPage: '',
+    netherNetSignalling: 'https://nethernet.playit.gg',
+    places: {},
+  },
+  productApi: '',
+  serverStatus: 'https://api.mcstatus.io/v2',
+  stun: 'stun:stun.l.google.com:19302',
+  network: {
+    resolvers: ['1.1.1.1', '1.0.0.1'],
+    otherResolver: '8.8.8.8',
+    knownName: 'google.com',
+    gatewayProbe: 'https://1.1.1.1/cdn-cgi/trace',
+    places: ['https://ipapi.co/json/', 'https://ipinfo.io/json'],
+  },
   contentModProject: '',
   contentDelivery: '',
   webApi: '',

@@ -12,6 +12,14 @@ import type { InstalledContentRequests } from '../contract/content/installed';
 import type { JarRequests } from '../contract/content/jars';
 import type { ModrinthEvents, ModrinthRequests } from '../contract/content/modrinth';
 import type { PackPlainRequests, PackRequests } from '../contract/content/packs';
+import type { GeyserConfigRequests } from '../contract/network/geyser';
+import type { LatencyEvents, LatencyRequests } from '../contract/network/latency';
+import type {
+  ReachabilityEvents,
+  ReachabilityPlainRequests,
+  ReachabilityRequests,
+} from '../contract/network/reachability';
+import type { TunnelEvents, TunnelRequests } from '../contract/network/tunnels';
 import type { BackupEvents, BackupRequests } from '../contract/servers/backups';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
 import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
@@ -38,13 +46,16 @@ interface RequestsByKey
     CatalogueRequests,
     CreationRequests,
     CurseForgeRequests,
+    GeyserConfigRequests,
     HostCoreRequests,
     InstalledContentRequests,
     JarRequests,
     JavaRequests,
+    LatencyRequests,
     ModrinthRequests,
     PackRequests,
     PlayerRequests,
+    ReachabilityRequests,
     ResourcePackRequests,
     ServerFilesRequests,
     ServerLiveRequests,
@@ -53,6 +64,7 @@ interface RequestsByKey
     ServerRuntimeRequests,
     SystemInfoRequests,
     TaskRequests,
+    TunnelRequests,
     WorldRequests {}
 interface EventsByKey
   extends BackupEvents,
@@ -60,11 +72,14 @@ interface EventsByKey
     CurseForgeEvents,
     HostCoreEvents,
     JavaEvents,
+    LatencyEvents,
     ModrinthEvents,
+    ReachabilityEvents,
     ResourcePackEvents,
     ServerLiveEvents,
     ServerRunEvents,
-    ServerRuntimeEvents {}
+    ServerRuntimeEvents,
+    TunnelEvents {}
 interface MessagesByKey extends HostCoreMessages {}
 
 type Named<ByKey> = {
@@ -75,6 +90,7 @@ export interface RequestContract
   extends Named<RequestsByKey>,
     HostCorePlainRequests,
     PackPlainRequests,
+    ReachabilityPlainRequests,
     SystemInfoPlainRequests {}
 export interface EventContract
   extends Named<EventsByKey>,
