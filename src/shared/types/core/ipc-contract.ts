@@ -20,6 +20,13 @@ import type {
   ReachabilityRequests,
 } from '../contract/network/reachability';
 import type { TunnelEvents, TunnelRequests } from '../contract/network/tunnels';
+import type { AccountEvents, AccountMessages, AccountRequests } from '../contract/online/account';
+import type {
+  BackendDataEvents,
+  BackendDataPlainRequests,
+  BackendDataRequests,
+} from '../contract/online/data';
+import type { SocialEvents, SocialPlainRequests, SocialRequests } from '../contract/online/social';
 import type { BackupEvents, BackupRequests } from '../contract/servers/backups';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
 import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
@@ -42,7 +49,9 @@ import type { IPC_CHANNELS } from './ipc-channels';
  * against it.
  */
 interface RequestsByKey
-  extends BackupRequests,
+  extends AccountRequests,
+    BackendDataRequests,
+    BackupRequests,
     CatalogueRequests,
     CreationRequests,
     CurseForgeRequests,
@@ -62,12 +71,15 @@ interface RequestsByKey
     ServerLogsRequests,
     ServerRunRequests,
     ServerRuntimeRequests,
+    SocialRequests,
     SystemInfoRequests,
     TaskRequests,
     TunnelRequests,
     WorldRequests {}
 interface EventsByKey
-  extends BackupEvents,
+  extends AccountEvents,
+    BackendDataEvents,
+    BackupEvents,
     CreationEvents,
     CurseForgeEvents,
     HostCoreEvents,
@@ -79,8 +91,9 @@ interface EventsByKey
     ServerLiveEvents,
     ServerRunEvents,
     ServerRuntimeEvents,
+    SocialEvents,
     TunnelEvents {}
-interface MessagesByKey extends HostCoreMessages {}
+interface MessagesByKey extends AccountMessages, HostCoreMessages {}
 
 type Named<ByKey> = {
   [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key];
@@ -88,9 +101,11 @@ type Named<ByKey> = {
 
 export interface RequestContract
   extends Named<RequestsByKey>,
+    BackendDataPlainRequests,
     HostCorePlainRequests,
     PackPlainRequests,
     ReachabilityPlainRequests,
+    SocialPlainRequests,
     SystemInfoPlainRequests {}
 export interface EventContract
   extends Named<EventsByKey>,

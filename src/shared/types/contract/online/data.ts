@@ -1,0 +1,83 @@
+import type { CacheSnapshot } from '../../backend-rows';
+import type { PlainResult } from '../../result';
+import type { Request } from '../request';
+
+export type BackendRow = Readonly<Record<string, unknown>>;
+
+export interface BackendFilter {
+  readonly column: string;
+  readonly operator: 'eq' | 'neq' | 'gt' | 'gte' | 'lt' | 'lte' | 'like' | 'ilike' | 'in' | 'is';
+  readonly value: unknown;
+}
+
+export interface SupabaseQuery {
+  readonly table: string;
+  /** Columns; all of them when left out. */
+  readonly select?: string | readonly string[];
+  readonly filters?: readonly BackendFilter[];
+  readonly orderBy?: { readonly column: string; readonly ascending?: boolean };
+  readonly limit?: number;
+}
+
+export interface BackendFetch {
+  readonly query: SupabaseQuery;
+  readonly cacheKey?: string;
+  readonly queryIdentifier?: string;
+}
+
+export interface FetchedRows {
+  readonly fetchedEntries: readonly BackendRow[];
+  readonly deletedEntries: readonly BackendRow[];
+}
+
+export interface SubscriptionOptions {
+  readonly allowPending?: boolean;
+  readonly initialFetch?: boolean;
+  readonly postSubscribeFetch?: boolean;
+  readonly awaitSubscribe?: boolean;
+}
+
+export interface RealtimeRequest {
+  readonly subscriptionId: string;
+  readonly table: string;
+  readonly filters?: readonly BackendFilter[];
+  readonly cacheKey?: string;
+  readonly options?: SubscriptionOptions;
+}
+
+/** A row that somebody changed. */
+export interface BackendChange {
+  readonly eventType: 'INSERT' | 'UPDATE' | 'DELETE';
+  readonly new?: BackendRow;
+  /** What was there before; of a deleted row at least its keys. */
+  readonly old?: BackendRow;
+}
+
+export interface ChannelState {
+  readonly subscriptionId: string;
+  readonly status: 'pending' | 'active' | 'suspended' | 'removed';
+  readonly table?: string;
+  readonly filters?: readonly BackendFilter[];
+  readonly cacheKey?: string;
+  readonly error?: { readonly message: string; readonly name: string };
+}
+
+export interface BackendDataRequests {
+  FETCH_SUPABASE_WITH_CACHE: Request<[BackendFetch], PlainResult<{ readonly data: FetchedRows }>>;
+  SUBSCRIBE_SUPABASE_REALTIME: Request<[RealtimeRequest], PlainResult>;
+  UNSUBSCRIBE_SUPABASE_REALTIME: Request<[{ readonly subscriptionId: string }], PlainResult>;
+}
+
+export interface BackendDataEvents {
+  SUPABASE_CACHE_UPDATED: [CacheSnapshot];
+  SUPABASE_REALTIME_UPDATE: [{ readonly subscriptionId: string; readonly payload: BackendChange }];
+  SUPABASE_CHANNEL_STATE_UPDATE: [ChannelState];
+}
+
+export interface BackendDataPlainRequests {
+  /** Live changes rest while nobody is at the window. */
+  APP_IDLE_STATUS: Request<
+    [{ readonly idle: boolean }],
+    PlainResult<{ readonly suspended: number } | { readonly resumed: number }>
+  >;
+}

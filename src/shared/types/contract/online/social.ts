@@ -1,0 +1,78 @@
+import type { CloudServerRow, PresenceStatus, RecentlyJoinedServer } from '../../backend-rows';
+import type { PlainResult } from '../../result';
+import type { Request } from '../request';
+
+export interface FriendListEntry {
+  readonly id: string;
+  readonly username: string;
+  readonly status: PresenceStatus;
+  readonly avatarUrl: string;
+}
+
+export interface FriendListPage {
+  readonly friends: readonly FriendListEntry[];
+  readonly hasMore: boolean;
+  readonly total: number;
+}
+
+interface Page {
+  readonly offset?: number;
+  readonly limit?: number;
+}
+
+interface OfNotification {
+  readonly notificationId: string;
+}
+
+export interface PublicServersQuery {
+  readonly limit?: number;
+  readonly search?: string;
+  readonly filters?: readonly ('online' | 'offline' | 'favorited' | 'friends')[];
+  /** What is shown already. */
+  readonly excludeIds?: readonly string[];
+  readonly pinnedIds?: readonly string[];
+  readonly friendIds?: readonly string[];
+  readonly currentUserId?: string | null;
+}
+
+export type PublicServer = CloudServerRow & { readonly owner_username: string | null };
+
+export interface SocialRequests {
+  FRIENDS_GET_LIST: Request<[Page?], PlainResult<FriendListPage>>;
+  FRIENDS_GET_CACHED: Request<[Page?], PlainResult<FriendListPage>>;
+  FRIEND_REQUEST_SEND: Request<[{ readonly username: string }], PlainResult>;
+  FRIEND_REQUEST_ACCEPT: Request<[OfNotification], PlainResult>;
+  FRIEND_REQUEST_REJECT: Request<[OfNotification], PlainResult>;
+  FRIEND_REMOVE: Request<[{ readonly friendUserId: string }], PlainResult>;
+  FRIENDS_PRESENCE_SUBSCRIBE: Request<[unknown?], { readonly success: true }>;
+  FRIENDS_PRESENCE_UNSUBSCRIBE: Request<[unknown?], { readonly success: true }>;
+  FRIEND_JOIN_SERVER: Request<[unknown?], { readonly success: true }>;
+
+  /** Of a server on this computer, by its local id. */
+  SERVER_INVITE_SEND: Request<[{ readonly serverId: string; readonly username: string }], PlainResult>;
+  SERVER_INVITE_ACCEPT: Request<[OfNotification], PlainResult>;
+  SERVER_INVITE_REJECT: Request<[OfNotification], PlainResult>;
+  EXTERNAL_SERVER_PIN: Request<[{ readonly serverId: string; readonly pinned: boolean }], PlainResult>;
+  EXTERNAL_SERVER_LEAVE: Request<[{ readonly serverId: string }], PlainResult>;
+
+  REQUEST_WHITELIST: Request<
+    [{ readonly serverId: string; readonly minecraftUsername: string; readonly minecraftId: string }],
+    PlainResult
+  >;
+  WHITELIST_REQUEST_ACCEPT: Request<[OfNotification], PlainResult>;
+  WHITELIST_REQUEST_REJECT: Request<[OfNotification], PlainResult>;
+
+  GET_RECENTLY_JOINED_SERVERS: Request<[], readonly RecentlyJoinedServer[]>;
+  RECENTLY_JOINED_MOVE_TO_FRONT: Request<[{ readonly serverId: string }], void>;
+}
+
+export interface SocialPlainRequests {
+  FETCH_PUBLIC_SERVERS: Request<
+    [PublicServersQuery?],
+    PlainResult<{ readonly data: readonly PublicServer[] }>
+  >;
+}
+
+export interface SocialEvents {
+  RECENTLY_JOINED_SERVERS_CHANGED: [readonly RecentlyJoinedServer[]];
+}
