@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { TestUser } from '../tests/application';
 import { type Figure, median } from './figure';
+import { frameTime } from './frames';
 
 const LISTED = 200;
 
@@ -15,28 +16,6 @@ function addServers(user: TestUser): void {
   });
   mkdirSync(user.userData, { recursive: true });
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
-}
-
-/** How long the page takes for a frame on average while something happens. */
-async function frameTime(page: Page, happen: () => Promise<unknown>): Promise<number> {
-  const counted = page.evaluate(
-    () =>
-      new Promise<number>((resolve) => {
-        const times: number[] = [];
-        const next = (time: number) => {
-          times.push(time);
-          if (!document.body.dataset['counted']) requestAnimationFrame(next);
-          else resolve((time - (times[0] ?? 0)) / (times.length - 1));
-        };
-        document.body.dataset['counted'] = '';
-        requestAnimationFrame(next);
-      }),
-  );
-  await happen();
-  await page.evaluate(() => {
-    document.body.dataset['counted'] = 'true';
-  });
-  return counted;
 }
 
 /** Turns the wheel over the list as a hand in a hurry does, to its end and back. */

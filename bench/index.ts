@@ -8,6 +8,10 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   servers: async () => (await import('./servers')).benchServers(),
   home: async () => (await import('./home')).benchHome(),
   console: async () => (await import('./console')).benchConsole(),
+  dashboard: async () => (await import('./dashboard')).benchDashboard(),
+  latency: async () => (await import('./latency')).benchLatency(),
+  packs: async () => (await import('./packs')).benchPacks(),
+  search: async () => (await import('./search')).benchSearch(),
 };
 
 const wanted = process.argv.slice(2);

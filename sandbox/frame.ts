@@ -56,6 +56,13 @@ function compile([name, answer]: [string, Answer]): Route {
   return { name, pattern: new RegExp(`^${pattern}$`), answer };
 }
 
+/** Some addresses of the application's settings, and of a group among them those that are meant. */
+export type Addresses = {
+  readonly [Name in keyof ServiceAddresses]?: ServiceAddresses[Name] extends string | readonly unknown[]
+    ? ServiceAddresses[Name]
+    : Partial<ServiceAddresses[Name]>;
+};
+
 /**
  * A small server on loopback that answers as an outside service does. A test starts the ones it needs; each has a
  * free port and a memory of its own.
@@ -64,18 +71,16 @@ export class StandIn {
   readonly name: string;
   /** Everything that it was asked, the oldest first. */
   readonly requests: SeenRequest[] = [];
+  /** How often somebody has connected to it. */
+  connections = 0;
   readonly #routes: readonly Route[];
-  readonly #addresses: (url: string) => Partial<ServiceAddresses>;
+  readonly #addresses: (url: string) => Addresses;
   #server: Server | undefined;
   #port = 0;
   #behaviour: Behaviour = {};
 
   /** `addresses` is its part of the services file: how the application is led here. */
-  constructor(
-    name: string,
-    routes: Routes,
-    addresses: (url: string) => Partial<ServiceAddresses> = () => ({}),
-  ) {
+  constructor(name: string, routes: Routes, addresses: (url: string) => Addresses = () => ({})) {
     this.name = name;
     this.#routes = Object.entries(routes).map(compile);
     this.#addresses = addresses;
@@ -86,7 +91,7 @@ export class StandIn {
     return `http://127.0.0.1:${this.#port}`;
   }
 
-  get addresses(): Partial<ServiceAddresses> {
+  get addresses(): Addresses {
     return this.#addresses(this.url);
   }
 
@@ -94,6 +99,9 @@ export class StandIn {
   async start(): Promise<this> {
     if (this.#server) return this;
     const server = createServer((request, response) => void this.#serve(request, response));
+    server.on('connection', () => {
+      this.connections += 1;
+    });
     this.#server = server;
     try {
       await once(server.listen(this.#port, '127.0.0.1'), 'listening');

@@ -13,15 +13,23 @@ import { connectivity } from './stand-ins/connectivity';
 import { contentDelivery } from './stand-ins/content-delivery';
 import { geyser } from './stand-ins/geyser';
 import { javaVendor } from './stand-ins/java-vendor';
+import { latency } from './stand-ins/latency';
 import { fabric, forge, neoForge, quilt } from './stand-ins/loaders';
 import { logReports } from './stand-ins/log-reports';
 import { minecraft } from './stand-ins/minecraft';
 import { modrinth } from './stand-ins/modrinth';
+import { nameServer } from './stand-ins/name-server';
 import { paper } from './stand-ins/paper';
 import { resourcePacks } from './stand-ins/resource-packs';
+import { router } from './stand-ins/router';
+import { serverStatus } from './stand-ins/server-status';
+import { stun } from './stand-ins/stun';
+import { tunnelService } from './stand-ins/tunnel-service';
 import { webApi } from './stand-ins/web-api';
+import { TUNNEL_AGENT } from './tunnel-agent';
 
 const java = await javaVendor();
+const tunnels = tunnelService();
 const standIns: readonly StandIn[] = [
   java,
   connectivity(),
@@ -37,7 +45,13 @@ const standIns: readonly StandIn[] = [
   modrinth(),
   geyser(),
   contentDelivery(),
-  webApi(),
+  tunnels,
+  webApi(tunnels),
+  latency(),
+  nameServer(),
+  stun(),
+  router(),
+  serverStatus(),
   resourcePacks(),
   logReports(),
 ];
@@ -65,6 +79,7 @@ writeServicesFile(standIns, servicesFile);
 
 console.log(`Stand-ins: ${standIns.map(({ name, url }) => `${name} ${url}`).join(', ')}
 To disturb one:  curl -d '{"delayMs":3000}' ${control.url}/backend   (or "refuse", "cutAfter", "bytesPerSecond"; {} heals)
+Codes that link an account for tunnels: FREE, PREMIUM, and FULL, which has too many agents
 To end one:      curl -X POST ${control.url}/backend/stop   (and /start)`);
 
 const args = process.argv.slice(2);
@@ -73,7 +88,7 @@ if (!args.some((argument) => argument.startsWith('--user-data='))) {
 }
 const application = spawn(process.execPath, [join('dist', 'main.js'), ...args], {
   stdio: 'inherit',
-  env: { ...process.env, ...java.environment(), VEZORIVARIVE_SERVICES: servicesFile },
+  env: { ...process.env, ...java.environment(), ...TUNNEL_AGENT, VEZORIVARIVE_SERVICES: servicesFile },
 });
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
 process.on('exit', () => application.kill());

@@ -39,7 +39,7 @@ import java.util.zip.ZipFile;
  * A stand-in for the game server: it has the console, files, port and manners of a real one, and no world to play in.
  * `stand-in.properties` in its folder makes it slow or unwilling; index.ts beside this file knows the settings.
  *
- * Besides the game's own commands it knows "join NAME", "leave NAME", "burst COUNT" (as many lines at once),
+ * Besides the game's own commands it knows "join NAME ADDRESS" (or without one), "leave NAME", "burst COUNT" (as many lines at once),
  * "write HEX" (those bytes as they are) and "exit CODE" (ends at once, as in a crash).
  */
 public final class Game {
@@ -47,7 +47,9 @@ public final class Game {
   final Properties manners = load("stand-in.properties");
   final Properties properties = load("server.properties");
   final Map<String, String> players = new TreeMap<>();
-  final Map<String, String> whitelist = new TreeMap<>();
+  /** Where each of them plays from. */
+  final Map<String, String> addresses = new TreeMap<>();
+  final PlayerLists lists = new PlayerLists(this);
   final File world;
   final OutputStream log;
   /** What it stands in for, such as "paper-1.12.2-1620.jar": it speaks and behaves as that version does. */
@@ -162,7 +164,7 @@ public final class Game {
       say("You need to agree to the EULA in order to run the server. Go to eula.txt for more info.");
       return false;
     }
-    readWhitelist();
+    lists.read();
     say("Default game type: SURVIVAL");
     world.mkdirs();
     lockWorld();
@@ -357,10 +359,8 @@ public final class Game {
       if (saves == wanted) say("Saving is already turned " + (wanted ? "on" : "off"));
       else say("Automatic saving is now " + (wanted ? "enabled" : "disabled"));
       saves = wanted;
-    } else if (line.startsWith("whitelist ")) {
-      return changeWhitelist(rest.split(" "));
     } else {
-      return false;
+      return lists.obey(line.split(" ")[0], rest);
     }
     return true;
   }
@@ -381,36 +381,63 @@ public final class Game {
     } else if (line.equals("save resume")) {
       saves = true;
       System.out.println("Changes to the world are resumed.");
+    } else if (line.startsWith("kick ")) {
+      Matcher kick = Pattern.compile("kick (?:\"([^\"]+)\"|(\\S+)) ?(.*)").matcher(line);
+      if (!kick.matches()) return false;
+      String name = kick.group(1) == null ? kick.group(2) : kick.group(1);
+      String reason = kick.group(3).isEmpty() ? "" : ": '" + kick.group(3) + "'";
+      say(players.containsKey(name) ? "Kicked " + name + " from the game" + reason : "Could not find player " + name);
+      disconnect(name, "");
     } else {
       return false;
     }
     return true;
   }
 
-  void join(String name) {
+  void join(String guest) {
     if (isBedrock) {
       if (players.size() >= places) return;
-      players.put(name, xuid(name));
-      say("Player connected: " + name + ", xuid: " + xuid(name));
+      players.put(guest, xuid(guest));
+      say("Player connected: " + guest + ", xuid: " + xuid(guest));
       return;
     }
+    String name = guest.replaceFirst(" [\\d.]+$", "");
+    String address = name.equals(guest) ? "127.0.0.1" : guest.substring(name.length() + 1);
     say("User Authenticator #1", "INFO", "UUID of player " + name + " is " + uuid(name));
-    if (properties.getProperty("white-list", "false").equals("true") && !whitelist.containsKey(name)) {
-      say("Disconnecting " + name + " (/127.0.0.1:50000): You are not white-listed on this server!");
+    String refusal = lists.refusal(name, address);
+    if (refusal != null) {
+      say("Disconnecting " + name + " (/" + address + ":50000): " + refusal);
       return;
     }
     players.put(name, uuid(name));
-    say(name + "[/127.0.0.1:50000] logged in with entity id 1 at (0.5, 64.0, 0.5)");
+    addresses.put(name, address);
+    say(name + "[/" + address + ":50000] logged in with entity id 1 at (0.5, 64.0, 0.5)");
     say(name + " joined the game");
   }
 
   void leave(String name) {
+    disconnect(name, "Disconnected");
+  }
+
+  void disconnect(String name, String reason) {
     if (players.remove(name) == null) return;
     if (isBedrock) {
       say("Player disconnected: " + name + ", xuid: " + xuid(name) + ", pfid: 0");
     } else {
-      say(name + " lost connection: Disconnected");
+      addresses.remove(name);
+      say(name + " lost connection: " + reason);
       say(name + " left the game");
+      savePlayer(name);
+    }
+  }
+
+  void savePlayer(String name) {
+    File folder = new File(world, "playerdata");
+    folder.mkdirs();
+    try {
+      Files.write(new File(folder, uuid(name) + ".dat").toPath(), name.getBytes(StandardCharsets.UTF_8));
+    } catch (IOException gone) {
+      say("WARN", "Failed to save player data for " + name);
     }
   }
 
@@ -422,58 +449,17 @@ public final class Game {
     else say("There are " + players.size() + " of a max of " + max + " players online: " + names);
   }
 
+  /** Whom the folder knows keeps the id of before. */
   static String uuid(String name) {
+    PlayerLists.Rows known = new PlayerLists.Rows("usercache.json", "name");
+    known.read();
+    String id = known.value(name, "uuid");
+    if (!id.isEmpty()) return id;
     return UUID.nameUUIDFromBytes(("OfflinePlayer:" + name).getBytes(StandardCharsets.UTF_8)).toString();
   }
 
   static String xuid(String name) {
     return "25354" + String.format("%011d", name.hashCode() & 0xffffffffL);
-  }
-
-  void readWhitelist() {
-    whitelist.clear();
-    try {
-      String text = new String(Files.readAllBytes(new File("whitelist.json").toPath()), StandardCharsets.UTF_8);
-      Matcher entry = Pattern.compile("\"name\"\\s*:\\s*\"([^\"]*)\"").matcher(text);
-      while (entry.find()) whitelist.put(entry.group(1), uuid(entry.group(1)));
-    } catch (IOException missing) {
-      // Nobody is on it.
-    }
-  }
-
-  boolean changeWhitelist(String[] words) throws IOException {
-    String name = words.length > 1 ? words[1] : "";
-    switch (words[0]) {
-      case "on":
-      case "off":
-        properties.setProperty("white-list", String.valueOf(words[0].equals("on")));
-        say("Whitelist is now turned " + words[0]);
-        return true;
-      case "reload":
-        readWhitelist();
-        say("Reloaded the whitelist");
-        return true;
-      case "list":
-        say("There are " + whitelist.size() + " whitelisted player(s): " + String.join(", ", whitelist.keySet()));
-        return true;
-      case "add":
-        if (whitelist.put(name, uuid(name)) != null) say("Player is already whitelisted");
-        else say("Added " + name + " to the whitelist");
-        break;
-      case "remove":
-        if (whitelist.remove(name) == null) say("Player is not whitelisted");
-        else say("Removed " + name + " from the whitelist");
-        break;
-      default:
-        return false;
-    }
-    List<String> entries = new ArrayList<>();
-    for (Map.Entry<String, String> entry : whitelist.entrySet()) {
-      entries.add("  {\n    \"uuid\": \"" + entry.getValue() + "\",\n    \"name\": \"" + entry.getKey() + "\"\n  }");
-    }
-    String text = "[\n" + String.join(",\n", entries) + "\n]";
-    Files.write(new File("whitelist.json").toPath(), text.getBytes(StandardCharsets.UTF_8));
-    return true;
   }
 
   void say(String text) {

@@ -1,5 +1,5 @@
-// Packs Game.java into game.jar, which lies beside it so that tests need no compiler. Run it after every change of
-// the source: `node sandbox/game/build.mjs`. It needs a JDK of version 17 or newer.
+// Packs the sources beside it into game.jar, so that tests need no compiler. Run it after every change of them:
+// `node sandbox/game/build.mjs`. It needs a JDK of version 17 or newer.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -8,14 +8,26 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const here = dirname(fileURLToPath(import.meta.url));
-const source = join(here, 'Game.java');
+const sources = ['Game.java', 'PlayerLists.java'].map((name) => join(here, name));
 const classes = mkdtempSync(join(tmpdir(), 'game-jar-'));
 const run = (program, ...args) => execFileSync(program, args, { stdio: 'inherit' });
 try {
-  const digest = createHash('sha256').update(readFileSync(source)).digest('hex');
+  const hash = createHash('sha256');
+  for (const source of sources) hash.update(readFileSync(source));
+  const digest = hash.digest('hex');
   const manifest = join(classes, 'manifest');
   writeFileSync(manifest, `Main-Class: Game\nSource: ${digest.slice(0, 32)}\n`);
-  run('javac', '--release', '8', '-Xlint:-options', '-encoding', 'UTF-8', '-d', join(classes, 'out'), source);
+  run(
+    'javac',
+    '--release',
+    '8',
+    '-Xlint:-options',
+    '-encoding',
+    'UTF-8',
+    '-d',
+    join(classes, 'out'),
+    ...sources,
+  );
   const jar = join(here, 'game.jar');
   run(
     'jar',

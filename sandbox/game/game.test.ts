@@ -13,14 +13,16 @@ import { type InstalledGame, installGame } from '.';
 
 const here = dirname(fileURLToPath(import.meta.url));
 
-test('the packed game was made from the source beside it', async () => {
-  const source = await readFile(join(here, 'Game.java'));
+test('the packed game was made from the sources beside it', async () => {
+  const hash = createHash('sha256');
+  for (const name of ['Game.java', 'PlayerLists.java']) hash.update(await readFile(join(here, name)));
   const jar = await ZipReader.open(join(here, 'game.jar'));
   const manifest = jar.entries.find(({ path }) => path === 'META-INF/MANIFEST.MF');
   const text = manifest ? String(await jar.read(manifest)) : '';
   jar.close();
-  const digest = createHash('sha256').update(source).digest('hex').slice(0, 32);
-  expect(text, 'Run `node sandbox/game/build.mjs` after a change').toContain(`Source: ${digest}`);
+  expect(text, 'Run `node sandbox/game/build.mjs` after a change').toContain(
+    `Source: ${hash.digest('hex').slice(0, 32)}`,
+  );
 });
 
 let folder: string;
@@ -91,6 +93,62 @@ test('the Java game answers the server list and its console', async () => {
   expect(JSON.parse(await readFile(join(folder, 'whitelist.json'), 'utf8'))).toMatchObject([
     { name: 'Mara' },
   ]);
+});
+
+test('the Java game keeps its lists, sends away whom they concern and lets nobody in against them', async () => {
+  await start({ properties: { 'enforce-whitelist': true } }, 'java', '-jar', 'server.jar', 'nogui');
+  await until(/Done \(/);
+  const commands = [
+    ...['join Mara 10.0.0.1', 'join Bo 10.0.0.2', 'join Zoe 10.0.0.2', 'kick Nobody', 'kick mara Be "nice"'],
+    ...['join Mara', 'ban Mara Three "strikes"', 'ban mara', 'join Mara', 'pardon Mara', 'pardon Mara'],
+    ...['ban-ip Bo', 'ban-ip Nobody', 'join Ann 10.0.0.2', 'pardon-ip 10.0.0.2', 'ban-ip 10.0.0.3'],
+    ...['op Zoe', 'op Zoe', 'op Ann', 'deop Ann', 'join Bo', 'join Zoe', 'whitelist add Zoe', 'whitelist on'],
+    ...['join Ann', 'ban Ann Three "strikes"'],
+  ];
+  expect(await tell(...commands)).toBe(0);
+  const said =
+    output
+      .split('Done (')[1]
+      ?.replace(/^\[.*?\]: /gm, '')
+      .split('\n')
+      .slice(1) ?? [];
+  const news = /^UUID of|logged in with|joined the game$|left the game$|^Stopping|^Saving|^Thread/;
+  expect(said.filter((line) => line && !news.test(line))).toEqual([
+    'No player was found',
+    'Kicked Mara: Be "nice"',
+    'Mara lost connection: Be "nice"',
+    'Banned Mara: Three "strikes"',
+    'Mara lost connection: You are banned from this server',
+    'Nothing changed. The player is already banned',
+    'Disconnecting Mara (/127.0.0.1:50000): You are banned from this server.',
+    'Reason: Three "strikes"',
+    'Unbanned Mara',
+    "Nothing changed. The player isn't banned",
+    'Banned IP 10.0.0.2: Banned by an operator.',
+    'This ban affects 2 player(s): Bo, Zoe',
+    'Bo lost connection: You have been IP banned from this server',
+    'Zoe lost connection: You have been IP banned from this server',
+    'Invalid IP address or unknown player',
+    'Disconnecting Ann (/10.0.0.2:50000): Your IP address is banned from this server.',
+    'Reason: Banned by an operator.',
+    'Unbanned IP 10.0.0.2',
+    'Banned IP 10.0.0.3: Banned by an operator.',
+    'Made Zoe a server operator',
+    'Nothing changed. The player already is an operator',
+    'Made Ann a server operator',
+    'Made Ann no longer a server operator',
+    'Added Zoe to the whitelist',
+    'Whitelist is now turned on',
+    'Bo lost connection: You are not white-listed on this server!',
+    'Disconnecting Ann (/127.0.0.1:50000): You are not white-listed on this server!',
+    'Banned Ann: Three "strikes"',
+  ]);
+  const rows = async (name: string) => JSON.parse(await readFile(join(folder, `${name}.json`), 'utf8'));
+  const ban = { source: 'Server', expires: 'forever' };
+  expect(await rows('banned-players')).toMatchObject([{ ...ban, name: 'Ann', reason: 'Three "strikes"' }]);
+  expect(await rows('banned-ips')).toMatchObject([{ ...ban, ip: '10.0.0.3' }]);
+  expect(await rows('ops')).toMatchObject([{ name: 'Zoe', level: 4, bypassesPlayerLimit: false }]);
+  expect(await rows('whitelist')).toMatchObject([{ name: 'Zoe' }]);
 });
 
 test('the Bedrock game answers pings and its console', async () => {

@@ -10,6 +10,9 @@ export function backend() {
     lifetimeSeconds: 3600,
   };
 
+  /** What stands in its tables, by their names. A test puts in what it needs. */
+  const tables: Record<string, readonly object[]> = {};
+
   function open(email: string) {
     const expiresAt = Math.floor(Date.now() / 1000) + sessions.lifetimeSeconds;
     return {
@@ -37,9 +40,11 @@ export function backend() {
         return { json: open(email) };
       },
       'POST /rest/v1/:table': { status: 201 },
+      'DELETE /rest/v1/:table': { status: 204 },
       'GET /rest/v1/geyser_supported_versions': { json: [{ supported: ' 1.20.5-1.21.11, 26.1 ' }] },
+      'GET /rest/v1/:table': (_request, { table = '' }) => ({ json: tables[table] ?? [] }),
     },
     (url) => ({ backend: { url, anonymousKey: 'sandbox' } }),
   );
-  return Object.assign(standIn, { sessions });
+  return Object.assign(standIn, { sessions, tables });
 }

@@ -252,6 +252,19 @@ const PROJECTS: readonly Project[] = [
     })),
   },
   {
+    id: '9eGKb6K1',
+    slug: 'simple-voice-chat',
+    title: 'Simple Voice Chat',
+    versions: ['fabric', 'paper'].map((loader) => ({
+      id: `Voice${loader.slice(0, 3)}`,
+      number: `${loader}-1.21.4-2.6.16`,
+      games: ['1.21.4'],
+      loaders: [loader],
+      published: '2025-12-10T12:00:00Z',
+      fileName: `voicechat-${loader}-1.21.4-2.6.16.jar`,
+    })),
+  },
+  {
     id: 'P1OZGk5p',
     slug: 'viaversion',
     title: 'ViaVersion',

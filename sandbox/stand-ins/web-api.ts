@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
-import { type SeenRequest, StandIn } from '../frame';
+import { type Routes, type SeenRequest, StandIn } from '../frame';
 import {
   CURSEFORGE_FILES,
   CURSEFORGE_PROJECTS,
   type CurseForgeFile,
   type CurseForgeProject,
 } from './curseforge-files';
+import type { TunnelService } from './tunnel-service';
 
 const KEY = 'sandbox-key';
 const SIGNATURE = 'by-the-web-interface';
@@ -37,11 +38,35 @@ const downloadPage = (file: CurseForgeFile) => `<!doctype html>
 <p>If it does not, <a id="download" href="${signed(file)}">download ${file.fileName}</a>.</p>
 <script>setTimeout(() => { location.href = document.querySelector('#download').href; }, 100);</script>`;
 
+/** Codes that users copy from the site of the tunnel service, and what their accounts are. */
+const SETUP_CODES: Readonly<
+  Record<string, { readonly plan: 'free' | 'premium'; readonly isFull?: boolean }>
+> = {
+  FREE: { plan: 'free' },
+  PREMIUM: { plan: 'premium' },
+  FULL: { plan: 'free', isFull: true },
+};
+
+/** The keys of new agents at the tunnel service, which the web interface asks for them. */
+const agentRoutes = (tunnels: TunnelService): Routes => ({
+  'POST /api/playit/create-guest': () =>
+    tunnels.wishes.refusesGuests
+      ? { status: 400, json: { status: 'fail', data: 'NoLongerSupported' } }
+      : { json: { data: { agent_secret_key: tunnels.issueKey('guest') } } },
+  'POST /api/playit/create-agent': ({ body }) => {
+    const account = SETUP_CODES[JSON.parse(body.toString()).account_setup_code];
+    if (!account) return { status: 400, json: { status: 'fail', data: 'InvalidSetupCode' } };
+    const { plan, isFull = false } = account;
+    return { json: { data: { agent_secret_key: tunnels.issueKey(plan), agent_over_limit: isFull } } };
+  },
+});
+
 /**
  * The product's own web interface, as far as it asks CurseForge, whose site and files lie on the same address. Files are
- * given to those who have a key, or an address that the web interface or the site has signed.
+ * given to those who have a key, or an address that the web interface or the site has signed. With a tunnel service, it
+ * also makes agents there.
  */
-export function webApi() {
+export function webApi(tunnels?: TunnelService) {
   const describe = async (file: CurseForgeFile) => {
     const { id, modId, fileName, gameVersions, fileDate = '2023-06-01T12:00:00.5Z', isClosed } = file;
     const content = await file.content();
@@ -92,6 +117,7 @@ export function webApi() {
   const standIn: StandIn = new StandIn(
     'web-api',
     {
+      ...(tunnels && agentRoutes(tunnels)),
       'GET /api/curseforge/search': ({ query }) => {
         const words = (query.get('searchFilter') ?? '').toLowerCase();
         const kind = CLASSES[query.get('classId') ?? ''];

@@ -1,4 +1,6 @@
 import type { Step } from '#node/steps';
+import { hasVoiceChat } from '#shared/rules/voice-chat';
+import { tellPlayersOfVoiceChat } from '../services/network/voice-chat';
 import {
   addOwnJars,
   addToList,
@@ -9,6 +11,7 @@ import {
   endPrograms,
   fillFolder,
   findJava,
+  giveTunnels,
   protectLog,
   removeFolder,
   startFirstTime,
@@ -68,5 +71,15 @@ export const createServer: readonly Step<Creation>[] = [
     cancel: 'no',
   },
   { name: 'start is told', run: ({ progress }) => progress.finishStep(), cancel: 'no' },
+  // A cancellation ends it at once, and leaves the server.
+  { name: 'tunnels', run: giveTunnels, after: ['place in the list', 'start is told'], cancel: 'no' },
+  {
+    name: 'voice chat of the players',
+    run: ({ server }) => hasVoiceChat(server) && tellPlayersOfVoiceChat(server.id),
+    after: ['place in the list'],
+    waited: 'no',
+    limitMs: 60_000,
+    cancel: 'no',
+  },
   { name: 'analytics', run: trackSuccess, waited: 'no', cancel: 'no' },
 ];

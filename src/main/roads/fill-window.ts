@@ -3,6 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { whenWindowSettled } from '../lifecycle/main-window';
 import { sendToRenderer } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
+import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
 import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
 import {
@@ -28,6 +29,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'server list', run: sendServerList, limitMs: PATIENCE_MS },
   { name: 'statuses', run: broadcastAllCachedStatuses, after: ['server list'] },
   { name: 'servers that come into being', run: broadcastRunningCreations, after: ['server list'] },
+  { name: 'tunnels', run: broadcastTunnels },
   { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
   { name: 'properties of the servers', run: readProperties, waited: 'no' },
 ];
@@ -37,6 +39,12 @@ export const serverSteps: readonly Step[] = [
   { name: 'statuses', run: () => initializeAllStatusesOffline(getServerListSnapshot()) },
   // Knows of them at once; a server that starts meanwhile waits for the end of its own.
   { name: 'games of an earlier run', run: cleanServerProcesses, after: ['statuses'] },
+  {
+    name: 'tunnels that lead nowhere',
+    run: closeStrayTunnels,
+    after: ['games of an earlier run'],
+    waited: 'no',
+  },
   { name: 'window before the user', run: whenWindowSettled },
   // The tasks of a server are taken in with its files.
   { name: 'files of the servers', run: followFiles, waited: 'no' },

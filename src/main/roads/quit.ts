@@ -5,6 +5,9 @@ import type { Host, QuitReason } from '../lifecycle/host';
 import { currentMainWindow } from '../lifecycle/main-window';
 import { analyticsService } from '../services/app/analytics';
 import { errorRingBufferService } from '../services/app/failures';
+import { stopTunnelAgent } from '../services/network/agent';
+import { exposuresClosed } from '../services/network/exposure';
+import { tunnelsClosed } from '../services/network/tunnels';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
 import { stopAllServers } from '../services/servers/running';
@@ -43,6 +46,15 @@ export const quitSteps: readonly Step<Quit>[] = [
     { name: 'worlds saved', run: stopAllServers, limitMs: 310_000 },
     unlessInHurry({ name: 'unfinished creations', run: endCreations, limitMs: 20_000, notFor }),
   ),
+  unlessInHurry({
+    name: "tunnels and friends' access off",
+    run: () => Promise.all([tunnelsClosed(), exposuresClosed()]),
+    after: ['games and creations'],
+    limitMs: 5000,
+    notFor,
+  }),
+  // Players hang on it until their games are saved.
+  { name: 'tunnel agent', run: stopTunnelAgent, after: ['games and creations'], limitMs: 3000, notFor },
   {
     name: 'control services',
     run: stopAllMcServers,

@@ -1,10 +1,19 @@
 import type { Step } from '#node/steps';
-import { stageOf } from '#shared/texts/stages';
+import { stageOf, wordStage } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
+import { handleTunnelExposure } from '../services/network/exposure';
+import { placeGeyser } from '../services/network/geyser';
+import { startPublicStatusPollingForServer } from '../services/network/reachability';
+import { openTunnels, serverPortOf } from '../services/network/tunnels';
+import { placeVoiceChat } from '../services/network/voice-chat';
 import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { updateServerInList } from '../services/servers/list';
-import { broadcastPerformanceUpdate, clearLogCacheForServer } from '../services/servers/live';
+import {
+  addLogLineToCache,
+  broadcastPerformanceUpdate,
+  clearLogCacheForServer,
+} from '../services/servers/live';
 import { reconcileResourcePack } from '../services/servers/resource-packs';
 import {
   addFloodgate,
@@ -18,7 +27,6 @@ import {
   launchGame,
   type Run,
   type StartReason,
-  takeGeyserPort,
   takePorts,
   tellStage,
 } from '../services/servers/running';
@@ -79,9 +87,17 @@ export const startServer: readonly Step<Run>[] = [
     notFor: notFor('crash'),
   },
   {
-    name: 'port of Geyser',
-    run: takeGeyserPort,
+    name: 'Geyser',
+    run: placeGeyser,
     // Its configuration is there by now, and names the port of the server.
+    after: ['port', 'folder in line with the record'],
+    limitMs: 10_000,
+    onFailure: 'tells',
+    notFor: notFor('crash'),
+  },
+  {
+    name: 'voice chat',
+    run: placeVoiceChat,
     after: ['port', 'folder in line with the record'],
     limitMs: 10_000,
     onFailure: 'tells',
@@ -116,6 +132,29 @@ export const serverIsOnline: readonly Step<Run>[] = [
   {
     name: 'analytics',
     run: ({ serverId }) => void analyticsService.track('server_start_succeeded', { serverId }),
+  },
+  {
+    // Before this they would lead to whatever listens there.
+    name: 'tunnels on',
+    run: ({ serverId }, signal) =>
+      openTunnels(serverId, signal).catch((error) => {
+        const stage = stageOf('onlyInYourNetwork');
+        addLogLineToCache(serverId, wordStage(stage), stage);
+        throw error;
+      }),
+    waited: 'no',
+    notFor: notFor('creation'),
+  },
+  {
+    // Only a running game can let anybody in.
+    name: "friends' access",
+    run: ({ record }) => handleTunnelExposure(record, serverPortOf(record)),
+    waited: 'no',
+  },
+  {
+    name: 'reachability',
+    run: ({ serverId, signal }) => startPublicStatusPollingForServer(serverId, signal),
+    after: ['tunnels on'],
   },
   {
     name: 'performance',

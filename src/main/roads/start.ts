@@ -13,6 +13,7 @@ import {
   whenWindowSettled,
 } from '../lifecycle/main-window';
 import { registerPageRequests } from '../lifecycle/page-requests';
+import { hearAboutUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
 import { openTray } from '../lifecycle/tray-at-start';
 import { analyticsService } from '../services/app/analytics';
 import { cleanupOldLogs } from '../services/app/app-log';
@@ -26,9 +27,16 @@ import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
 import { registerSystemInfoHandler } from '../services/app/system-info';
 import { registerCatalogueHandlers } from '../services/content/catalogues';
 import { registerCurseForgeHandlers } from '../services/content/curseforge';
-import { registerInstalledContentHandlers } from '../services/content/installed';
+import { finishRemovals, registerInstalledContentHandlers } from '../services/content/installed';
 import { registerJarHandlers } from '../services/content/jars';
 import { registerModpackHandlers } from '../services/content/packs';
+import { registerAgentHandlers, startTunnelAgent } from '../services/network/agent';
+import { registerNetworkDiagnosisHandlers } from '../services/network/diagnosis';
+import { registerGeyserHandlers } from '../services/network/geyser';
+import { registerPlayitPingHandlers } from '../services/network/latency';
+import { registerReachabilityHandlers } from '../services/network/reachability';
+import { registerTunnelHandlers } from '../services/network/tunnels';
+import { registerVoiceChatHandlers } from '../services/network/voice-chat';
 import { registerBackupHandlers } from '../services/servers/backups';
 import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
@@ -64,6 +72,7 @@ const mainWindow = currentMainWindow;
 /** Every family answers its part of what the window asks. One that fails takes no other with it. */
 const handlerFamilies: readonly Step<Host>[] = [
   { name: 'page requests', run: ({ desktop }) => registerPageRequests(desktop) },
+  { name: 'unsaved changes', run: hearAboutUnsavedChanges },
   {
     name: 'requests for preferences',
     run: ({ desktop, quit }) => registerUserPreferencesHandlers({ quit, mainWindow, desktop }),
@@ -106,6 +115,13 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'mods and plugins of servers', run: registerInstalledContentHandlers },
   { name: 'modpacks of the player', run: ({ desktop }) => registerModpackHandlers(desktop) },
   { name: 'new servers', run: () => registerMinecraftHandlers({ road: createServer }) },
+  { name: 'tunnels', run: registerTunnelHandlers },
+  { name: 'distance of tunnel regions', run: registerPlayitPingHandlers },
+  { name: 'state of the network', run: registerNetworkDiagnosisHandlers },
+  { name: 'reachability', run: registerReachabilityHandlers },
+  { name: 'Geyser', run: registerGeyserHandlers },
+  { name: 'voice chat', run: registerVoiceChatHandlers },
+  { name: 'account for tunnels', run: ({ desktop }) => registerAgentHandlers(desktop) },
   { name: 'this computer', run: () => registerSystemInfoHandler() },
 ];
 
@@ -117,6 +133,7 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir), limitMs: 2000 },
   // A start, a move or a removal waits for its own folder.
   { name: 'cut-short folder work', run: settleFolderWork, waited: 'no' },
+  { name: 'cut-short removals of mods', run: finishRemovals, waited: 'no' },
   { name: 'left-over downloads', run: removeDownloads, waited: 'no' },
   ...handlerFamilies,
   { name: 'messages of the page', run: ({ deepLinks }) => listenToPage(deepLinks, fillWindow) },
@@ -129,10 +146,15 @@ export const startSteps: readonly Step<Host>[] = [
   // Until then the machine is the window's.
   { name: 'window before the user', run: whenWindowSettled, after: ['window'] },
   { name: 'servers', run: setServersGoing, waited: 'no' },
+  // It holds its log open.
+  { name: 'tunnel agent', run: startTunnelAgent, after: ['old logs', 'account for tunnels'], waited: 'no' },
   // A desktop may take its time to answer, or have no tray at all.
   {
     name: 'tray',
-    run: (host) => openTray({ ...host, mainWindow, servers: serversForTray }, host),
+    run: (host) => {
+      const quit = () => quitOrAsk(host, mainWindow());
+      return openTray({ ...host, quit, mainWindow, servers: serversForTray }, host);
+    },
     waited: 'no',
   },
   { name: 'end of the system', run: hearSystemEnd },

@@ -1,4 +1,6 @@
 import type { Step } from '#node/steps';
+import { cleanupTunnelExposure } from '../services/network/exposure';
+import { closeTunnels } from '../services/network/tunnels';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
 import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
 import { activeProcesses, clearOnlinePlayersForServer, noteServerEnd } from '../services/servers/live';
@@ -20,6 +22,12 @@ export const beforeServerStops: readonly Step<Run>[] = [
  */
 export const stopServer: readonly Step<Run>[] = [
   { name: 'streams', run: (run) => run.closeStreams() },
+  { name: 'tunnels off', run: ({ serverId }) => closeTunnels(serverId), waited: 'no' },
+  {
+    name: "friends' access off",
+    run: ({ serverId }) => cleanupTunnelExposure(serverId),
+    waited: 'no',
+  },
   { name: 'mark of a running server', run: ({ serverId }) => activeProcesses.delete(serverId) },
   {
     name: 'control service',

@@ -59,6 +59,8 @@ export interface ServiceAddresses {
   readonly serverStatus: string;
   /** Finds out how this network looks from outside. */
   readonly stun: string;
+  /** Where the router of this network describes itself; empty: the network is asked for it. */
+  readonly router: string;
   /** What helps to tell a bad connection from a broken service. */
   readonly network: {
     /** Name servers that answer everybody, the recommended one first with its second address. */
@@ -135,6 +137,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   productApi: '',
   serverStatus: 'https://api.mcstatus.io/v2',
   stun: 'stun:stun.l.google.com:19302',
+  router: '',
   network: {
     resolvers: ['1.1.1.1', '1.0.0.1'],
     otherResolver: '8.8.8.8',

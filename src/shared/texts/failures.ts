@@ -1,5 +1,7 @@
+import { NETWORK_FAILURES } from './network-failures';
 import type { Phrase } from './phrase';
 import { RESOURCE_PACK_FAILURES } from './resource-pack-failures';
+import { TUNNEL_FAILURES } from './tunnel-failures';
 
 /**
  * Why something did not work, as the player reads it: what is wrong, and what to do about it. The other languages
@@ -28,6 +30,13 @@ export const FAILURES = {
   serverNameTaken: 'A server with this name already exists.',
   serverListUnreadable:
     'The server list cannot be read: {{detail}}. Close other programs that have it open, and try again.',
+  listBackupNotThere: 'Backup file not found',
+  listBackupInvalid: 'Backup file contains invalid data',
+  listBackupEmpty: 'Backup file is empty',
+  listBackupWithoutFolders: 'No servers found with valid paths',
+  listBackupsMissing: 'No valid backup files found',
+  listBackupNotRead: 'Preview failed: {{detail}}',
+  listNotRecovered: 'Recovery failed: {{detail}}',
   serverFoldersLeft:
     'The server is off the list, but these folders could not be deleted: {{folders}}. Close what uses them, then delete them yourself.',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
@@ -90,6 +99,12 @@ export const FAILURES = {
     'Port {{taken}} is already in use, so {{server}} now runs on port {{port}}. Tell those who join by its address.',
   bedrockPortMoved:
     'Port {{taken}} is already in use, so Bedrock players now join {{server}} on port {{port}}. Tell them.',
+  voiceChatPortMoved:
+    'Port {{taken}} is already in use, so the voice chat of {{server}} now runs on port {{port}}. If you have opened the port in your router, open the new one there.',
+  voiceChatWithoutTunnel:
+    'The voice chat of {{server}} has no tunnel: your account has all {{allowed}} that it may have. Players in your network can talk. Delete a tunnel to give it one.',
+  noCompatibleBuild: 'No compatible {{name}} build found for {{version}} ({{loader}})',
+  voiceChatWithoutAddress: 'Missing voice_host (tunnel address not ready yet)',
   serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',
   serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',
   driveReadOnly:
@@ -104,6 +119,11 @@ export const FAILURES = {
     'The game vendor makes Bedrock servers for Windows and Linux only. Choose a Paper server with Geyser: Bedrock players can join that one too.',
   geyserUnavailable:
     'Bedrock players need {{project}}, and its makers could not be asked for it. Check your internet connection, or try again later.',
+  geyserNotForType: 'Unsupported server type for Geyser config patch: {{type}}',
+  geyserMissing:
+    '{{server}} has no Geyser yet, so there is nothing to correct. Add Geyser in its mods or plugins.',
+  geyserConfigUnreadable:
+    "Geyser's settings in {{file}} cannot be read: look at line {{line}}. Correct the file, or delete it to get a new one.",
   geyserNeedsNewerGame:
     'Bedrock players cannot join a server for Minecraft {{version}}: Geyser needs {{oldest}} or newer. Choose a newer version, or leave Geyser out.',
   packDamaged:
@@ -202,7 +222,9 @@ export const FAILURES = {
   logRefusedForSize: 'Log file exceeds maximum allowed size of 25 MB.',
   logNotShared: 'Upload failed: {{detail}}',
   logServiceNotSetUp: 'This application has no service that shows shared logs.',
+  ...NETWORK_FAILURES,
   ...RESOURCE_PACK_FAILURES,
+  ...TUNNEL_FAILURES,
 } as const;
 
 export type Failure = Phrase<typeof FAILURES>;

@@ -9,11 +9,15 @@ export const STAGES = {
   preparingFiles: 'Preparing server files',
   startingMinecraft: 'Starting Minecraft server',
   minecraftReady: 'Minecraft server is ready',
+  settingUpTunnel: 'Setting up Playit.gg tunnel',
+  restartingForTunnels: 'Restarting the server once, so that everybody finds it',
 
   // The start of a server
   startingServer: 'Starting server',
   preparingSpawnArea: 'Preparing spawn area',
   endingLeftoverGame: 'This server still runs from before. It saves and ends first.',
+  onlyInYourNetwork:
+    'Only players in your network can join: the tunnel could not be opened. VezorIvarive keeps trying.',
 
   // The folder of a new server
   beginningPreparation: 'Starting server preparation',

@@ -17,10 +17,18 @@ export interface InstalledJar {
   readonly sha512: string;
 }
 
+/** What is being done to a jar: a build takes its place or, without one, it goes. */
+export interface JarChange {
+  readonly path: string;
+  readonly jar?: InstalledJar;
+}
+
 /** What a server folder tells of the jars in it that its user has not put there. */
 export interface ContentRecord {
   readonly version: 1;
   readonly jars: readonly InstalledJar[];
+  /** Noted before each change. What is left of a service that was killed in the middle is settled by the next one. */
+  readonly changing?: readonly JarChange[];
 }
 
 /** A mod or plugin that a server wants, that its folder has not, and that could not be fetched. */

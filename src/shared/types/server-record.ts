@@ -122,6 +122,8 @@ export interface StoredServer {
 
   readonly selectedPlugins?: readonly SelectedPlugin[];
   readonly required_mods?: readonly RequiredModRow[];
+  /** Jars whose rows the user has removed, until they are deleted. */
+  readonly removedJars?: readonly string[];
   /** What was chosen for a shared server that was set up on this machine, as the wizard stores it. */
   readonly additionalMods?: readonly Readonly<Record<string, unknown>>[];
   readonly curseForgeAdditionalMods?: readonly Readonly<Record<string, unknown>>[];

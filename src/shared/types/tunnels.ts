@@ -1,3 +1,5 @@
+import type { Failure } from '../texts/failures';
+
 /** What a tunnel carries. */
 export type TunnelType =
   | 'minecraft-java'
@@ -50,6 +52,8 @@ export interface TunnelGlobalMeta {
   readonly accountStatus?: string;
   readonly agentType?: string;
   readonly connectionState?: 'online' | 'reconnecting' | 'offline';
+  /** Why this computer's agent does not run. */
+  readonly agentFailure?: Failure;
   /** The account may choose the regions of its tunnels. */
   readonly hasPremium?: boolean;
   readonly tcpAlloc?: TunnelAllowance;
@@ -60,3 +64,16 @@ export interface TunnelsSnapshot {
   readonly tunnels: readonly TunnelInfo[];
   readonly meta: TunnelGlobalMeta;
 }
+
+/**
+ * The tunnels that the user has picked for a new server: none at all, one for everything, or one for each kind of
+ * player, where null stands for a new one.
+ */
+export type TunnelSelection =
+  | 'NONE'
+  | (string & {})
+  | {
+      readonly javaTunnelId?: string | null;
+      readonly bedrockTunnelId?: string | null;
+      readonly startWithoutTunnel?: boolean;
+    };

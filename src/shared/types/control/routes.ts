@@ -12,6 +12,7 @@ import type { PlayerRoutes } from './players';
 import type { PathParams } from './route';
 import type { ServiceRoutes } from './service';
 import type { SyncRoutes } from './sync';
+import type { VoiceChatRoutes } from './voice-chat';
 
 /*
  * The types of everything that the host and a control service say to each other. Each family writes its routes in a
@@ -30,7 +31,8 @@ export interface ControlRoutes
     PerformanceRoutes,
     PlayerRoutes,
     ServiceRoutes,
-    SyncRoutes {}
+    SyncRoutes,
+    VoiceChatRoutes {}
 
 /** What the service tells by itself: over a WebSocket, or of a job as an event stream. */
 export interface ControlStreams extends ConsoleStreams, JobStreams, PerformanceStreams {}

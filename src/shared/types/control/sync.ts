@@ -58,6 +58,8 @@ export interface SyncConfigRequest extends PropertyFields {
   readonly vezorivariveContentEnabled?: boolean;
   /** False leaves everything of Geyser to the user. */
   readonly manageGeyser?: boolean;
+  /** False leaves Geyser's configuration alone, and still keeps Geyser up to date. */
+  readonly manageGeyserConfig?: boolean;
   /** Asks for the settings alone: no program is looked at. */
   readonly propsOnly?: boolean;
 }

@@ -16,9 +16,9 @@ test('the channel table and the lists of the generic calls are complete, without
   expect(sizes).toEqual([
     ['IPC_CHANNELS', 346, 346],
     ['INVOKE_LIST', 269, 269],
-    ['ON_LIST', 66, 66],
+    ['ON_LIST', 67, 67],
     ['REMOVE_ALL_LIST', 33, 33],
-    ['SEND_LIST', 20, 20],
+    ['SEND_LIST', 22, 22],
   ]);
 });
 

@@ -20,6 +20,7 @@ import type {
   ReachabilityRequests,
 } from '../contract/network/reachability';
 import type { TunnelEvents, TunnelRequests } from '../contract/network/tunnels';
+import type { VoiceChatRequests } from '../contract/network/voice-chat';
 import type { AccountEvents, AccountMessages, AccountRequests } from '../contract/online/account';
 import type {
   BackendDataEvents,
@@ -75,6 +76,7 @@ interface RequestsByKey
     SystemInfoRequests,
     TaskRequests,
     TunnelRequests,
+    VoiceChatRequests,
     WorldRequests {}
 interface EventsByKey
   extends AccountEvents,

@@ -45,6 +45,8 @@ export interface HostCorePlainEvents {
   MAIN_REQUEST_SHOW: [];
   MAIN_WINDOW_SHOWN: [];
   SHOW_CLOSE_BEHAVIOR_DIALOG: [];
+  /** The user wants to quit while the page holds unsaved changes; QUIT_DECIDED goes on with it. */
+  ASK_BEFORE_QUIT: [];
   /** The user picked a server in the tray's menu; the window is shown already. */
   NAVIGATE_TO_SERVER: [target: { readonly serverId: string }];
 }
@@ -57,4 +59,7 @@ export interface HostCorePlainMessages {
   GLOBAL_LISTENERS_READY: [];
   RENDERER_OK_TO_SHOW: [];
   TRAY_UPDATE_REQUESTED: [];
+  /** Whether the page holds changes that are lost with it. */
+  UNSAVED_CHANGES: [exist: boolean];
+  QUIT_DECIDED: [];
 }

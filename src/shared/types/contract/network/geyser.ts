@@ -1,4 +1,5 @@
 import type { Failure } from '../../../texts/failures';
+import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
 export type GeyserConfigIssue =
@@ -29,6 +30,11 @@ interface Refused {
 }
 
 export interface GeyserConfigRequests {
+  /** Adds Geyser with Floodgate and all that they need to a server that takes them: to one with mods, too. */
+  SETUP_PAPER_GEYSER: Request<
+    [{ readonly serverId: string }],
+    PlainResult<{ readonly warnings: readonly Failure[] }>
+  >;
   CHECK_GEYSER_CONFIG_HEALTH: Request<
     [{ readonly serverId: string }],
     Refused & {

@@ -76,6 +76,7 @@ export interface TunnelRegionResult {
   readonly tunnelId: string;
   readonly success: boolean;
   readonly error?: string;
+  readonly failure?: Failure;
 }
 
 export interface TunnelRequests {
@@ -108,7 +109,8 @@ export interface TunnelRequests {
     ],
     TunnelChange
   >;
-  LINK_PLAYIT_ACCOUNT: Request<[{ readonly accountSetupCode: string }], AccountLink>;
+  /** Without a code the user accepts this computer on the service's site, which opens in the browser. */
+  LINK_PLAYIT_ACCOUNT: Request<[{ readonly accountSetupCode?: string }], AccountLink>;
   LINK_AGENT_TO_VEZORIVARIVE: Request<[{ readonly agentSecretKey: string }], KeyInstallation>;
   UNLINK_PLAYIT_ACCOUNT: Request<[], AccountUnlink>;
   GET_PLAYIT_STATUS_FEED: Request<[], PlainResult<{ readonly data: unknown }>>;

@@ -1,6 +1,7 @@
 import type { Failure } from '../../../texts/failures';
 import type { Stage } from '../../../texts/stages';
-import type { Result } from '../../result';
+import type { PlainResult, Result } from '../../result';
+import type { TunnelSelection } from '../../tunnels';
 import type { WizardConfig } from '../../wizard-config';
 import type { Request } from '../request';
 
@@ -39,7 +40,12 @@ export interface CompactWizardRequest {
   /** Made by the window, which follows the creation under it. The server keeps it. */
   readonly serverId: string;
   readonly config: WizardConfig;
+  /** New tunnels when nothing is said. */
+  readonly tunnelSelection?: TunnelSelection;
 }
+
+export type TunnelRetry = CompactWizardRequest;
+export type TunnelRetryAnswer = PlainResult<Pick<WizardCreationPipelineResult, 'tunnelFailure'>>;
 
 /** A new server that runs and stands in the list. */
 export interface WizardCreationPipelineResult {
@@ -49,6 +55,8 @@ export interface WizardCreationPipelineResult {
   /** Whether that Java had to be fetched first. */
   readonly javaDownloaded: boolean;
   readonly startedPid?: number;
+  /** Why not everybody can join: the server plays in the user's own network. */
+  readonly tunnelFailure?: Failure;
 }
 
 export interface CreationRequests {
@@ -57,6 +65,8 @@ export interface CreationRequests {
     [request: CompactWizardRequest],
     Result<WizardCreationPipelineResult>
   >;
+  /** Tries once more to give a finished server the tunnels that it could not have. */
+  WIZARD_RETRY_TUNNEL_PROVISION: Request<[TunnelRetry], TunnelRetryAnswer>;
   /**
    * The first port from the preferred one on where nobody listens. The kind of the tunnel that will lead there says
    * whether that is over TCP or UDP; without one, the port is free for both.

@@ -18,8 +18,14 @@ export interface ServerListBackup {
 
 /** What a copy of the list holds, with a sentence that says so, or why it cannot be used. */
 export type ServerListBackupAnswer =
-  | { readonly success: true; readonly message: string; readonly servers: Servers }
-  | { readonly success: false; readonly message: string };
+  | {
+      readonly success: true;
+      readonly message: string;
+      readonly servers: Servers;
+      /** How many were left out, since their folders no longer exist. */
+      readonly missing: number;
+    }
+  | { readonly success: false; readonly message: string; readonly failure: Failure };
 
 /** The server is off the list; folders that could not be deleted are named. */
 export type RemovalAnswer = PlainResult<{ readonly leftFolders?: readonly string[] }>;
@@ -47,7 +53,7 @@ export interface ServerRuntimeRequests {
   GET_AVAILABLE_BACKUPS: Request<[], readonly ServerListBackup[]>;
   PREVIEW_BACKUP_CONTENT: Request<[path: string], ServerListBackupAnswer>;
   RECOVER_FROM_SPECIFIC_BACKUP: Request<[path: string], ServerListBackupAnswer>;
-  RECOVER_SERVERS_FROM_BACKUP: Request<[], { readonly success: boolean; readonly message: string }>;
+  RECOVER_SERVERS_FROM_BACKUP: Request<[], ServerListBackupAnswer>;
 
   /** Whether servers can be made under a folder: it is no forbidden one, and there are rights and room. */
   VALIDATE_SERVER_DIRECTORY_PATH: Request<

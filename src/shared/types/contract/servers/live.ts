@@ -7,6 +7,9 @@ import type { Request } from '../request';
 /** Java and Bedrock players come over different protocols and ports. */
 export type GameProtocol = 'java' | 'bedrock';
 
+/** What a line of the application's own in a console tells, for the window to put into words. */
+export type ConsolePhrase = Stage | { readonly failure: Failure };
+
 /** How a server came to be offline. */
 export interface ServerEnd {
   /** "failed": it never was ready for players. */
@@ -73,8 +76,8 @@ export interface ServerLiveRequests {
       readonly success: boolean;
       readonly error?: string;
       readonly content: readonly string[];
-      /** The lines among them that tell what a start does, for the window to put into words. */
-      readonly phrases?: Readonly<Record<string, Stage>>;
+      /** What the lines of the application's own among them tell. */
+      readonly phrases?: Readonly<Record<string, ConsolePhrase>>;
     }
   >;
   REFRESH_ONLINE_PLAYERS: Request<[serverId: string], OnlinePlayersAnswer>;
@@ -98,7 +101,7 @@ export interface ServerLiveEvents {
   SERVER_STATUS_STORE_UPDATE: [status: LiveStatus];
   SERVER_CONSOLE_OUTPUT: [
     output: { readonly serverId: string } & (
-      | { readonly message: string; readonly phrase?: Stage }
+      | { readonly message: string; readonly phrase?: ConsolePhrase }
       | { readonly cleared: true }
     ),
   ];

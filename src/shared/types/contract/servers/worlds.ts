@@ -20,6 +20,8 @@ export interface AcceptedWorld {
   readonly worldPath: string;
   readonly worldName: string;
   readonly minecraftVersion?: string;
+  /** What is only linked to a place outside of the world, and is not copied with it. */
+  readonly partsElsewhere?: readonly string[];
 }
 
 export type WorldImportResult =

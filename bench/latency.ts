@@ -1,0 +1,47 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
+import { writeServicesFile } from '../sandbox/services-file';
+import { latency } from '../sandbox/stand-ins/latency';
+import { testAllPlayitRegions } from '../src/main/services/network/latency';
+import type { Figure } from './figure';
+
+/** A place is asked for a second. */
+const BURST_MS = 1000;
+const AT_ONCE = 3;
+
+export async function benchLatency(): Promise<readonly Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
+  const places = latency();
+  await places.start();
+  PING_TARGET_IDS.forEach((id, index) => {
+    places.state.distances[id] = 5 + 4 * index;
+  });
+  process.env.VEZORIVARIVE_SERVICES = join(folder, 'services.json');
+  writeServicesFile([places], process.env.VEZORIVARIVE_SERVICES);
+  const begun = performance.now();
+  const results = await testAllPlayitRegions(() => {}, 'bench');
+  const took = performance.now() - begun;
+  await places.stop();
+  delete process.env.VEZORIVARIVE_SERVICES;
+  rmSync(folder, { recursive: true });
+  const count = Object.values(results).filter(({ error }) => !error).length;
+  const yardstickValue = Math.ceil(PING_TARGET_IDS.length / AT_ONCE) * BURST_MS;
+  return [
+    {
+      name: `To measure the way to ${count} places of the tunnel service`,
+      value: took,
+      unit: 'ms',
+      yardstick: 'the bursts alone',
+      yardstickValue,
+      limit: 1.25 * yardstickValue,
+    },
+    {
+      name: 'Places that are measured at one time',
+      value: places.state.mostAtOnce,
+      unit: '',
+      limit: AT_ONCE,
+    },
+  ];
+}

@@ -1,0 +1,103 @@
+import type { Page } from 'playwright-core';
+import { StandIn } from '../sandbox/frame';
+import { fabric } from '../sandbox/stand-ins/loaders';
+import { TestUser } from '../tests/application';
+import { OutsideWorld } from '../tests/outside-world';
+import { type Figure, median } from './figure';
+import { frameTime } from './frames';
+
+const FOUND = 2000;
+const RUNS = 3;
+
+/** A catalogue in which everything is found by any search. */
+function largeCatalogue(): StandIn {
+  const hitOf = (number: number) => ({
+    project_id: `Mod${number}`,
+    slug: `mod-${number}`,
+    title: `Mod ${number}`,
+    description: 'Adds lamps for every path, and doors that close by themselves when the sun goes down. '.repeat(2),
+    author: 'lampmaker',
+    project_type: 'mod',
+    downloads: FOUND - number,
+    categories: ['utility', 'fabric'],
+    versions: ['1.21.1'],
+    icon_url: null,
+  });
+  const versionOf = (project_id: string) => ({
+    id: `${project_id}V1`,
+    project_id,
+    name: '1.0',
+    version_number: '1.0',
+    version_type: 'release',
+    date_published: '2025-05-01T12:00:00Z',
+    game_versions: ['1.20.1', '1.21.1', '1.21.4'],
+    loaders: ['fabric', 'quilt'],
+    dependencies: [],
+    files: [{ url: 'http://127.0.0.1/none.jar', filename: 'none.jar', primary: true, size: 1, hashes: {} }],
+  });
+  return new StandIn(
+    'large catalogue',
+    {
+      'GET /v2/search': ({ query }) => {
+        const [offset, limit] = [Number(query.get('offset')), Number(query.get('limit'))];
+        const hits = Array.from({ length: Math.min(limit, FOUND - offset) }, (_, index) =>
+          hitOf(offset + index),
+        );
+        return { json: { hits, offset, limit, total_hits: FOUND } };
+      },
+      'GET /v2/project/:id/version': (_request, { id = '' }) => ({ json: [versionOf(id)] }),
+    },
+    (url) => ({ modrinth: url }),
+  );
+}
+
+/** Goes through every page that the search offers, each to its end, as a hand in a hurry does, and back to the first. */
+async function leafThrough(page: Page): Promise<void> {
+  const client = await page.context().newCDPSession(page);
+  const next = page.getByRole('button', { name: 'Go to next page' });
+  for (;;) {
+    await client.send('Input.synthesizeScrollGesture', { x: 400, y: 300, yDistance: -1200, speed: 6000 });
+    if (await next.isDisabled()) break;
+    await next.click();
+  }
+  await page.getByRole('button', { name: '1', exact: true }).click();
+}
+
+export async function benchSearch(): Promise<readonly Figure[]> {
+  const user = new TestUser();
+  const world = await OutsideWorld.start(user, [fabric(), largeCatalogue()]);
+  try {
+    const { application, page } = await user.open({ env: world.env });
+    await page.setViewportSize({ width: 800, height: 600 }); // where each page has to be scrolled
+    const button = (name: string) => page.getByRole('button', { name, exact: true });
+    await button('Custom Server Setup').click();
+    await page.getByRole('radio', { checked: true }).focus();
+    const wanted = page.getByRole('radio', { name: /^Fabric/ });
+    while (!(await wanted.isChecked())) await page.keyboard.press('ArrowRight');
+    await button('Next').click();
+    await button('Add mods').click();
+    await button('Mod 0').waitFor();
+
+    await leafThrough(page); // the first time, the pages are fetched
+    const [idle, leafing]: [number[], number[]] = [[], []];
+    for (let run = 0; run < RUNS; run++) {
+      idle.push(await frameTime(page, () => page.waitForTimeout(2000)));
+      leafing.push(await frameTime(page, () => leafThrough(page)));
+    }
+    application.process.kill('SIGTERM'); // it ends what was started
+    await application.exited;
+    return [
+      {
+        name: `A frame while the pages of ${FOUND} found mods scroll by`,
+        value: median(leafing),
+        unit: 'ms',
+        yardstick: 'while nothing moves',
+        yardstickValue: median(idle),
+        limit: 17,
+      },
+    ];
+  } finally {
+    await user.leave();
+    await world.stop();
+  }
+}

@@ -1,0 +1,100 @@
+-- People. Everybody sees a profile; only its owner changes it.
+
+-- A table shows nothing until a migration says to whom.
+alter default privileges in schema public revoke all on tables from anon, authenticated;
+
+-- Helpers of the row rules. Some of them look past the rules of the tables that they read, so they stay out of the
+-- schema that is open to requests.
+create schema rules;
+grant usage on schema rules to anon, authenticated, service_role;
+
+-- Writers may bring the time of their change with them. Without one, it is now.
+create function rules.stamp_update() returns trigger
+language plpgsql set search_path = ''
+as $$
+begin
+  if new.updated_at is not distinct from old.updated_at then
+    new.updated_at := now();
+  end if;
+  return new;
+end
+$$;
+
+create table public.users (
+  id uuid primary key references auth.users (id) on delete cascade,
+  username text check (username <> ''),
+  -- Held in the row itself, so that looking at a profile tells no third party.
+  profile_icon text check (profile_icon like 'data:image/%' and length(profile_icon) <= 200000),
+  status text not null default 'offline' check (status in ('online', 'offline')),
+  equipped_variants jsonb,
+  mojang_uuid text,
+  mojang_xuid text,
+  updated_at timestamptz not null default now(),
+  deleted_at timestamptz
+);
+create unique index users_username_key on public.users (lower(username));
+
+alter table public.users enable row level security;
+grant select on public.users to anon, authenticated;
+grant update (username, profile_icon, status, equipped_variants, mojang_uuid, mojang_xuid, updated_at)
+  on public.users to authenticated;
+create policy "profiles are public" on public.users for select using (true);
+create policy "one's own profile" on public.users for update to authenticated
+  using (id = (select auth.uid()));
+
+-- The web interface checks whose a Minecraft account is before it writes it here. Users can only take theirs away.
+create function rules.guard_minecraft_identity() returns trigger
+language plpgsql set search_path = ''
+as $$
+begin
+  if current_user = 'authenticated' and (
+    (new.mojang_uuid is not null and new.mojang_uuid is distinct from old.mojang_uuid)
+    or (new.mojang_xuid is not null and new.mojang_xuid is distinct from old.mojang_xuid)
+  ) then
+    raise exception 'A Minecraft account is linked through the web interface' using errcode = '42501';
+  end if;
+  return new;
+end
+$$;
+create trigger guard_minecraft_identity before update on public.users
+  for each row execute function rules.guard_minecraft_identity();
+create trigger stamp_update before update on public.users
+  for each row execute function rules.stamp_update();
+
+-- What nobody else sees of an account.
+create table public.users_private (
+  id uuid primary key references public.users (id) on delete cascade,
+  pinned_servers text[] default '{}',
+  notifications boolean not null default true,
+  marketing_emails boolean not null default false
+);
+alter table public.users_private enable row level security;
+grant select, update (pinned_servers) on public.users_private to authenticated;
+create policy "one's own" on public.users_private to authenticated using (id = (select auth.uid()));
+
+-- Whoever signs in for the first time gets both rows.
+create function rules.welcome_user() returns trigger
+language plpgsql security definer set search_path = ''
+as $$
+begin
+  insert into public.users (id) values (new.id);
+  insert into public.users_private (id) values (new.id);
+  return new;
+end
+$$;
+create trigger welcome_user after insert on auth.users
+  for each row execute function rules.welcome_user();
+
+-- The computers on which an account is signed in, and when each was last heard of.
+create table public.user_instances (
+  user_id uuid references public.users (id) on delete cascade,
+  install_id text,
+  last_seen timestamptz not null default now(),
+  -- The servers that run there.
+  server_ids uuid[] not null default '{}',
+  primary key (user_id, install_id)
+);
+alter table public.user_instances enable row level security;
+grant select on public.user_instances to authenticated;
+create policy "one's own" on public.user_instances for select to authenticated
+  using (user_id = (select auth.uid()));

@@ -1,0 +1,30 @@
+import { connect } from 'node:net';
+import { StandIn } from '../frame';
+
+const isListening = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const socket = connect(port, '127.0.0.1');
+    socket.once('connect', () => resolve(true)).once('error', () => resolve(false));
+    socket.once('connect', () => socket.destroy());
+  });
+
+/**
+ * Looks whether an address leads to a server. As the real service, it finds no Bedrock server that speaks what today's
+ * games speak, unless a test says that it does.
+ */
+export function serverStatus() {
+  const state = { findsBedrock: false, holdsMs: 60_000 };
+  const standIn = new StandIn(
+    'server-status',
+    {
+      'GET /status/:protocol/:address': async (_request, { protocol, address = '' }) => {
+        const port = Number(/:(\d+)$/.exec(address)?.[1]);
+        if (!port) return { status: 400, body: 'Invalid address value' };
+        const online = protocol === 'java' ? await isListening(port) : state.findsBedrock;
+        return { json: { online, port, expires_at: Date.now() + state.holdsMs } };
+      },
+    },
+    (url) => ({ serverStatus: url }),
+  );
+  return Object.assign(standIn, { state });
+}

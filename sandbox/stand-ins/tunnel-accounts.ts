@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+
+/** Guests and free accounts have neither regions nor the kinds of tunnel that cost money. */
+export type Plan = 'guest' | 'free' | 'premium';
+export type PortType = 'tcp' | 'udp' | 'both';
+
+export interface SandboxTunnel {
+  readonly id: string;
+  name: string | null;
+  readonly kind: string;
+  readonly portType: PortType;
+  localPort: number;
+  enabled: boolean;
+  region: string;
+  /** On 127.0.0.1, where the stand-in agent listens for it. */
+  port: number;
+  /** How often somebody has to ask until it has its address. */
+  pollsLeft: number;
+  readonly netherNetToken: string | null;
+  move?: { readonly target: string; pollsLeft: number; failure?: string };
+  disabledReason?: string | null;
+  expires?: { readonly disable_at?: string | null; readonly remove_at?: string | null } | null;
+}
+
+export interface SandboxAccount {
+  readonly agentId: string;
+  readonly plan: Plan;
+  readonly tunnels: SandboxTunnel[];
+  readonly allowed: { tcp: number; udp: number };
+  /** An agent has connected with the key; before that, no tunnel can be made. */
+  hasConnected: boolean;
+  routing?: unknown;
+}
+
+const PLAN_IN_KEY = /^sandbox-(guest|free|premium)-/;
+const FIRST_PORT = 21000;
+let nextPort = FIRST_PORT + (process.pid % 8000);
+
+async function isFree(port: number): Promise<boolean> {
+  const server = createServer();
+  const socket = createSocket('udp4');
+  try {
+    await Promise.all([
+      once(server.listen(port, '127.0.0.1'), 'listening'),
+      once(socket.bind(port, '127.0.0.1'), 'listening'),
+    ]);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    server.close();
+    socket.close();
+  }
+}
+
+/** Below the range from which the system gives out ports by itself, so that it stays free until the agent listens. */
+export async function freePort(): Promise<number> {
+  do nextPort = nextPort >= 32000 ? FIRST_PORT : nextPort + 1;
+  while (!(await isFree(nextPort)));
+  return nextPort;
+}
+
+/** What the service remembers. A key says its plan, so that one from an earlier run is known as well. */
+export class TunnelAccounts {
+  readonly #accounts = new Map<string, SandboxAccount>();
+  readonly #revoked = new Set<string>();
+
+  /** Makes an agent with a new key. */
+  issueKey(plan: Plan): string {
+    const key = `sandbox-${plan}-${randomUUID()}`;
+    this.#accounts.set(key, newAccount(plan, false));
+    return key;
+  }
+
+  /** As if the agent had been deleted on the service's site. */
+  revoke(key: string): void {
+    this.#revoked.add(key);
+  }
+
+  of(key: string): SandboxAccount | undefined {
+    const plan = PLAN_IN_KEY.exec(key)?.[1] as Plan | undefined;
+    if (!plan || this.#revoked.has(key)) return undefined;
+    const account = this.#accounts.get(key) ?? newAccount(plan, true);
+    this.#accounts.set(key, account);
+    removeExpired(account);
+    return account;
+  }
+}
+
+const newAccount = (plan: Plan, hasConnected: boolean): SandboxAccount => ({
+  agentId: randomUUID(),
+  plan,
+  tunnels: [],
+  allowed: { tcp: 4, udp: 4 },
+  hasConnected,
+});
+
+const isPast = (time: string | null | undefined) => Boolean(time) && Date.parse(time ?? '') <= Date.now();
+
+function removeExpired({ tunnels }: SandboxAccount): void {
+  for (const tunnel of [...tunnels]) {
+    if (isPast(tunnel.expires?.remove_at)) tunnels.splice(tunnels.indexOf(tunnel), 1);
+    else if (isPast(tunnel.expires?.disable_at)) tunnel.disabledReason ??= 'expired';
+  }
+}
+
+export const claimed = ({ tunnels }: SandboxAccount, protocol: 'tcp' | 'udp') =>
+  tunnels.filter(({ portType }) => portType === protocol || portType === 'both').length;
+
+/** Somebody asked after the tunnel: what it waits for comes nearer. */
+export async function advance(tunnel: SandboxTunnel): Promise<void> {
+  if (tunnel.pollsLeft > 0) tunnel.pollsLeft--;
+  const { move } = tunnel;
+  if (!move || move.failure || move.pollsLeft-- > 0) return;
+  tunnel.region = move.target;
+  tunnel.port = await freePort();
+  tunnel.move = undefined;
+}

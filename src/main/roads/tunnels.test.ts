@@ -1,0 +1,80 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import type { SandboxAccount } from '../../../sandbox/stand-ins/tunnel-accounts';
+import { tunnelService } from '../../../sandbox/stand-ins/tunnel-service';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const [service, probes] = [tunnelService(), connectivity()];
+let stage: Awaited<ReturnType<typeof stageServers>>;
+let tunnels: typeof import('../services/network/tunnels');
+let account: SandboxAccount;
+let tunnelId: string;
+
+beforeAll(async () => {
+  await Promise.all([service.start(), probes.start()]);
+  stage = await stageServers();
+  const file = join(stage.folder, 'services.json');
+  writeServicesFile([service, probes], file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  tunnels = await import('../services/network/tunnels');
+  const { playitApiService } = await import('../services/network/tunnel-service');
+  const key = service.issueKey('free');
+  account = service.account(key);
+  account.hasConnected = true;
+  playitApiService.setAgentKey(key);
+  tunnels.setAgentId(account.agentId);
+  const created = await tunnels.createAndPollForTunnelDetails({
+    tunnelType: 'minecraft-java',
+    localPort: 1,
+  });
+  if (!created.success) throw new Error(created.message);
+  tunnelId = created.data.tunnelId;
+  await tunnels.switchTunnel(tunnelId, false);
+});
+beforeEach(() => service.behave());
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all([service.stop(), probes.stop()]);
+});
+
+const portOf = (id: string) =>
+  Number(/server-port=(\d+)/.exec(readFileSync(join(stage.folder, id, 'server.properties'), 'utf8'))?.[1]);
+
+it('everybody can join while a server runs, and nobody meets what listens there after it', async () => {
+  const { startExistingServer, stopExistingServer } = stage.runtime;
+  await stage.addServer('open', { tunnels: [{ tunnelId, mainJava: true }] });
+  expect(await startExistingServer('open')).toEqual({ success: true });
+  const port = portOf('open');
+  await vi.waitFor(() => expect(account.tunnels).toMatchObject([{ enabled: true, localPort: port }]));
+
+  // The service is not heard of when the server ends: its port stays away from others.
+  service.behave({ refuse: 'connection' });
+  await stopExistingServer('open', { waitForFullState: true });
+  await stage.addServer('stranger', {}, { properties: { 'server-port': port } });
+  expect(await startExistingServer('stranger')).toMatchObject({ warnings: [{ code: 'portMoved' }] });
+  expect(portOf('stranger')).not.toBe(port);
+  service.behave();
+  await vi.waitFor(() => expect(account.tunnels).toMatchObject([{ enabled: false }]), { timeout: 15_000 });
+  await stopExistingServer('stranger', { waitForFullState: true });
+});
+
+it('a silent tunnel service holds up neither start nor stop, and the tunnel opens once it is back', async () => {
+  const { startExistingServer, stopExistingServer, getLogCacheForServer } = stage.runtime;
+  service.behave({ refuse: 503 });
+  expect(await startExistingServer('open')).toEqual({ success: true });
+  await vi.waitFor(() =>
+    expect(getLogCacheForServer('open').join('\n')).toContain('Only players in your network can join'),
+  );
+  service.behave();
+  await vi.waitFor(() => expect(account.tunnels).toMatchObject([{ enabled: true }]), { timeout: 15_000 });
+
+  service.behave({ delayMs: 11_000 });
+  const stopping = performance.now();
+  await stopExistingServer('open', { waitForFullState: true });
+  expect(performance.now() - stopping).toBeLessThan(10_000);
+});

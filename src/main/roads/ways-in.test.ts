@@ -1,0 +1,49 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { backend } from '../../../sandbox/stand-ins/backend';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { router } from '../../../sandbox/stand-ins/router';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+const [home, cloud, probes] = [router(), backend(), connectivity()];
+let stage: Awaited<ReturnType<typeof stageServers>>;
+
+beforeAll(async () => {
+  const standIns = [home, cloud, probes];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  stage = await stageServers();
+  const file = join(stage.folder, 'services.json');
+  writeServicesFile(standIns, file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  cloud.tables['friends'] = [{}];
+  const { backendClient } = await import('../services/online/backend');
+  const client = await backendClient();
+  await client?.auth.signInWithPassword({ email: 'mara@example.org', password: 'secret' });
+});
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all([home, cloud, probes].map((standIn) => standIn.stop()));
+});
+
+it('a server is open to friends, and says whether others can come in, exactly while it runs', async () => {
+  const { upsertTunnel, serverPortOf } = await import('../services/network/tunnels');
+  const tunnels = [{ tunnelId: 'way', mainJava: true }];
+  await stage.addServer('cove', { tunnels, supabaseLocalServerId: 'cloud-cove' });
+  expect(await stage.runtime.startExistingServer('cove')).toMatchObject({ success: true });
+  const server = await stage.list.getServerRecord('cove');
+  if (!server) throw new Error('The server is gone');
+  const port = serverPortOf(server);
+  const tunnelType = 'minecraft-java';
+  const address = { ipv4: '127.0.0.1', portStart: port, localPort: port };
+  upsertTunnel({ tunnelId: 'way', status: 'enabled', tunnelType, ...address });
+
+  const reachability = () => stage.runtime.getCachedServerStatus('cove')?.reachability;
+  await vi.waitFor(() => expect(reachability()).toMatchObject({ java: true }), 15_000);
+  await vi.waitFor(() => expect([...home.state.open.keys()]).toEqual([`TCP ${port}`]), 15_000);
+
+  await stage.runtime.stopExistingServer('cove', { waitForFullState: true });
+  expect(reachability()).toEqual({});
+  await vi.waitFor(() => expect(home.state.open.size).toBe(0), 5000);
+  await vi.waitFor(() => expect(cloud.requests.at(-1)?.method).toBe('DELETE'), 5000);
+}, 60_000);

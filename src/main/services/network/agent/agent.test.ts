@@ -1,0 +1,278 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { latency } from '../../../../../sandbox/stand-ins/latency';
+import { type TunnelService, tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { TUNNEL_AGENT } from '../../../../../sandbox/tunnel-agent';
+import { WatchingWindow } from '../../servers/running/testing/window';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const argv = [...process.argv];
+let folder: string;
+let service: TunnelService;
+let web: ReturnType<typeof webApi>;
+let places: ReturnType<typeof latency>;
+let standIns: readonly { stop(): Promise<void> }[];
+const runs: { stopTunnelAgent(): Promise<void> }[] = [];
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'vezorivarive-agent-'));
+  service = tunnelService();
+  web = webApi(service);
+  places = latency();
+  const all = [service, web, connectivity(), places];
+  standIns = all;
+  await Promise.all(all.map((standIn) => standIn.start()));
+  writeServicesFile(all, join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', TUNNEL_AGENT.VEZORIVARIVE_TUNNEL_AGENT);
+});
+afterEach(async () => {
+  for (const run of runs.splice(0)) await run.stopTunnelAgent();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  process.argv = [...argv];
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const file = (name: string) => join(folder, name);
+const read = (name: string) => (existsSync(file(name)) ? readFileSync(file(name), 'utf8') : undefined);
+
+/** The agent family as a new run of the application loads it. */
+async function newRun() {
+  process.argv = [...argv.slice(0, 2), `--user-data=${folder}`];
+  vi.resetModules();
+  const { receiveFromPage } = await import('../../../channels');
+  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  const list = await import('../../servers/list');
+  const tunnels = await import('../tunnels');
+  const agent = await import('.');
+  const page = new WatchingWindow(receiveFromPage);
+  setBroadcastRendererWindow(page.window);
+  /** A user who accepts what the browser shows them. */
+  const openLink = async (url: string) => void (await fetch(url));
+  agent.registerAgentHandlers({ openLink });
+  runs.push(agent);
+  const meta = () => tunnels.tunnelsSnapshot().meta;
+  return {
+    ...agent,
+    list,
+    tunnels,
+    meta,
+    ask: (channel: string, request?: object) => page.ask(channel, request),
+    invalidated: () => page.heard('playit-agent-invalidated'),
+    isOnline: () => vi.waitFor(() => expect(meta().connectionState).toBe('online'), 15_000),
+  };
+}
+
+it('makes a guest at the first start, for the user alone, and friends come in through its tunnel', async () => {
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const key = read('playit_agent_key') ?? '';
+  expect(run.meta()).toMatchObject({ accountStatus: 'guest', connectionState: 'online', hasPremium: false });
+  if (process.platform !== 'win32') expect(statSync(file('playit_agent_key')).mode & 0o777).toBe(0o600);
+
+  const game = createServer((socket) => socket.end('welcome')).listen(0, '127.0.0.1');
+  await vi.waitFor(() => expect(game.listening).toBe(true));
+  await vi.waitFor(() => expect(service.account(key).hasConnected).toBe(true), 5000);
+  const created = await run.tunnels.createAndPollForTunnelDetails({
+    tunnelType: 'minecraft-java',
+    localPort: (game.address() as AddressInfo).port,
+  });
+  expect(created).toMatchObject({ success: true, data: { staticIp4: '127.0.0.1' } });
+  const port = created.success ? created.data.portStart : 0;
+  const greeting = () =>
+    new Promise((resolve, reject) => {
+      connect(port, '127.0.0.1')
+        .on('data', (text) => resolve(String(text)))
+        .on('error', reject)
+        .on('close', () => reject(new Error('closed')));
+    });
+  await vi.waitFor(async () => expect(await greeting()).toBe('welcome'), 5000);
+  game.close();
+
+  await run.stopTunnelAgent();
+  const again = await newRun();
+  await again.startTunnelAgent();
+  expect(read('playit_agent_key')).toBe(key);
+  await vi.waitFor(() => expect(again.tunnels.tunnelsSnapshot().tunnels).toHaveLength(1));
+});
+
+it('starts an agent again that has ended by itself, and none after the end', async () => {
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const { pid = 0 } = await run.agentDiagnostics();
+  process.kill(pid, 'SIGKILL');
+  await vi.waitFor(() => expect(run.meta().connectionState).toBe('reconnecting'));
+  await run.isOnline();
+  const next = await run.agentDiagnostics();
+  expect(next).toMatchObject({ isRunning: true, lastExit: { code: null, signal: 'SIGKILL' } });
+  expect(next.pid).not.toBe(pid);
+
+  service.wishes.agent = { says: 'control session expired' };
+  await vi.waitFor(() => expect(run.meta().connectionState).toBe('reconnecting'), 5000);
+  expect((await run.agentDiagnostics()).lastError).toBeNull(); // it passes
+  await run.isOnline();
+
+  service.wishes.agent = { isStubborn: true };
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await run.stopTunnelAgent();
+  expect(isAlive(next.pid ?? 0)).toBe(false);
+  await run.startTunnelAgent();
+  expect((await run.agentDiagnostics()).isRunning).toBe(false);
+});
+
+it('links an account with a code, and keeps everything when the new agent does not work', async () => {
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const guest = read('playit_agent_key');
+  const tunnels = [{ tunnelId: 'of-the-guest' }];
+  await run.list.upsertServerInList({ id: 'one', name: 'One', serverPath: file('one'), tunnels } as never);
+  const linksOfServer = async () => (await run.list.getServerRecord('one'))?.tunnels;
+
+  expect(await run.ask('link-playit-account', { accountSetupCode: 'WRONG' })).toMatchObject({
+    success: false,
+    failure: { code: 'tunnelLinkCodeRefused' },
+  });
+  const full = await run.ask('link-playit-account', { accountSetupCode: 'FULL' });
+  expect(full).toMatchObject({ success: true, agent_over_limit: true, agent_secret_key: expect.any(String) });
+  expect(await run.ask('link-agent-to-vezorivarive', { agentSecretKey: 'made-up' })).toMatchObject({
+    success: false,
+    failure: { code: expect.any(String) },
+  });
+  writeFileSync(file('broken'), '#!/bin/sh\necho The disk of the agent is full >&2\nexit 1\n');
+  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('broken'));
+  expect(await run.ask('link-playit-account', { accountSetupCode: 'PREMIUM' })).toMatchObject({
+    success: false,
+    message: 'Failed to link account: The disk of the agent is full',
+  });
+  expect(read('playit_agent_key')).toBe(guest);
+  expect(await linksOfServer()).toEqual(tunnels);
+
+  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', TUNNEL_AGENT.VEZORIVARIVE_TUNNEL_AGENT);
+  await run.isOnline();
+  const { userPreferencesService } = await import('../../app/preferences');
+  places.state.distances = Object.fromEntries(PING_TARGET_IDS.map((id) => [id, id === 'Sweden' ? 0 : 50]));
+  const linked = await run.ask('link-playit-account', { accountSetupCode: ' PREMIUM ' });
+  expect(linked).toEqual({
+    success: true,
+    message: 'Playit account linked successfully',
+    agent_over_limit: false,
+  });
+  expect(run.meta()).toMatchObject({ accountStatus: 'ready', hasPremium: true, connectionState: 'online' });
+  expect(await linksOfServer()).toEqual([]);
+  expect(read('playit_agent_key.previous')).toBe(guest);
+  await vi.waitFor(
+    async () => expect(await userPreferencesService.get('defaultPlayitRegion')).toBe('sweden'),
+    20_000,
+  );
+});
+
+it('unlinks for good, and links again in the browser where there are no guests', async () => {
+  service.wishes.refusesGuests = true;
+  const first = await newRun();
+  await first.startTunnelAgent();
+  expect(first.meta().accountStatus).toBe('unlinked');
+  expect(existsSync(file('playit_unlinked'))).toBe(false);
+  expect(await first.ask('link-playit-account', {})).toMatchObject({ success: true });
+  expect(first.meta()).toMatchObject({ accountStatus: 'ready', connectionState: 'online' });
+
+  const [unlinked, second] = await Promise.all([
+    first.ask('unlink-playit-account'),
+    first.ask('unlink-playit-account'),
+  ]);
+  expect([unlinked, second]).toEqual([
+    { success: true },
+    { success: true, message: 'Unlink operation already in progress' },
+  ]);
+  expect(await first.ask('unlink-playit-account')).toEqual({ success: true, alreadyUnlinked: true });
+  expect(['playit_agent_key', 'playit_agent_key.previous'].map(read)).toEqual([undefined, undefined]);
+  expect(await first.ask('login-guest')).toContain('not linked');
+  await first.stopTunnelAgent();
+
+  service.wishes.refusesGuests = false;
+  const next = await newRun();
+  await next.startTunnelAgent();
+  expect(next.meta().accountStatus).toBe('unlinked');
+  expect((await next.agentDiagnostics()).isRunning).toBe(false);
+});
+
+it('gives up a key only when the service itself declares the present one dead, and keeps it', async () => {
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const key = read('playit_agent_key') ?? '';
+
+  service.behave({ refuse: 403, times: 3 }); // a proxy
+  await run.tunnels.fetchAgentData().catch(() => {});
+  service.behave();
+  expect(run.invalidated()).toEqual([]);
+  expect(read('playit_agent_key')).toBe(key);
+
+  service.revoke(key);
+  await run.tunnels.fetchAgentData().catch(() => {});
+  await vi.waitFor(() => expect(run.invalidated()).toHaveLength(1), 10_000);
+  expect(run.meta().accountStatus).toBe('unlinked');
+  expect([read('playit_agent_key'), read('playit_agent_key.rejected')]).toEqual([undefined, key]);
+});
+
+it('takes over the key of an older version once the service has agreed', async () => {
+  writeFileSync(file('playit_secret'), 'sandbox-free-old\n');
+  const run = await newRun();
+  service.behave({ refuse: 500, route: 'POST /make_self_managed', times: 1 });
+  await run.startTunnelAgent();
+  expect([read('playit_agent_key'), read('playit_secret')]).toEqual(['sandbox-free-old', undefined]);
+  expect(service.requests.filter(({ path }) => path === '/make_self_managed')).toHaveLength(2);
+  expect(web.requests).toEqual([]);
+});
+
+it('moves tunnels to another region where the account allows it', async () => {
+  const key = service.issueKey('premium');
+  writeFileSync(file('playit_agent_key'), key);
+  const run = await newRun();
+  await run.startTunnelAgent();
+  await vi.waitFor(() => expect(service.account(key).hasConnected).toBe(true), 5000);
+  const created = await run.tunnels.createAndPollForTunnelDetails({
+    tunnelType: 'minecraft-java',
+    localPort: 25565,
+  });
+  const tunnelId = created.success ? created.data.tunnelId : '';
+  const change = { region: 'japan', allowPortChange: false };
+  const move = (more: object) => run.ask('playit-tunnel-region-set', { ...change, ...more });
+
+  expect(await move({})).toContain('Invalid Playit region change');
+  expect(await move({ tunnelId, serverId: 'one' })).toContain('Invalid Playit region change');
+  expect(await move({ tunnelId: 'unknown' })).toContain('Tunnel not found or region');
+  service.wishes.refusals = { '/v1/tunnels/regionset': 'AllocNoFreePorts' };
+  expect(await move({ tunnelId })).toMatchObject([
+    { tunnelId, success: false, failure: { code: 'tunnelLimitReached' } },
+  ]);
+  service.wishes.refusals = {};
+  expect(await move({ tunnelId })).toEqual([{ tunnelId, success: true }]);
+  expect(run.tunnels.getTunnelInfo(tunnelId)?.pendingRegion).toBe('japan');
+  await vi.waitFor(() => expect(run.tunnels.getTunnelInfo(tunnelId)?.region).toBe('japan'), 20_000);
+  const asked = service.requests.filter(({ path }) => path === '/v1/tunnels/regionset').at(-1);
+  expect(JSON.parse(String(asked?.body))).toMatchObject({ region: 'japan', allow_port_change: true });
+
+  expect(await run.ask('playit-agent-settings-set', { region: 'europe', allowIpv6: false })).toMatchObject({
+    region: 'europe',
+    effectiveAllowIpv6: false,
+    linked: true,
+  });
+  expect(service.account(key).routing).toEqual({
+    routing: { type: 'Region', details: 'europe' },
+    disable_ip6: true,
+  });
+  service.wishes.refusals = { '/agents/routing/set': 'Busy' };
+  expect(await run.ask('playit-agent-settings-set', { region: 'asia', allowIpv6: true })).toContain(
+    'Playit routing update failed',
+  );
+  expect(await run.ask('playit-agent-settings-get')).toMatchObject({ region: 'europe', allowIpv6: false });
+});

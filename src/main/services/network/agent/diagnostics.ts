@@ -1,0 +1,40 @@
+import { getAgentId, tunnelsSnapshot } from '../tunnels';
+import { agentKeys, agentProcess, readAccount } from './agent';
+import type { AgentExit } from './process';
+
+const PATIENCE_MS = 2500;
+
+export interface AgentDiagnostics {
+  readonly isRunning: boolean;
+  readonly pid?: number;
+  readonly agentId: string | null;
+  readonly accountStatus: string | null;
+  readonly agentType: string | null;
+  readonly tunnelCount: number;
+  readonly lastError: string | null;
+  readonly lastExit: AgentExit | null;
+  readonly uptimeSeconds: number | null;
+}
+
+/** How the agent is doing, for reports. Never fails. */
+export async function agentDiagnostics(): Promise<AgentDiagnostics> {
+  if (getAgentId() === null && (await agentKeys.read().catch(() => undefined))) {
+    await readAccount(AbortSignal.timeout(PATIENCE_MS)).catch(() => {});
+  }
+  const { tunnels, meta } = tunnelsSnapshot();
+  const { isAlive, pid, startedAt, lastError, lastExit } = agentProcess;
+  return {
+    isRunning: isAlive,
+    ...(pid !== undefined && { pid }),
+    agentId: getAgentId(),
+    accountStatus: meta.accountStatus ?? null,
+    agentType: meta.agentType ?? null,
+    tunnelCount: tunnels.length,
+    lastError,
+    lastExit,
+    uptimeSeconds: startedAt === undefined ? null : Math.round((Date.now() - startedAt) / 1000),
+  };
+}
+
+/** The last things that the agent said. */
+export const agentLog = (): readonly string[] => agentProcess.log.lines;

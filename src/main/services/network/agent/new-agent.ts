@@ -1,0 +1,123 @@
+import { STATUS_CODES } from 'node:http';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { HttpError, requestJson } from '#node/http';
+import { services } from '#node/services';
+import { analyticsService } from '../../app/analytics';
+import { errorRingBufferService, generateCorrelationId, redactText } from '../../app/failures';
+
+const SNIPPET_LENGTH = 500;
+
+const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'macos' };
+export const platformName = (): string => PLATFORMS[process.platform] ?? process.platform;
+
+export interface NewAgent {
+  readonly agent_secret_key: string;
+  /** The account has as many agents as it may have, and this one does nothing before another one is removed. */
+  readonly agent_over_limit: boolean;
+}
+
+const agentIn = (answer: unknown): Partial<NewAgent> => {
+  const record = (answer ?? {}) as Partial<NewAgent> & { readonly data?: Partial<NewAgent> | null };
+  return record.data ?? record;
+};
+
+async function askForAgent(path: string, more: object, signal?: AbortSignal): Promise<NewAgent> {
+  const url = services().webApi + path;
+  const body = {
+    agent_name: 'VezorIvarive',
+    self_managed: true,
+    platform: platformName(),
+    ...more,
+    channel: 'beta',
+  };
+  const agent = agentIn(await requestJson(url, { method: 'POST', body, signal }));
+  if (!agent.agent_secret_key) throw new Error(`Missing agent_secret_key in response from ${url}`);
+  return { agent_secret_key: agent.agent_secret_key, agent_over_limit: agent.agent_over_limit === true };
+}
+
+/** What a refusal said, without the key that it may carry. */
+const describe = (error: unknown) =>
+  error instanceof HttpError
+    ? `HTTP ${error.status}: ${STATUS_CODES[error.status] ?? ''}`
+    : redactText(messageOf(error));
+
+/** Makes an account that needs no sign-up. Nothing when the service offers none: then the user has to link one. */
+export async function createGuestAccount(signal?: AbortSignal): Promise<string | undefined> {
+  if (!services().webApi) return undefined;
+  const startedAt = performance.now();
+  try {
+    return (await askForAgent('/api/playit/create-guest', {}, signal)).agent_secret_key;
+  } catch (error) {
+    if (signal?.aborted) throw error;
+    if (error instanceof HttpError && error.body.includes('NoLongerSupported')) return undefined;
+    noteGuestFailure(error, Math.round(performance.now() - startedAt));
+    throw error;
+  }
+}
+
+/** A computer that is offline for long tries often; its reports need the reason once. */
+let noted = '';
+
+function noteGuestFailure(error: unknown, duration_ms: number): void {
+  if (noted === describe(error)) return;
+  noted = describe(error);
+  const refusal = error instanceof HttpError ? error : undefined;
+  const [correlationId, platform] = [generateCorrelationId('tunnel'), platformName()];
+  errorRingBufferService.recordFailure({
+    category: 'tunnel_setup',
+    code: refusal ? `HTTP_${refusal.status}` : 'TUNNEL_GUEST_FAILURE',
+    correlationId,
+    error: noted,
+    context: { platform },
+  });
+  void analyticsService.track('create_guest_failure', {
+    correlation_id: correlationId,
+    platform,
+    duration_ms,
+    ...(refusal
+      ? {
+          status: refusal.status,
+          statusText: STATUS_CODES[refusal.status],
+          body_snippet: redactText(refusal.body).slice(0, SNIPPET_LENGTH),
+        }
+      : { error: noted }),
+  });
+}
+
+/** Makes an agent in the account that a code from the service's site belongs to. */
+export async function createLinkedAgent(accountSetupCode: string): Promise<NewAgent> {
+  if (!services().webApi) throw new FailureError('tunnelLinkCodesUnavailable');
+  try {
+    return await askForAgent('/api/playit/create-agent', { account_setup_code: accountSetupCode });
+  } catch (error) {
+    if (!(error instanceof HttpError)) throw error;
+    // The agent may have been made all the same, in an account that has too many of them.
+    const agent = agentIn(parse(error.body));
+    if (agent.agent_over_limit) {
+      if (agent.agent_secret_key) return agent as NewAgent;
+      throw new FailureError('tunnelAgentLimitReached', {}, { cause: error });
+    }
+    throw new FailureError('tunnelLinkCodeRefused', { status: describe(error) }, { cause: error });
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Tells the service that an agent of an older version is now run by us. It may know that already, and refuse. */
+export async function makeSelfManaged(key: string, signal?: AbortSignal): Promise<void> {
+  const { productApi } = services();
+  if (!productApi) return;
+  try {
+    const body = { agent_secret_key: key };
+    await requestJson(`${productApi}/make_self_managed`, { method: 'POST', body, signal });
+  } catch (error) {
+    if (!(error instanceof HttpError) || error.status >= 500) throw error;
+  }
+}

@@ -1,0 +1,68 @@
+import { chmod, copyFile, mkdir, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { application } from '../../../application';
+
+const onWindows = process.platform === 'win32';
+const NAME = onWindows ? 'playit.exe' : 'playit';
+
+const FOLDERS: Readonly<Record<string, string>> = {
+  win32: 'win',
+  darwin: 'mac',
+  linux: process.arch === 'arm64' ? 'linux/arm64' : 'linux/x64',
+};
+
+/** Where the agent may lie. In a development run any other program can take its place. */
+function candidates(): readonly string[] {
+  if (application.isPackaged) {
+    return [
+      join(application.resourcesDir, 'playit_binaries', NAME),
+      join(application.resourcesDir, '..', '..', 'playit_binaries', NAME),
+    ];
+  }
+  const own = process.env.VEZORIVARIVE_TUNNEL_AGENT;
+  return [own ? resolve(own) : join(process.cwd(), 'bin/playit', FOLDERS[process.platform] ?? '', NAME)];
+}
+
+const makeRunnable = async (path: string) => {
+  if (!onWindows) await chmod(path, 0o755).catch(() => {});
+};
+
+/** The agent that comes with the application. Fails when there is none. */
+export async function findAgentProgram(): Promise<string> {
+  const tried: string[] = [];
+  for (const path of FOLDERS[process.platform] ? candidates() : []) {
+    try {
+      await stat(path);
+      return path;
+    } catch (error) {
+      tried.push(`${path} (${messageOf(error)})`);
+    }
+  }
+  throw new FailureError('tunnelProgramMissing', { tried: tried.join('; ') || process.platform });
+}
+
+/**
+ * The agent to run. What is installed may be in a place that is read-only, or replaced by an update while the agent
+ * runs: a copy is run, or the original where there can be none.
+ */
+export async function prepareAgentProgram(): Promise<string> {
+  const source = await findAgentProgram();
+  if (!application.isPackaged) {
+    await makeRunnable(source);
+    return source;
+  }
+  const copy = join(application.userDataDir, 'playit_binaries', NAME);
+  try {
+    await mkdir(join(copy, '..'), { recursive: true });
+    const [shipped, present] = [await stat(source), await stat(copy).catch(() => undefined)];
+    if (present?.size !== shipped.size || shipped.mtimeMs > present.mtimeMs) await copyFile(source, copy);
+    await makeRunnable(copy);
+    return copy;
+  } catch (error) {
+    console.warn('[Playit] The agent runs where it was installed:', messageOf(error));
+    await makeRunnable(source);
+    return source;
+  }
+}

@@ -1,0 +1,93 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isPrivateAddress } from '#node/private-address';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { nameServer } from '../../../../../sandbox/stand-ins/name-server';
+import type { Lookup } from './inspect';
+
+let folder: string;
+let names: ReturnType<typeof nameServer>;
+let inspect: (host: string, look: Lookup) => Promise<unknown>;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'diagnosis-'));
+  names = nameServer();
+  await names.start();
+  writeServicesFile([names], join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  vi.resetModules();
+  const { inspectNetwork } = await import('./inspect');
+  inspect = (host, look) => inspectNetwork(host, ['tunnel.example'], look);
+});
+afterEach(async () => {
+  await names.stop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const failing = (code: string) => Promise.reject(Object.assign(new Error(code), { code }));
+const PUBLIC = '203.0.113.7';
+
+it('finds nothing wrong where all names and the way outside are fine', async () => {
+  const look = vi.fn(async () => [PUBLIC]);
+  expect(await inspect(' api.example ', look)).toMatchObject({
+    state: 'online',
+    title: 'Connected',
+    targetHost: 'api.example',
+    resolvedIps: [PUBLIC, PUBLIC],
+  });
+  expect(look.mock.calls.flat()).toEqual(['api.example', 'tunnel.example']);
+});
+
+it('tells a filter from a name that exists nowhere, and both from a missing connection', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(await inspect('api.example', async () => ['0.0.0.0'])).toMatchObject({
+    state: 'dns_sinkholed',
+    message: expect.stringContaining('Domain "api.example" resolved to private/local address (0.0.0.0).'),
+    failure: { code: 'namePointsInside' },
+    resolvedIps: ['0.0.0.0'],
+  });
+
+  const unknown = () => failing('ENOTFOUND');
+  expect(await inspect('api.example', unknown)).toMatchObject({ state: 'online' });
+  names.names.set('api.example', PUBLIC);
+  expect(await inspect('api.example', unknown)).toMatchObject({
+    state: 'dns_sinkholed',
+    message: expect.stringContaining('Your DNS server is blocking "api.example".'),
+  });
+  names.names.clear();
+  expect(await inspect('api.example', unknown)).toMatchObject({
+    state: 'offline',
+    details: 'Error code: ENOTFOUND',
+  });
+  expect(await inspect('api.example', () => failing('ECONNREFUSED'))).toMatchObject({
+    state: 'security_blocked',
+    details: 'Error code: ECONNREFUSED on api.example',
+  });
+});
+
+it.each([
+  [{ refuse: 503 }, { state: 'poor_connection', details: 'HTTP status: 503' }],
+  [{ delayMs: 10_000 }, { state: 'poor_connection', title: 'Poor Internet Connection' }],
+  [{ refuse: 'connection' }, { state: 'offline', failure: { code: 'noConnection' } }],
+] as const)('judges the way outside when it answers like this: %o', async (trouble, finding) => {
+  names.behave(trouble);
+  // A name server that is slow decides nothing.
+  expect(await inspect('', () => failing('ETIMEOUT'))).toMatchObject(finding);
+});
+
+it.each([
+  ['172.31.0.1', true],
+  ['172.32.0.1', false],
+  ['100.64.0.1', true],
+  ['169.254.1.1', true],
+  ['8.8.8.8', false],
+  ['fd12::1', true],
+  ['FE80::1', true],
+  ['2001:db8::1', false],
+  ['::ffff:192.168.1.4', true],
+])('%s is of a private network: %s', (address, isPrivate) => {
+  expect(isPrivateAddress(address)).toBe(isPrivate);
+});

@@ -1,0 +1,178 @@
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { type AddressInfo, connect, createServer, type Server } from 'node:net';
+import { networkInterfaces, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { backend } from '../../../../../sandbox/stand-ins/backend';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { router } from '../../../../../sandbox/stand-ins/router';
+import { stun } from '../../../../../sandbox/stand-ins/stun';
+
+const SERVER = {
+  id: 'cove',
+  name: 'Cove',
+  serverType: 'paper',
+  supabaseLocalServerId: 'cloud-cove',
+} as const;
+const argv = [...process.argv];
+let folder: string;
+let home: ReturnType<typeof router>;
+let cloud: ReturnType<typeof backend>;
+let family: typeof import('.');
+let game: Server;
+let port: number;
+
+/** Answers everything that it hears, in capitals. */
+beforeAll(async () => {
+  game = createServer((player) => {
+    player.on('error', () => {}).on('data', (said) => player.write(said.toString().toUpperCase()));
+  });
+  await once(game.listen(0, '127.0.0.1'), 'listening');
+  port = (game.address() as AddressInfo).port;
+});
+afterAll(() => game.close());
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'exposure-'));
+  [home, cloud] = [router(), backend()];
+  const standIns = [home, cloud, stun(), connectivity()];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  process.argv = [...argv, `--user-data=${join(folder, 'user-data')}`];
+  vi.resetModules();
+  const { upsertServerInList } = await import('../../servers/list');
+  await upsertServerInList({ ...SERVER, serverPath: join(folder, 'cove') });
+  family = await import('.');
+  return async () => {
+    await Promise.all(standIns.map((standIn) => standIn.stop()));
+  };
+});
+afterEach(async () => {
+  await family.exposuresClosed();
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  process.argv = [...argv];
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function signIn(): Promise<void> {
+  const { backendClient } = await import('../../online/backend');
+  const client = await backendClient();
+  await client?.auth.signInWithPassword({ email: 'mara@example.org', password: 'secret' });
+}
+
+/** What was done with the row that friends read. */
+const rows = () =>
+  cloud.requests
+    .filter(({ path }) => path.endsWith('/servers_p2p_info'))
+    .map(({ method, query, body }) =>
+      method === 'POST' ? JSON.parse(body.toString()) : `${method} ${query.get('id')}`,
+    );
+
+it('opens the port of the router for friends alone, and closes it with the server', async () => {
+  const expose = () => family.handleTunnelExposure(SERVER, port);
+  expect(await expose()).toEqual({ method: 'noop', reason: 'not-signed-in' });
+  await signIn();
+  expect(await expose()).toEqual({ method: 'noop', reason: 'no-friends' });
+  expect(await family.handleTunnelExposure({ ...SERVER, serverType: 'quilt' }, port)).toMatchObject({
+    reason: 'unsupported-server-type',
+  });
+  expect(home.requests).toEqual([]);
+
+  cloud.tables['friends'] = [{ requester_user: 'mara@example.org' }];
+  expect(await expose()).toMatchObject({ method: 'upnp', mapping: { host: '198.51.100.4', port } });
+  expect([...home.state.open.keys()]).toEqual([`TCP ${port}`]);
+  const [row] = rows();
+  expect(row).toMatchObject({
+    id: 'cloud-cove',
+    port: String(port),
+    ipv4: '198.51.100.4',
+    ipv6: null,
+    ICE_pwd: null,
+  });
+
+  await family.cleanupTunnelExposure(SERVER.id);
+  expect(home.state.open.size).toBe(0);
+  expect(rows().at(-1)).toBe('DELETE eq.cloud-cove');
+});
+
+it('waits for friends as a peer when the router has no public address', async () => {
+  await signIn();
+  cloud.tables['friends'] = [{}];
+  home.state.publicAddress = '100.64.3.2';
+  const exposure = await family.handleTunnelExposure(SERVER, port);
+  expect(exposure).toMatchObject({
+    method: 'fallback',
+    offer: { ip: '203.0.113.9', ufrag: expect.any(String) },
+  });
+  expect(home.state.open.size).toBe(0);
+  expect(rows()).toMatchObject([
+    { port: String(port), ipv4: null, ICE_ip: '203.0.113.9', ICE_port: expect.any(String) },
+  ]);
+});
+
+it('leaves nothing open when the server ends while the router still thinks', async () => {
+  await signIn();
+  cloud.tables['friends'] = [{}];
+  home.behave({ delayMs: 300, route: 'POST /control' });
+  const exposure = family.handleTunnelExposure(SERVER, port);
+  await vi.waitFor(
+    () => expect(home.requests.at(-1)?.headers['soapaction']).toContain('AddPortMapping'),
+    5000,
+  );
+  const ended = family.cleanupTunnelExposure(SERVER.id);
+  await expect(exposure).rejects.toThrow();
+  await ended;
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(home.state.open.size).toBe(0);
+  expect(rows()).toEqual([]);
+});
+
+it('lets friends with IPv6 in, until it is closed', async () => {
+  const { openRelay } = await import('./ipv6-relay');
+  const reached = {
+    eth0: [
+      {
+        ...Object.values(networkInterfaces())[0]?.[0],
+        address: '2001:db8::1',
+        family: 'IPv6',
+        internal: false,
+      },
+    ],
+  };
+  const relay = await openRelay(port, 0, reached as ReturnType<typeof networkInterfaces>);
+  const friend = connect(relay.port, '::1');
+  friend.write('hello');
+  expect(String((await once(friend, 'data'))[0])).toBe('HELLO');
+  relay.close();
+  await once(friend, 'close');
+  await expect(once(connect(relay.port, '::1'), 'connect')).rejects.toThrow('ECONNREFUSED');
+});
+
+it('carries the game over a line between two peers', async () => {
+  const { setupRawBridge } = await import('./peer-offer');
+  const { default: library } = await import('node-datachannel');
+  const [here, there] = ['here', 'there'].map((name) => new library.PeerConnection(name, { iceServers: [] }));
+  if (!here || !there) throw new Error('There are no peers');
+  for (const [one, other] of [
+    [here, there],
+    [there, here],
+  ] as const) {
+    one.onLocalDescription((sdp, type) => other.setRemoteDescription(sdp, type));
+    one.onLocalCandidate((candidate, mid) => other.addRemoteCandidate(candidate, mid));
+  }
+  here.onDataChannel((line) => setupRawBridge(line, port));
+  const line = there.createDataChannel('game');
+  const heard = new Promise((resolve) => line.onMessage((message) => resolve(String(message))));
+  line.onOpen(() => {
+    line.sendMessageBinary(Buffer.from([0]));
+    line.sendMessageBinary(Buffer.from('hello'));
+  });
+  expect(await heard).toBe('HELLO');
+  here.close();
+  there.close();
+});

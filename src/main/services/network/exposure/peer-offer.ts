@@ -1,0 +1,94 @@
+import { connect, type Socket } from 'node:net';
+import type { DataChannel, PeerConnection } from 'node-datachannel';
+import { abortable, throwIfAborted } from '#node/cancellation';
+import { services } from '#node/services';
+
+const GATHERING_MS = 10_000;
+
+/** What a friend's game has to know to reach this computer through its router. */
+export interface PeerOffer {
+  readonly ufrag: string;
+  readonly pwd: string;
+  readonly ip: string;
+  readonly port: number;
+  close(): void;
+}
+
+/** The names under which a peer is called. The last one counts. */
+export function parseSdpIceInfo(sdp: string): { readonly ufrag?: string; readonly pwd?: string } {
+  const last = (name: string) => [...sdp.matchAll(new RegExp(`^a=${name}:(\\S+)`, 'gm'))].at(-1)?.[1];
+  return { ufrag: last('ice-ufrag'), pwd: last('ice-pwd') };
+}
+
+/** Where the peer can be reached over IPv4: as the internet sees it, or else as its own network does. */
+export function chooseCandidate(sdp: string): { readonly ip: string; readonly port: number } | undefined {
+  const candidates = [...sdp.matchAll(/^a=candidate:(.+)$/gm)]
+    .map(([, text = '']) => text.trim().split(/\s+/))
+    .filter((fields) => fields.length >= 6 && !fields[4]?.includes(':'));
+  const [, , , , ip, port] = candidates.find((fields) => fields.includes('srflx')) ?? candidates[0] ?? [];
+  return ip && port ? { ip, port: Number(port) } : undefined;
+}
+
+type Line = Pick<DataChannel, 'sendMessageBinary' | 'onMessage' | 'onClosed' | 'close' | 'isOpen'>;
+
+/** Keeps the line open, and is nothing for the game. */
+const isKeepAlive = (message: Buffer) => message.length === 1 && message[0] === 0;
+
+/** Carries what a friend's game says to the one here, and back. Games of players always speak first. */
+export function setupRawBridge(line: Line, gamePort: number): () => void {
+  let game: Socket | undefined;
+  const open = () => {
+    const socket = connect(gamePort, '127.0.0.1');
+    socket.on('data', (chunk) => line.isOpen() && line.sendMessageBinary(chunk));
+    socket.on('error', (error) => console.warn('[P2P] MC Socket Error:', error.message));
+    socket.once('close', () => line.close());
+    return socket;
+  };
+  line.onMessage((message) => {
+    const bytes = Buffer.from(message as Buffer);
+    if (isKeepAlive(bytes)) return;
+    game ??= open();
+    if (!game.destroyed) game.write(bytes);
+  });
+  const close = () => game?.destroy();
+  line.onClosed(close);
+  return close;
+}
+
+const gathered = (peer: PeerConnection) =>
+  new Promise<string>((resolve) => {
+    peer.onGatheringStateChange((state) => {
+      const sdp = state === 'complete' && peer.localDescription()?.sdp;
+      if (sdp) resolve(sdp);
+    });
+  });
+
+/** Finds out how this computer can be called from outside, and waits there for a friend until it is closed. */
+export async function createIceOffer(
+  serverId: string,
+  gamePort: number,
+  signal: AbortSignal,
+): Promise<PeerOffer> {
+  const { default: library } = await import('node-datachannel');
+  throwIfAborted(signal);
+  const peer = new library.PeerConnection(serverId, { iceServers: [services().stun] });
+  const bridges: (() => void)[] = [];
+  const close = () => {
+    for (const end of bridges.splice(0)) end();
+    peer.close();
+  };
+  try {
+    const description = gathered(peer);
+    peer.onDataChannel((line) => bridges.push(setupRawBridge(line, gamePort)));
+    peer.createDataChannel('initialization-only');
+    const limit = AbortSignal.any([signal, AbortSignal.timeout(GATHERING_MS)]);
+    const sdp = await abortable(description, limit);
+    const { ufrag, pwd } = parseSdpIceInfo(sdp);
+    const candidate = chooseCandidate(sdp);
+    if (!candidate || !ufrag || !pwd) throw new Error('No valid IPv4 candidates gathered.');
+    return { ufrag, pwd, ...candidate, close };
+  } catch (error) {
+    close();
+    throw error;
+  }
+}

@@ -1,0 +1,54 @@
+import { backendClient, withSupabaseRetry } from '../../online/backend';
+
+/** What friends read to find their way into a server. Columns without a value are emptied: an old one would mislead. */
+export interface PublishedWays {
+  readonly port: string;
+  readonly ipv4: string | null;
+  readonly LAN_ip: string | null;
+  readonly ipv6: string | null;
+  readonly ipv6_port: string | null;
+  readonly ICE_ufrag: string | null;
+  readonly ICE_pwd: string | null;
+  readonly ICE_ip: string | null;
+  readonly ICE_port: string | null;
+}
+
+const TABLE = 'servers_p2p_info';
+
+/** Whether somebody is there who could use these ways. */
+export async function whyNobodyComes(
+  signal: AbortSignal,
+): Promise<'not-signed-in' | 'no-friends' | undefined> {
+  const client = await backendClient();
+  const userId = (await client?.auth.getSession())?.data.session?.user.id;
+  if (!client || !userId) return 'not-signed-in';
+  const quoted = JSON.stringify(userId);
+  const { data } = await withSupabaseRetry(
+    () =>
+      client
+        .from('friends')
+        .select('requester_user')
+        .or(`requester_user.eq.${quoted},receiver_user.eq.${quoted}`)
+        .limit(1)
+        .abortSignal(signal),
+    { signal },
+  );
+  return data?.length ? undefined : 'no-friends';
+}
+
+export async function publishWays(cloudId: string, ways: PublishedWays, signal: AbortSignal): Promise<void> {
+  const client = await backendClient();
+  await withSupabaseRetry(
+    async () =>
+      client
+        ?.from(TABLE)
+        .upsert({ id: cloudId, ...ways }, { onConflict: 'id' })
+        .abortSignal(signal),
+    { signal },
+  );
+}
+
+export async function withdrawWays(cloudId: string): Promise<void> {
+  const client = await backendClient();
+  await withSupabaseRetry(async () => client?.from(TABLE).delete().eq('id', cloudId));
+}

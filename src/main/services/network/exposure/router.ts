@@ -1,0 +1,110 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { requestText } from '#node/http';
+import { isPrivateAddress } from '#node/private-address';
+import { services } from '#node/services';
+
+const ANSWER_MS = 4000;
+const GROUP = '239.255.255.250';
+const GROUP_PORT = 1900;
+const KINDS = ['InternetGatewayDevice:1', 'InternetGatewayDevice:2'];
+/** What opens ports, by the name that routers of different ages give it. */
+const SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnection:1'];
+
+const searchFor = (kind: string) =>
+  [
+    'M-SEARCH * HTTP/1.1',
+    `HOST: ${GROUP}:${GROUP_PORT}`,
+    'MAN: "ssdp:discover"',
+    'MX: 2',
+    `ST: urn:schemas-upnp-org:device:${kind}`,
+    '\r\n',
+  ].join('\r\n');
+
+/** Asks this computer's network for its router, and returns where that describes itself. */
+async function findDescription(signal: AbortSignal): Promise<URL> {
+  const socket = createSocket('udp4');
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]);
+  try {
+    for (const kind of KINDS) socket.send(searchFor(kind), GROUP_PORT, GROUP);
+    for (;;) {
+      const [answer, { address }] = (await once(socket, 'message', { signal: limit })) as [
+        Buffer,
+        { address: string },
+      ];
+      const location = /^location:\s*(http:\S+)/im.exec(answer.toString())?.[1];
+      // Nobody else in the network may send us elsewhere.
+      if (location && URL.canParse(location) && new URL(location).hostname === address) {
+        return new URL(location);
+      }
+    }
+  } finally {
+    socket.close();
+  }
+}
+
+const valueIn = (xml: string, name: string): string | undefined =>
+  new RegExp(`<(?:\\w+:)?${name}>\\s*([^<]*?)\\s*</`).exec(xml)?.[1];
+
+const escaped = (value: string) => value.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+
+/** A router that opens ports for those who ask, as most at home do. */
+export class Router {
+  private constructor(
+    private readonly control: URL,
+    private readonly service: string,
+  ) {}
+
+  static async find(signal: AbortSignal): Promise<Router> {
+    const known = services().router;
+    const location = known ? new URL(known) : await findDescription(signal);
+    const description = await requestText(location.href, { signal, timeoutMs: ANSWER_MS });
+    const offered = description.match(/<service>[\s\S]*?<\/service>/g) ?? [];
+    for (const service of SERVICES.map((name) => `urn:schemas-upnp-org:service:${name}`)) {
+      const found = offered.find((one) => valueIn(one, 'serviceType') === service);
+      const path = found && valueIn(found, 'controlURL');
+      const control = path ? new URL(path, location) : undefined;
+      if (control?.hostname === location.hostname) return new Router(control, service);
+    }
+    throw new Error('The router opens no ports');
+  }
+
+  /** The address under which the internet knows this network; undefined when the router itself has none there. */
+  async publicAddress(signal: AbortSignal): Promise<string | undefined> {
+    const answer = await this.#ask('GetExternalIPAddress', {}, signal);
+    const address = valueIn(answer, 'NewExternalIPAddress');
+    return address && !isPrivateAddress(address) ? address : undefined;
+  }
+
+  /** Leads a port of the router to the same one of this computer. */
+  async open(port: number, lanAddress: string, seconds: number, signal: AbortSignal): Promise<void> {
+    const lead = {
+      NewInternalPort: String(port),
+      NewInternalClient: lanAddress,
+      NewEnabled: '1',
+      NewPortMappingDescription: 'VezorIvarive',
+      NewLeaseDuration: String(seconds),
+    };
+    await this.#ask('AddPortMapping', { ...this.#port(port), ...lead }, signal);
+  }
+
+  async close(port: number, signal: AbortSignal): Promise<void> {
+    await this.#ask('DeletePortMapping', this.#port(port), signal);
+  }
+
+  #port(port: number) {
+    return { NewRemoteHost: '', NewExternalPort: String(port), NewProtocol: 'TCP' };
+  }
+
+  /** Routers insist on the order of the values. */
+  #ask(action: string, values: Readonly<Record<string, string>>, signal: AbortSignal): Promise<string> {
+    const fields = Object.entries(values).map(([name, value]) => `<${name}>${escaped(value)}</${name}>`);
+    return requestText(this.control.href, {
+      method: 'POST',
+      headers: { 'content-type': 'text/xml; charset="utf-8"', soapaction: `"${this.service}#${action}"` },
+      body: `<?xml version="1.0"?><s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/" s:encodingStyle="http://schemas.xmlsoap.org/soap/encoding/"><s:Body><u:${action} xmlns:u="${this.service}">${fields.join('')}</u:${action}></s:Body></s:Envelope>`,
+      signal,
+      timeoutMs: ANSWER_MS,
+    });
+  }
+}

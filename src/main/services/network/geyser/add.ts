@@ -1,0 +1,30 @@
+import { FailureError } from '#node/failure';
+import { SingleFlight } from '#node/single-flight';
+import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
+import { canHaveGeyser, OLDEST_FOR_GEYSER, serverKindOf } from '#shared/rules/server-kinds';
+import type { Failure } from '#shared/texts/failures';
+import { installFromModrinth, installMods } from '../../content/installed';
+import { findServer } from './repair';
+
+const additions = new SingleFlight<string, readonly Failure[]>();
+
+/** Adds Geyser with Floodgate to a server that exists. A second press shares the first one's outcome. */
+export const addGeyser = (serverId: string): Promise<readonly Failure[]> =>
+  additions.run(serverId, async () => {
+    const { serverType = 'vanilla', version: gameVersion = '' } = await findServer(serverId);
+    if (!serverKindOf(serverType)?.takesGeyser) {
+      throw new FailureError('geyserNotForType', { type: serverType });
+    }
+    if (!canHaveGeyser(serverType, gameVersion)) {
+      throw new FailureError('geyserNeedsNewerGame', { version: gameVersion, oldest: OLDEST_FOR_GEYSER });
+    }
+    if (serverType !== 'paper') {
+      const mods = { floodgate: 'Floodgate', geyser: 'Geyser' };
+      return installFromModrinth(serverId, mods, { gameVersion, loader: serverType }, 'server');
+    }
+    // Its makers' own service has the plugins, and either brings the other.
+    const [geyser] = FIXED_GEYSER_PLUGIN_ROWS;
+    if (!geyser) return [];
+    const plugin = { ...geyser, source: 'modrinth', fileName: geyser.fileName } as const;
+    return installMods(serverId, [{ ...plugin, gameVersion, gameVersions: [], loader: 'paper' }], 'server');
+  });

@@ -1,0 +1,152 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { parse } from 'yaml';
+import type { StoredServer } from '#shared/types/server-record';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { geyser } from '../../../../../sandbox/stand-ins/geyser';
+import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
+import { stageServers } from '../../servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
+
+const standIns = [geyser(), connectivity(), modrinth()];
+const HOST = { ipv4: '203.0.113.7', portStart: 28454 };
+const TOKEN = 'secret of the tunnel';
+const CONFIG = 'plugins/Geyser-Spigot/config.yml';
+const VOICE = 'plugins/voicechat/voicechat-server.properties';
+
+let stage: Awaited<ReturnType<typeof stageServers>>;
+let tunnels: typeof import('../tunnels');
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  stage = await stageServers();
+  const file = join(stage.folder, 'services.json');
+  writeServicesFile(standIns, file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  tunnels = await import('../tunnels');
+  (await import('.')).registerGeyserHandlers();
+  (await import('../voice-chat')).registerVoiceChatHandlers();
+  tunnels.upsertTunnel({ tunnelId: 'bedrock', tunnelType: 'nethernet', nethernetToken: TOKEN });
+  tunnels.upsertTunnel({ tunnelId: 'voice', tunnelType: 'mc-simple-voice-chat', ...HOST });
+});
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+});
+
+const read = (id: string, path: string) => readFileSync(join(stage.folder, id, path), 'utf8');
+
+async function addServer(id: string, fields: Partial<StoredServer>, files: Record<string, string> = {}) {
+  const folder = await stage.addServer(id, {
+    serverType: 'paper',
+    version: '1.21.4',
+    vezorivariveContentEnabled: false,
+    ...fields,
+  });
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+}
+
+const GEYSER = {
+  selectedPlugins: [{ slug: 'geyser', fileName: 'Geyser-Spigot.jar' }],
+} as unknown as StoredServer;
+const LINKS = [
+  { tunnelId: 'bedrock', mainBedrock: true },
+  { tunnelId: 'voice', mainVoiceChat: true },
+];
+
+it('a server starts with Geyser and voice chat behind its tunnels, and is looked after on request', async () => {
+  await addServer(
+    'both',
+    { ...GEYSER, tunnels: LINKS },
+    { 'plugins/Geyser-Spigot.jar': '', [CONFIG]: '# mine\nbedrock:\n  transport: raknet\n' },
+  );
+  const check = () => stage.page.ask('check-geyser-config-health', { serverId: 'both' });
+  expect(await check()).toMatchObject({ isGeyserServer: true, health: { healthy: false } });
+
+  const st = await stage.runtime.startExistingServer('both'); writeFileSync('/tmp/G-x/log.txt', JSON.stringify([st, stage.runtime.getLogCacheForServer('both'), read('both','server.properties')], null, 1));
+  expect(st).toMatchObject({ success: true });
+  expect(read('both', CONFIG)).toContain('# mine');
+  const { port, signaling } = parse(read('both', CONFIG)).bedrock;
+  expect(signaling).toMatchObject({ mode: 'nxs', nxs: { token: TOKEN } });
+  expect(await stage.list.getServerRecord('both')).toMatchObject({ bedrockPort: port });
+  expect(read('both', VOICE)).toMatch(/\nport=28454\n[\s\S]*\nvoice_host=203\.0\.113\.7:28454\n/);
+  expect(await check()).toMatchObject({ health: { healthy: true } });
+
+  writeFileSync(join(stage.folder, 'both', CONFIG), 'bedrock: { port: 1 }\n');
+  const repaired = await stage.page.ask('repatch-geyser-config', { serverId: 'both' });
+  expect(repaired).toMatchObject({
+    success: true,
+    needsRestart: true,
+    bedrockPort: port,
+    health: { healthy: true },
+  });
+  expect(JSON.stringify([repaired, await check()])).not.toContain(TOKEN);
+  expect(parse(read('both', CONFIG))).toMatchObject({
+    bedrock: { port },
+    java: { 'auth-type': 'floodgate' },
+  });
+  expect(await check()).toMatchObject({ promptDismissed: true });
+});
+
+it('settings that the user looks after stay as they are', async () => {
+  const config = '# mine\nbedrock: { port: 29140, transport: raknet }\njava: { auth-type: offline }\n';
+  await addServer(
+    'own',
+    { ...GEYSER, tunnels: LINKS.slice(0, 1), manageGeyserConfig: false },
+    { 'plugins/Geyser-Spigot.jar': '', [CONFIG]: config },
+  );
+  expect(await stage.runtime.startExistingServer('own')).toMatchObject({ success: true });
+  expect(read('own', CONFIG)).toBe(config);
+  expect(await stage.list.getServerRecord('own')).toMatchObject({ bedrockPort: 29140 });
+});
+
+it('what cannot be corrected says so, and writes nothing', async () => {
+  await addServer('forge', { serverType: 'forge' });
+  await addServer('plain', {});
+  const answers = [];
+  for (const serverId of ['forge', 'plain', 'nobody']) {
+    answers.push(await stage.page.ask('repatch-geyser-config', { serverId }));
+  }
+  expect(answers).toMatchObject([
+    { success: false, error: 'Unsupported server type for Geyser config patch: forge' },
+    { success: false, failure: { code: 'geyserMissing' } },
+    { success: false, failure: { code: 'serverNotFound' } },
+  ]);
+  expect(existsSync(join(stage.folder, 'plain', CONFIG))).toBe(false);
+  expect(await stage.page.ask('check-geyser-config-health', { serverId: 'forge' })).toMatchObject({
+    success: true,
+    isGeyserServer: false,
+    health: null,
+  });
+});
+
+it('one press adds Geyser with Floodgate, and connects a voice chat and tells its players', async () => {
+  await addServer('press', { tunnels: LINKS.slice(1) });
+  expect(await stage.page.ask('setup-paper-geyser', { serverId: 'press' })).toEqual({
+    success: true,
+    warnings: [],
+  });
+  expect(parse(read('press', CONFIG))).toMatchObject({ java: { 'auth-type': 'floodgate' } });
+  const slugs = async () =>
+    (await stage.list.getServerRecord('press'))?.selectedPlugins?.map(({ slug }) => slug);
+  expect(await slugs()).toEqual(['geyser', 'floodgate']);
+
+  const filePath = join(stage.folder, 'press', VOICE);
+  const request = { serverId: 'press' };
+  expect(await stage.page.ask('write-svc-voicechat-server-properties', request)).toEqual({
+    success: true,
+    filePath,
+  });
+  expect(read('press', VOICE)).toContain('voice_host=203.0.113.7:28454');
+  await expect
+    .poll(async () => (await stage.list.getServerRecord('press'))?.required_mods, { timeout: 20_000 })
+    .toMatchObject([
+      { slug: 'simple-voice-chat', modScope: 'client', fileName: 'voicechat-fabric-1.21.4-2.6.16.jar' },
+    ]);
+});

@@ -1,0 +1,25 @@
+/*
+ * Bedrock players come to a Java server through Geyser. Its settings follow the ports and the tunnel of its server; the
+ * control service writes them.
+ */
+import { refusalOf } from '#node/failure';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { addGeyser } from './add';
+import { checkGeyserConfigHealthForServer, repatchGeyserConfigForServer } from './repair';
+
+export { placeGeyser } from './place';
+
+export function registerGeyserHandlers(): void {
+  handle(IPC_CHANNELS.SETUP_PAPER_GEYSER, async (_event, { serverId }) => {
+    try {
+      return { success: true, warnings: await addGeyser(serverId) };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+  handle(IPC_CHANNELS.CHECK_GEYSER_CONFIG_HEALTH, (_event, { serverId }) =>
+    checkGeyserConfigHealthForServer(serverId),
+  );
+  handle(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, (_event, request) => repatchGeyserConfigForServer(request));
+}

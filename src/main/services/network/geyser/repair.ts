@@ -1,0 +1,77 @@
+import { messageOf } from '#node/errors';
+import { FailureError, refusalOf } from '#node/failure';
+import { geyserTypeOf, isGeyserConfigManaged, isGeyserServer } from '#shared/rules/crossplay';
+import type { RequestAnswer } from '#shared/types/core/ipc-contract';
+import type { StoredServer } from '#shared/types/server-record';
+import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
+import { getServerRecord, updateServerInList } from '../../servers/list';
+import { isServerActive } from '../../servers/running';
+import { askForNetherNetTunnel } from './tunnel';
+
+export async function findServer(serverId: string): Promise<StoredServer> {
+  const server = await getServerRecord(serverId);
+  if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
+  return server;
+}
+
+async function healthOf(server: StoredServer, serverType: string, looks: number) {
+  const tunnel = await askForNetherNetTunnel(server, looks);
+  const service = await getOrSpawnMcConnectionForServerId(server.id);
+  return askService(service, 'POST /geyser/health', { body: { serverType, tunnel } });
+}
+
+/** Tells whether Geyser's settings let Bedrock players in through the server's tunnel. */
+export async function checkGeyserConfigHealthForServer(
+  serverId: string,
+): Promise<RequestAnswer<'check-geyser-config-health'>> {
+  try {
+    const server = await findServer(serverId);
+    const serverType = geyserTypeOf(server);
+    const isWanted = serverType !== undefined && isGeyserServer(server);
+    return {
+      success: true,
+      isGeyserServer: isWanted,
+      manageGeyserConfig: isGeyserConfigManaged(server),
+      promptDismissed: server.geyserConfigPatchPromptDismissed === true,
+      health: isWanted ? await healthOf(server, serverType, 1) : null,
+    };
+  } catch (error) {
+    const unknown = { isGeyserServer: false, manageGeyserConfig: true, promptDismissed: false, health: null };
+    return { ...refusalOf(error), ...unknown };
+  }
+}
+
+/** Rewrites Geyser's settings because the player asks for it, whoever looks after them otherwise. */
+export async function repatchGeyserConfigForServer({
+  serverId,
+  markPromptDismissed = true,
+}: {
+  readonly serverId: string;
+  readonly markPromptDismissed?: boolean;
+}): Promise<RequestAnswer<'repatch-geyser-config'>> {
+  try {
+    const server = await findServer(serverId);
+    const serverType = geyserTypeOf(server);
+    if (!serverType) throw new FailureError('geyserNotForType', { type: server.serverType ?? '' });
+    const tunnel = await askForNetherNetTunnel(server, 4);
+    const service = await getOrSpawnMcConnectionForServerId(serverId);
+    const needsRestart = isServerActive(serverId);
+    const { port: bedrockPort } = await askService(service, 'POST /geyser/place', {
+      // A running one keeps its port: another server may have the usual one.
+      body: { serverType, tunnel, port: needsRestart ? server.bedrockPort : undefined },
+    });
+    if (!bedrockPort) throw new FailureError('geyserMissing', { server: server.name });
+    const { selectedPlugins, required_mods } = server;
+    // The rest is as at each start: how players sign in, and that they can chat.
+    await askService(service, 'POST /sync-config', {
+      body: { serverType, selectedPlugins, required_mods, propsOnly: true },
+    }).catch((error) => console.warn('[Geyser] Its players may be unable to chat:', messageOf(error)));
+    await updateServerInList(serverId, {
+      bedrockPort,
+      ...(markPromptDismissed && { geyserConfigPatchPromptDismissed: true }),
+    });
+    return { success: true, needsRestart, bedrockPort, health: await healthOf(server, serverType, 0) };
+  } catch (error) {
+    return { ...refusalOf(error), needsRestart: false };
+  }
+}

@@ -1,0 +1,123 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
+import type { LatencyEvents } from '#shared/types/contract/network/latency';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { latency } from '../../../../../sandbox/stand-ins/latency';
+import { WatchingWindow } from '../../servers/running/testing/window';
+
+let folder: string;
+let places: ReturnType<typeof latency>;
+let page: WatchingWindow;
+let family: typeof import('.');
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'latency-'));
+  places = latency();
+  await places.start();
+  writeServicesFile([places], join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  vi.resetModules();
+  family = await import('.');
+  const { receiveFromPage } = await import('../../../channels');
+  family.registerPlayitPingHandlers();
+  page = new WatchingWindow(receiveFromPage);
+});
+afterEach(async () => {
+  family.cancelPlayitPingTest();
+  await places.stop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const progress = () => page.heard<LatencyEvents['PLAYIT_PING_PROGRESS'][0]>('playit-ping-progress');
+const asked = () => places.requests.length;
+/** Until so many requests have come since the test began. */
+const whenAsked = (count: number) => vi.waitFor(() => expect(asked()).toBeGreaterThanOrEqual(count));
+
+it('measures one place once for all who ask, without the making of connections', async () => {
+  places.state.distances.Europe = 40;
+  const [one, other] = await Promise.all([
+    page.ask('playit-ping-target', 'Europe'),
+    page.ask('playit-ping-target', 'Europe'),
+  ]);
+  expect(other).toEqual(one);
+  expect(one).toMatchObject({
+    ...{ dc: 'dc-Europe', region: 'Europe', serverIp: '127.0.0.1', clientIp: '127.0.0.1' },
+    ...{ clientIpCheckAvailable: true, clientIpChanged: false },
+  });
+  expect((one as { latencyAvg: number }).latencyAvg).toBeGreaterThanOrEqual(39);
+  expect(places.requests.map(({ method }) => method).join(' ')).toMatch(/^GET( HEAD){10,26} GET$/);
+  expect(new Set(places.requests.map(({ path }) => path))).toEqual(new Set(['/Europe']));
+  expect(places.requests[0]?.headers['cache-control']).toBe('no-store');
+  expect(places.connections).toBe(1);
+
+  const snapshot = family.getPlayitPingSnapshot();
+  expect(snapshot).toEqual({ anycast: null, results: { Europe: one }, testedAt: expect.any(String) });
+  Object.assign(snapshot.results, { Europe: undefined });
+  expect(family.getPlayitPingSnapshot().results.Europe).toEqual(one);
+  expect(await page.ask('playit-ping-target', places.url)).toBe('refused: Invalid Playit ping target');
+});
+
+it.each([
+  [{ refuse: 503 }, 'Ping failed: 503'],
+  [{ refuse: 204 }, 'Invalid Playit ping response'],
+  [{ refuse: 'connection' }, expect.any(String)],
+] as const)('gives up a place after three tries that go wrong: %o', async (trouble, error) => {
+  places.behave(trouble);
+  expect(await page.ask('playit-ping-anycast')).toMatchObject({
+    error,
+    latencyAvg: 0,
+    clientIpChanged: false,
+  });
+  expect(places.requests.map(({ method }) => method)).toEqual(['GET', 'GET', 'GET']);
+  expect(family.getPlayitPingSnapshot().anycast).toMatchObject({ error });
+});
+
+it('measures all places, three at a time, and says what each has given', async () => {
+  // Enough to see every place without waiting for 22 bursts.
+  places.behave({ refuse: 503 });
+  const results = (await page.ask('playit-ping-all', 'run')) as object;
+  expect(Object.keys(results)).toHaveLength(22);
+  expect(progress().map(({ targetId }) => targetId)).toEqual(PING_TARGET_IDS);
+  expect(asked()).toBe(66);
+}, 20_000);
+
+it('cancels the run that is meant, and keeps what it has measured', async () => {
+  places.behave({ delayMs: 60_000 });
+  const first = page.ask('playit-ping-all', 'first');
+  await whenAsked(3);
+  const second = page.ask('playit-ping-all', 'second');
+  expect(await first).toEqual({});
+  await whenAsked(6);
+  await page.ask('playit-ping-cancel', 'first');
+  places.behave();
+  expect(await Promise.race([second, 'still running'])).toBe('still running');
+  await page.ask('playit-ping-cancel', 'second');
+  expect(await second).toEqual({});
+  expect(asked()).toBe(6);
+  expect(progress()).toEqual([]);
+
+  const partial = await family.testAllPlayitRegions(() => family.cancelPlayitPingTest('third'), 'third');
+  expect(Object.keys(partial)).toHaveLength(1);
+  expect(family.getPlayitPingSnapshot().results).toEqual(partial);
+  const failing = family.testAllPlayitRegions(() => {
+    throw new Error('Nobody listens');
+  }, 'fourth');
+  await expect(failing).rejects.toThrow('Nobody listens');
+});
+
+it('ends everything when no run is named, and says plainly when a place has no address', async () => {
+  places.behave({ delayMs: 60_000 });
+  const running = [page.ask('playit-ping-anycast'), page.ask('playit-ping-target', 'Japan')];
+  await whenAsked(2);
+  await page.ask('playit-ping-cancel');
+  expect(await Promise.all(running)).toEqual(['refused: Aborted', 'refused: Aborted']);
+
+  vi.stubEnv('VEZORIVARIVE_SERVICES', '');
+  vi.resetModules();
+  const { testPlayitTarget } = await import('.');
+  expect((await testPlayitTarget('Japan')).error).toContain('No address is known');
+});

@@ -1,0 +1,61 @@
+/* Whether players can come into a running server from the internet. */
+import { refusalOf } from '#node/failure';
+import type { GameProtocol } from '#shared/types/contract/servers/live';
+import { handle } from '../../../channels';
+import { onServerListChange } from '../../servers/list';
+import { getCachedServerStatus } from '../../servers/live';
+import { onTunnelsChange } from '../tunnels';
+import { Watch } from './watch';
+
+const polled = new Map<string, Readonly<Record<GameProtocol, Watch>>>();
+
+/** Keeps the window informed about a server until `run` is aborted, which is when the server ends. */
+export function startPublicStatusPollingForServer(serverId: string, run: AbortSignal): void {
+  if (run.aborted) return;
+  const watches = { java: new Watch(serverId, 'java', run), bedrock: new Watch(serverId, 'bedrock', run) };
+  polled.set(serverId, watches);
+  const forget = () => polled.get(serverId) === watches && polled.delete(serverId);
+  run.addEventListener('abort', forget, { once: true });
+}
+
+function noteChange(): void {
+  for (const { java, bedrock } of polled.values()) {
+    java.noteChange();
+    bedrock.noteChange();
+  }
+}
+
+/** What is known now. Nobody asks for a server that does not run. */
+const known = (serverId: string) => ({
+  success: true as const,
+  reachability: getCachedServerStatus(serverId)?.reachability,
+});
+
+export function registerReachabilityHandlers(): void {
+  onTunnelsChange(noteChange);
+  onServerListChange(noteChange);
+  handle('PUBLIC_STATUS_CHECK_JAVA', async (_event, { serverId }) => {
+    try {
+      await polled.get(serverId)?.java.check();
+      return known(serverId);
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+  handle('PUBLIC_STATUS_CHECK_BEDROCK', async (_event, { serverId }) => {
+    try {
+      const watch = polled.get(serverId)?.bedrock;
+      const remainingMs = watch?.remainingMs ?? 0;
+      if (remainingMs > 0) return { ...known(serverId), gated: true, remainingMs };
+      watch?.forget();
+      await watch?.check();
+      return { ...known(serverId), gated: false, remainingMs: 0 };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+  handle('PUBLIC_STATUS_BEDROCK_REMAINING', (_event, { serverId }) => ({
+    success: true,
+    remainingMs: polled.get(serverId)?.bedrock.remainingMs ?? 0,
+  }));
+}

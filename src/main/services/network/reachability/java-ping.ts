@@ -1,0 +1,89 @@
+import { connect } from 'node:net';
+import { reliableRetry } from '#node/retry';
+import type { PublicAddress } from './targets';
+
+const ANSWER_MS = 2000;
+const RETRIES = 2;
+/** No real status is longer, its icon included. */
+const MOST_BYTES = 1024 * 1024;
+
+function varInt(value: number): Buffer {
+  const bytes: number[] = [];
+  let rest = value >>> 0;
+  for (; rest > 0x7f; rest >>>= 7) bytes.push((rest & 0x7f) | 0x80);
+  return Buffer.from([...bytes, rest]);
+}
+
+const withLength = (...parts: readonly Buffer[]): Buffer => {
+  const body = Buffer.concat(parts);
+  return Buffer.concat([varInt(body.length), body]);
+};
+
+function question({ host, port }: PublicAddress): Buffer {
+  const portBytes = Buffer.alloc(2);
+  portBytes.writeUInt16BE(port);
+  const anyVersion = varInt(-1);
+  const forStatus = varInt(1);
+  const handshake = withLength(varInt(0), anyVersion, withLength(Buffer.from(host)), portBytes, forStatus);
+  return Buffer.concat([handshake, withLength(varInt(0))]);
+}
+
+/** Whether this is the whole of an answer that tells a server's status; undefined while more has to come. */
+function isStatus(received: Buffer): boolean | undefined {
+  let at = 0;
+  const number = () => {
+    let value = 0;
+    for (let shift = 0; shift < 35; shift += 7) {
+      const byte = received[at++];
+      if (byte === undefined) return undefined;
+      value |= (byte & 0x7f) << shift;
+      if (byte < 0x80) return value;
+    }
+    return -1;
+  };
+  const length = number();
+  if (length === undefined) return undefined;
+  if (length < 1 || length > MOST_BYTES) return false;
+  if (received.length < at + length) return undefined;
+  if (number() !== 0) return false;
+  const textLength = number() ?? 0;
+  try {
+    const status: unknown = JSON.parse(received.toString('utf8', at, at + textLength));
+    return typeof status === 'object' && status !== null;
+  } catch {
+    return false;
+  }
+}
+
+function askOnce(address: PublicAddress, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const socket = connect({ ...address, signal });
+    let received = Buffer.alloc(0);
+    const end = (error?: Error) => {
+      clearTimeout(timer);
+      socket.destroy();
+      if (error) reject(error);
+      else resolve();
+    };
+    const timer = setTimeout(() => end(new Error(`No answer after ${ANSWER_MS / 1000} s`)), ANSWER_MS);
+    socket.once('error', end);
+    socket.once('close', () => end(new Error('The server has hung up')));
+    socket.once('connect', () => socket.write(question(address)));
+    socket.on('data', (chunk) => {
+      received = Buffer.concat([received, chunk]);
+      const answer = isStatus(received);
+      if (answer !== undefined) end(answer ? undefined : new Error('Not the answer of a server'));
+    });
+  });
+}
+
+/** Asks a server for its status, as the game does for its list of servers. Fails only when it is cancelled. */
+export async function pingJavaHost(address: PublicAddress, signal: AbortSignal): Promise<boolean> {
+  try {
+    await reliableRetry(() => askOnce(address, signal), { maxRetries: RETRIES, signal });
+    return true;
+  } catch (error) {
+    if (signal.aborted) throw error;
+    return false;
+  }
+}

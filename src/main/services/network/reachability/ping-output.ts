@@ -1,0 +1,37 @@
+/** What the system's ping program has found out. */
+export interface PingSummary {
+  readonly sent: number;
+  readonly received: number;
+  readonly lossPercent: number;
+  readonly avgMs?: number;
+}
+
+const NUMBER = '([\\d.]+)';
+const WINDOWS = {
+  sent: /Packets: Sent = (\d+)/i,
+  received: /Received = (\d+)/i,
+  lossPercent: /Lost = \d+ \((\d+)% loss/i,
+  avgMs: /Average = (\d+)ms/i,
+};
+const OTHERS = {
+  sent: /(\d+) packets transmitted/i,
+  received: /packets transmitted, (\d+) (?:packets )?received/i,
+  lossPercent: new RegExp(`${NUMBER}% packet loss`, 'i'),
+  // "rtt" on Linux, "round-trip" on macOS.
+  avgMs: new RegExp(`(?:rtt|round-trip) min/avg/max/\\w+ = ${NUMBER}/${NUMBER}/${NUMBER}`, 'i'),
+};
+
+/** Reads what the program prints in English; in other languages everything counts as lost. */
+export function parsePingOutput(output: string, isWindows: boolean): PingSummary {
+  const patterns = isWindows ? WINDOWS : OTHERS;
+  const read = (pattern: RegExp, group = 1): number | undefined => {
+    const found = pattern.exec(output)?.[group];
+    return found === undefined ? undefined : Number(found);
+  };
+  return {
+    sent: read(patterns.sent) ?? 0,
+    received: read(patterns.received) ?? 0,
+    lossPercent: read(patterns.lossPercent) ?? 100,
+    avgMs: read(patterns.avgMs, isWindows ? 1 : 2),
+  };
+}

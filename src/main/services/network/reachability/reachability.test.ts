@@ -1,0 +1,185 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { analytics } from '../../../../../sandbox/stand-ins/analytics';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { nameServer } from '../../../../../sandbox/stand-ins/name-server';
+import { serverStatus } from '../../../../../sandbox/stand-ins/server-status';
+import { WatchingWindow } from '../../servers/running/testing/window';
+
+const ID = 'cove';
+let folder: string;
+let outside: ReturnType<typeof serverStatus>;
+let events: ReturnType<typeof analytics>;
+let names: ReturnType<typeof nameServer>;
+let page: WatchingWindow;
+let run: AbortController;
+let start: () => void;
+let setTunnel: (change: object) => void;
+let agree: () => Promise<void>;
+const argv = [...process.argv];
+const clock = performance.now.bind(performance);
+let ahead: number;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'reachability-'));
+  ahead = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => clock() + ahead);
+  [outside, events, names] = [serverStatus(), analytics(), nameServer()];
+  const standIns = [outside, events, names, connectivity()];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  process.argv = [...argv, `--user-data=${join(folder, 'user-data')}`];
+  vi.resetModules();
+  const { receiveFromPage } = await import('../../../channels');
+  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  const { upsertServerInList } = await import('../../servers/list');
+  const { setCachedServerStatus } = await import('../../servers/live');
+  const { upsertTunnel } = await import('../tunnels');
+  const { userPreferencesService } = await import('../../app/preferences');
+  const { registerReachabilityHandlers, startPublicStatusPollingForServer } = await import('.');
+  registerReachabilityHandlers();
+  page = new WatchingWindow(receiveFromPage);
+  setBroadcastRendererWindow(page.window);
+  const tunnels = [{ tunnelId: 'tunnel', mainJava: true, mainBedrock: true }];
+  await upsertServerInList({ id: ID, name: 'Cove', serverPath: join(folder, ID), tunnels });
+  setCachedServerStatus({ serverId: ID, status: 'online' });
+  run = new AbortController();
+  start = () => startPublicStatusPollingForServer(ID, run.signal);
+  setTunnel = (change) =>
+    upsertTunnel({ tunnelId: 'tunnel', ipv4: '127.0.0.1', status: 'enabled', ...change });
+  agree = () => userPreferencesService.set('initialSetupCompleted', true);
+  return async () => {
+    await Promise.all(standIns.map((standIn) => standIn.stop()));
+  };
+});
+afterEach(() => {
+  run.abort();
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  process.argv = [...argv];
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const reachability = () =>
+  page.heard<{ reachability?: object }>('server-status-store-update').at(-1)?.reachability ?? {};
+const check = (protocol: 'JAVA' | 'BEDROCK') => page.ask(`PUBLIC_STATUS_CHECK_${protocol}`, { serverId: ID });
+
+/** The tunnels have had the time that they need to open. */
+function letTimePass(): void {
+  ahead += 60_000;
+}
+
+/** A game that answers the question for its status in two pieces. */
+async function javaGame(): Promise<{ readonly port: number; close(): void; readonly asked: () => number }> {
+  const text = JSON.stringify({ version: { name: '1.8.x-1.21.x' }, players: { online: 0 } });
+  const answer = Buffer.concat([Buffer.from([text.length + 2, 0, text.length]), Buffer.from(text)]);
+  const open = new Set<Socket>();
+  let asked = 0;
+  const server: Server = createServer((socket) => {
+    open.add(socket.on('error', () => {}));
+    socket.once('data', () => {
+      asked += 1;
+      socket.write(answer.subarray(0, 9));
+      setTimeout(() => socket.write(answer.subarray(9)), 20);
+    });
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const close = () => {
+    server.close();
+    for (const socket of open) socket.destroy();
+  };
+  return { port: (server.address() as AddressInfo).port, close, asked: () => asked };
+}
+
+it('follows the way of Java players while the server runs, and only then', async () => {
+  start();
+  expect(await check('JAVA')).toMatchObject({ success: true, reachability: {} });
+  const game = await javaGame();
+  setTunnel({ tunnelType: 'minecraft-java', portStart: game.port });
+  await vi.waitFor(() => expect(reachability()).toEqual({ java: true }), 5000);
+  // What the game says of its version stays with the game.
+  const { getServerRecord } = await import('../../servers/list');
+  expect((await getServerRecord(ID))?.version).toBeUndefined();
+  expect(outside.requests).toEqual([]);
+
+  game.close();
+  await check('JAVA');
+  expect(reachability()).toEqual({}); // too early to be sure
+  letTimePass();
+  setTunnel({ status: 'disabled' });
+  await vi.waitFor(() => expect(reachability()).toEqual({ java: false, bedrock: false }), 15_000);
+
+  run.abort();
+  const again = await javaGame();
+  setTunnel({ portStart: again.port, status: 'enabled' });
+  await check('JAVA');
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(again.asked()).toBe(0);
+  again.close();
+}, 30_000);
+
+it('finds out why a way is closed that was open, and tells others only with consent and without addresses', async () => {
+  const fail = async () => {
+    const game = await javaGame();
+    setTunnel({ tunnelType: 'minecraft-java', portStart: game.port });
+    await check('JAVA');
+    game.close();
+    letTimePass();
+    expect(await check('JAVA')).toMatchObject({ reachability: { java: false } });
+  };
+  names.behave({ refuse: 'connection' });
+  start();
+  await fail();
+  const warnings = () => page.heard<{ state: string }>('network-status-changed');
+  await vi.waitFor(() => expect(warnings()).toMatchObject([{ state: 'offline' }]), 5000);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(names.requests.map(({ path }) => path)).not.toContain('/place');
+  expect(events.events).toEqual([]);
+
+  names.behave();
+  await agree();
+  await fail();
+  const { analyticsService } = await import('../../app/analytics');
+  await vi.waitFor(() => expect(names.requests.map(({ path }) => path)).toContain('/place'), 20_000);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await analyticsService.shutdown();
+  const event = events.events.find(({ event }) => event === 'server_unreachable_diagnostics');
+  expect(event?.properties).toMatchObject({
+    protocol: 'java',
+    tunnelTcpProbe: { attempts: 12, successes: 0 },
+    geo: { city: 'Lisbon', country: 'Portugal' },
+  });
+  expect(JSON.stringify(event?.properties)).not.toMatch(/127\.0\.0\.1|203\.0\.113/);
+}, 60_000);
+
+it('calls no way of Bedrock players closed because nobody outside finds it', async () => {
+  start();
+  const game = createSocket('udp4').bind(0, '127.0.0.1');
+  await once(game, 'listening');
+  const { port } = game.address();
+  setTunnel({ tunnelType: 'minecraft-bedrock', portStart: port });
+  letTimePass();
+  expect(await check('BEDROCK')).toMatchObject({ success: true, reachability: {}, gated: false });
+  expect(await check('BEDROCK')).toMatchObject({ reachability: {}, gated: true });
+  expect(outside.requests.filter(({ path }) => path.includes('bedrock'))).toHaveLength(1);
+  const remaining = await page.ask('PUBLIC_STATUS_BEDROCK_REMAINING', { serverId: ID });
+  expect(remaining).toMatchObject({ remainingMs: expect.closeTo(61_000, -3) });
+
+  const other = createSocket('udp4').bind(0, '127.0.0.1');
+  await once(other, 'listening');
+  other.on('message', (_ping, from) => other.send('pong', from.port, from.address));
+  setTunnel({ portStart: other.address().port });
+  expect(await check('BEDROCK')).toMatchObject({ reachability: { bedrock: true }, gated: false });
+  other.close();
+  letTimePass();
+  // It has answered before, so its silence tells something.
+  expect(await check('BEDROCK')).toMatchObject({ reachability: { bedrock: false } });
+  game.close();
+}, 30_000);

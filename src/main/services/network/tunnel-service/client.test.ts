@@ -1,0 +1,117 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
+import { classifyPlayitError, PlayitApiService, PlayitTaskQueue, toUserFriendlyPlayitError } from '.';
+
+const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-client-'));
+const service = tunnelService();
+const probes = connectivity();
+beforeAll(async () => {
+  await Promise.all([service.start(), probes.start()]);
+  writeServicesFile([service, probes], join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+});
+beforeEach(() => {
+  service.behave();
+  service.requests.length = 0;
+});
+afterAll(async () => {
+  await Promise.all([service.stop(), probes.stop()]);
+  rmSync(folder, { recursive: true });
+});
+
+const outcome = (call: Promise<unknown>) =>
+  call.then(
+    () => 'answered',
+    (error) => classifyPlayitError(error),
+  );
+
+it('calls wait for a key that is on its way, and fail at once when there will be none', async () => {
+  const client = new PlayitApiService(200);
+  const ask = () => outcome(client.call('agents_rundata', {}));
+  expect(await ask()).toMatchObject({ failure: { code: 'tunnelAgentNotReady' } });
+
+  client.expectAgentKey();
+  const waiting = [ask(), ask()];
+  await sleep(20);
+  expect(service.requests).toEqual([]);
+  client.setAgentKey(service.issueKey('free'));
+  expect(await Promise.all(waiting)).toEqual(['answered', 'answered']);
+
+  client.clearAgentKey();
+  expect(await ask()).toMatchObject({ kind: 'deterministic', failure: { code: 'tunnelAccountMissing' } });
+  client.expectAgentKey();
+  expect(await ask()).toMatchObject({ failure: { code: 'tunnelAgentNotReady' } }); // not for ever
+});
+
+it('only the word of the service makes a key dead, once, and only the one in use', async () => {
+  const client = new PlayitApiService();
+  const rejected: string[] = [];
+  client.setOnAuthInvalid(({ key }) => rejected.push(key));
+  const [first, second] = [service.issueKey('free'), service.issueKey('free')];
+  client.setAgentKey(first);
+
+  service.behave({ refuse: 403, times: 1 }); // a proxy
+  expect(await outcome(client.call('agents_rundata', {}))).toMatchObject({ kind: 'unknown' });
+  expect(rejected).toEqual([]);
+
+  service.revoke(first);
+  service.behave({ delayMs: 100, times: 1 });
+  const late = outcome(client.call('agents_rundata', {}));
+  await sleep(30);
+  client.setAgentKey(second);
+  expect(await late).toMatchObject({ kind: 'auth-invalid', code: 'InvalidAgentKey' });
+  expect(rejected).toEqual([]);
+
+  service.revoke(second);
+  for (let call = 0; call < 2; call++) await outcome(client.call('agents_rundata', {}));
+  expect(rejected).toEqual([second]);
+});
+
+it('a gateway without the service behind it is worth another try', async () => {
+  const client = new PlayitApiService();
+  client.setAgentKey(service.issueKey('free'));
+  for (const refuse of [503, 'connection'] as const) {
+    service.behave({ refuse });
+    expect(await outcome(client.call('login_guest', {}))).toMatchObject({
+      kind: 'transient-network',
+      failure: { code: 'tunnelServiceSilent' },
+    });
+  }
+});
+
+it.each([
+  ['tunnels_create failed: {"data":"AgentDisabledOverLimit"}', 'deterministic', 'AgentDisabledOverLimit'],
+  ['{"data":"TunnelNameTooLong"}', 'deterministic', 'TunnelNameTooLong'],
+  ['InvalidAgentKey after a timeout', 'auth-invalid', 'InvalidAgentKey'],
+  ['connect ETIMEDOUT, OverLimit', 'transient-network', 'TRANSIENT_NETWORK'],
+  ['something else', 'unknown', undefined],
+])('%s is %s', (message, kind, code) => {
+  expect(classifyPlayitError(new Error(message))).toMatchObject({ kind, ...(code && { code }) });
+});
+
+it('explains the codes of the service', () => {
+  expect(toUserFriendlyPlayitError('')).toBe('An unexpected Playit error occurred.');
+  expect(toUserFriendlyPlayitError('Odd')).toBe('Playit error: Odd');
+  expect(toUserFriendlyPlayitError('requires-premium')).toBe(
+    'This feature or allocation requires Playit Premium.',
+  );
+});
+
+it('tasks run one after another, and a refusal is tried twice at most', async () => {
+  const queue = new PlayitTaskQueue();
+  const seen: string[] = [];
+  const refused = queue.add(async () => {
+    seen.push('refused');
+    throw new Error('RequiresPlayitPremium');
+  });
+  const next = queue.add(async () => seen.push('next'));
+  await expect(refused).rejects.toThrow('RequiresPlayitPremium');
+  await next;
+  expect(seen).toEqual(['refused', 'refused', 'next']);
+});

@@ -1,0 +1,16 @@
+import { PlayitApiService } from './client';
+import { PlayitTaskQueue } from './queue';
+
+export type { AgentRundata, ListedTunnel, PlayitAnswer, TunnelDetails, TunnelList } from './answers';
+export { PlayitApiService } from './client';
+export {
+  classifyPlayitError,
+  isTransientPlayitNetworkError,
+  PlayitApiError,
+  type PlayitErrorInfo,
+  toUserFriendlyPlayitError,
+} from './errors';
+export { PlayitTaskQueue, type TaskOptions } from './queue';
+
+export const playitApiService = new PlayitApiService();
+export const playitQueue = new PlayitTaskQueue();

@@ -1,0 +1,249 @@
+import { abortable, abortableSleep, Deadline } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import type { TunnelCreation } from '#shared/types/contract/network/tunnels';
+import type { TunnelType } from '#shared/types/tunnels';
+import { classifyPlayitError, type ListedTunnel, playitApiService, playitQueue } from '../tunnel-service';
+import { getAgentId, getTunnelInfo, upsertTunnel } from './cache';
+import { deleteTunnel } from './changes';
+import { chooseRegion } from './creation-region';
+import { sanitizeTunnelName } from './names';
+import { detailsOfTunnels } from './refresh';
+import { isReady, resolveSharedTunnelType, tunnelInfoOf } from './service-records';
+
+export interface NewTunnel {
+  readonly tunnelType: TunnelType;
+  /** Where it leads to on this computer. */
+  readonly localPort: number;
+  /** Names it. */
+  readonly serverName?: string;
+  /** Where players come in; the user's usual region when nothing is said. */
+  readonly region?: string;
+  readonly signal?: AbortSignal;
+}
+
+export interface CreatedTunnel {
+  readonly tunnelId: string;
+  readonly staticIp4: string;
+  readonly portStart: number;
+  readonly assignedDomain: string;
+}
+
+/** How long the service may take to accept a tunnel, with everything that is done before it. */
+const ACCEPTED_MS = 10_000;
+/** The waits before each look whether a new tunnel has its address. */
+const LOOKS_MS = [1000, 1500, 2000, 3000, 4000, ...Array<number>(15).fill(5000)];
+/** From this look on, a NetherNet tunnel will do without its token. */
+const LATE_LOOK = 5;
+
+/**
+ * Creates a tunnel and answers once players can reach it. One that fails, or that nobody waits for any more, is
+ * deleted again.
+ */
+export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<CreatedTunnel> {
+  const limit = new Deadline(signal);
+  limit.allow(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
+  let refusal: unknown;
+  const accepted = playitQueue.add(
+    () =>
+      accept(wanted).catch((error) => {
+        refusal = error;
+        throw error;
+      }),
+    { retryOptions: { signal: limit.signal, maxRetries: 6 } },
+  );
+  let tunnelId: string;
+  try {
+    tunnelId = await abortable(accepted, limit.signal);
+  } catch (error) {
+    // The service may still say yes.
+    accepted.then(discard, () => {});
+    if (!limit.hasRunOut) throw error;
+    throw refusal ?? new FailureError('tunnelServiceSilent', {}, { cause: error });
+  } finally {
+    limit.end();
+  }
+  try {
+    if (wanted.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, wanted.localPort);
+    return await waitForAddress(tunnelId, wanted, signal);
+  } catch (error) {
+    void discard(tunnelId);
+    throw error;
+  }
+}
+
+const discard = (tunnelId: string): Promise<void> =>
+  deleteTunnel(tunnelId).catch((error) =>
+    console.warn('[TunnelCreate] Failed to cleanup tunnel after allocation timeout:', messageOf(error)),
+  );
+
+type Wanted = Omit<NewTunnel, 'signal'>;
+
+/**
+ * The tunnels that there were before a creation whose answer never came. What is new since then is that tunnel, and is
+ * not created a second time.
+ */
+const unanswered = new Map<string, ReadonlySet<string>>();
+
+async function accept(wanted: Wanted): Promise<string> {
+  const { tunnelType, localPort, serverName } = wanted;
+  const name = sanitizeTunnelName(serverName, tunnelType);
+  const region = await chooseRegion(wanted.region, tunnelType);
+  const key = JSON.stringify([getAgentId(), tunnelType, localPort, name]);
+
+  const { tunnels } = await playitApiService.ask('tunnels_list', { tunnel_id: null, agent_id: null });
+  const before = unanswered.get(key);
+  const isLost = (tunnel: ListedTunnel) =>
+    before?.has(tunnel.id) === false &&
+    resolveSharedTunnelType(tunnel.tunnel_type, tunnel.port_type) === tunnelType &&
+    (name === null || tunnel.name === name);
+  const lost = (tunnels ?? []).find(isLost);
+  if (!lost) unanswered.set(key, before ?? new Set((tunnels ?? []).map(({ id }) => id)));
+
+  const id = lost?.id ?? (await create(wanted, name, region, () => unanswered.delete(key)));
+  unanswered.delete(key);
+  upsertTunnel({ tunnelId: id, name, localPort, status: 'enabled', tunnelType });
+  return id;
+}
+
+/** `onAnswer` hears that the service has said something, be it no. */
+async function create(
+  { tunnelType, localPort }: Wanted,
+  name: string | null,
+  region: string,
+  onAnswer: () => void,
+): Promise<string> {
+  const isRaw = tunnelType === 'raw-tcp' || tunnelType === 'raw-tcp-udp';
+  const operation =
+    isRaw || tunnelType === 'nethernet' || tunnelType === 'mc-simple-voice-chat'
+      ? 'v1_tunnels_create'
+      : 'tunnels_create';
+  const body =
+    operation === 'tunnels_create'
+      ? plainTunnel(tunnelType, localPort, name, region)
+      : tunnelOfKind(tunnelType, localPort, name, region);
+  const answer = await playitApiService.call(operation, body);
+  onAnswer();
+  if (answer.status !== 'success' || !answer.data?.id) {
+    throw new Error(`${operation} failed: ${JSON.stringify(answer)}`);
+  }
+  return answer.data.id;
+}
+
+const plainTunnel = (tunnelType: TunnelType, localPort: number, name: string | null, region: string) => ({
+  name,
+  tunnel_type: tunnelType,
+  port_type: tunnelType === 'minecraft-bedrock' ? 'udp' : 'tcp',
+  port_count: 1,
+  origin: {
+    type: 'agent',
+    data: { agent_id: getAgentId(), local_ip: '127.0.0.1', local_port: localPort },
+  },
+  enabled: true,
+  alloc: { type: 'region', details: { region } },
+  firewall_id: null,
+  proxy_protocol: null,
+});
+
+const NAMES: Partial<Record<TunnelType, string>> = {
+  'raw-tcp': 'Raw TCP',
+  'raw-tcp-udp': 'Raw TCP+UDP',
+  nethernet: 'Bedrock',
+};
+
+/** The newer way to ask, which knows more kinds. Raw ports are told their local port afterwards. */
+function tunnelOfKind(tunnelType: TunnelType, localPort: number, name: string | null, region: string) {
+  const isRaw = tunnelType.startsWith('raw-');
+  return {
+    name: name ?? NAMES[tunnelType] ?? 'Voice',
+    protocol: isRaw
+      ? {
+          type: 'raw-ports',
+          details: {
+            port_type: tunnelType === 'raw-tcp-udp' ? 'both' : 'tcp',
+            port_count: 1,
+            software_description: 'VezorIvarive raw port tunnel',
+          },
+        }
+      : { type: 'tunnel-type', details: tunnelType },
+    origin: {
+      type: 'agent',
+      data: {
+        agent_id: getAgentId(),
+        config: {
+          fields: [
+            { name: 'local_ip', value: '127.0.0.1' },
+            ...(isRaw ? [] : [{ name: 'local_port', value: String(localPort) }]),
+          ],
+        },
+      },
+    },
+    endpoint: { type: 'region', details: { region, port: null } },
+    enabled: true,
+  };
+}
+
+const setLocalPort = (tunnelId: string, localPort: number): Promise<unknown> =>
+  playitQueue.add(() =>
+    playitApiService.ask('tunnels_update', {
+      tunnel_id: tunnelId,
+      local_ip: '127.0.0.1',
+      local_port: localPort,
+      enabled: true,
+      agent_id: getAgentId(),
+    }),
+  );
+
+/** Other changes of tunnels go on meanwhile. A look that fails is followed by the next one. */
+async function waitForAddress(
+  tunnelId: string,
+  { tunnelType, localPort }: Wanted,
+  signal: AbortSignal | undefined,
+): Promise<CreatedTunnel> {
+  for (const [look, waitMs] of LOOKS_MS.entries()) {
+    await abortableSleep(waitMs, signal);
+    const tunnel = await lookAt(tunnelId, tunnelType, signal).catch((error) => {
+      signal?.throwIfAborted();
+      console.warn('Error polling for tunnel details:', messageOf(error));
+    });
+    if (!tunnel) continue;
+    const { listed, details } = tunnel;
+    if (listed.disabled_reason) {
+      throw new FailureError('tunnelRefusedForLimit', { reason: listed.disabled_reason });
+    }
+    if (!isReady(listed, details, look >= LATE_LOOK ? 'late' : 'needed')) continue;
+    const info = tunnelInfoOf(listed, details);
+    const { name, status } = getTunnelInfo(tunnelId) ?? {};
+    upsertTunnel({ ...info, localPort, name: info.name ?? name, status });
+    return {
+      tunnelId,
+      staticIp4: info.ipv4 ?? '',
+      portStart: info.portStart ?? 19132,
+      assignedDomain: info.domain ?? '',
+    };
+  }
+  throw new FailureError('tunnelWithoutAddress');
+}
+
+async function lookAt(tunnelId: string, tunnelType: TunnelType, signal: AbortSignal | undefined) {
+  const { tunnels } = await playitApiService.ask(
+    'tunnels_list',
+    { tunnel_id: tunnelId, agent_id: null },
+    signal,
+  );
+  const listed = tunnels?.find(({ id }) => id === tunnelId);
+  if (!listed) return undefined;
+  const isNetherNet = tunnelType === 'nethernet' || listed.tunnel_type === 'nethernet';
+  const details = isNetherNet ? (await detailsOfTunnels(signal)).get(tunnelId) : undefined;
+  return { listed: isNetherNet ? { ...listed, tunnel_type: 'nethernet' } : listed, details };
+}
+
+/** `createTunnel` for those who want an answer in every case. */
+export async function createAndPollForTunnelDetails(wanted: NewTunnel): Promise<TunnelCreation> {
+  try {
+    return { success: true, message: 'Tunnel created successfully', data: await createTunnel(wanted) };
+  } catch (error) {
+    const { userMessage, failure } = classifyPlayitError(error);
+    return { success: false, message: `Tunnel creation failed: ${userMessage}`, failure };
+  }
+}

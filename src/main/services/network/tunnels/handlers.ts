@@ -1,0 +1,62 @@
+import { messageOf } from '#node/errors';
+import { refusalOf } from '#node/failure';
+import { requestJson } from '#node/http';
+import { services } from '#node/services';
+import type { TunnelChange } from '#shared/types/contract/network/tunnels';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { onServerRemoved } from '../../servers/list';
+import { classifyPlayitError } from '../tunnel-service';
+import { followAddresses } from './addresses';
+import { deleteTunnel, renameTunnel, switchTunnel, updateTunnelPort } from './changes';
+import { createAndPollForTunnelDetails } from './creation';
+import { fetchAgentData } from './refresh';
+import { deleteTunnelsOf } from './server-tunnels';
+
+const STATUS_FEED_MS = 8000;
+
+/** Answers what the window wants of tunnels. */
+export function registerTunnelHandlers(): void {
+  followAddresses();
+  onServerRemoved(deleteTunnelsOf);
+  handle(IPC_CHANNELS.TUNNEL_START, (_event, { serverPort, tunnelType }) =>
+    createAndPollForTunnelDetails({ tunnelType, localPort: serverPort }),
+  );
+  handle(IPC_CHANNELS.CREATE_TUNNEL, (_event, wanted) => createAndPollForTunnelDetails(wanted));
+  handle(IPC_CHANNELS.RENAME_TUNNEL, (_event, { tunnelId, name }) => answer(renameTunnel(tunnelId, name)));
+  handle(IPC_CHANNELS.GET_AGENT_DATA, () => fetchAgentData());
+  handle(IPC_CHANNELS.TOGGLE_TUNNEL, async (_event, { tunnelId, enable }) => {
+    const changed = await answer(switchTunnel(tunnelId, enable));
+    if (changed.success) return { success: true, tunnelId, enabled: enable };
+    return { success: false, error: changed.message, failure: changed.failure, tunnelId, enabled: !enable };
+  });
+  handle(IPC_CHANNELS.DELETE_TUNNEL, (_event, tunnelId) =>
+    answer(deleteTunnel(tunnelId), 'Failed to delete tunnel: '),
+  );
+  handle(IPC_CHANNELS.UPDATE_TUNNEL_PORT, async (_event, { tunnelId, newPort, tunnelType, enable }) => {
+    const changed = await answer(updateTunnelPort(tunnelId, newPort, tunnelType, enable));
+    return changed.success ? { ...changed, message: `Port updated to ${newPort} successfully` } : changed;
+  });
+  handle(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED, async () => {
+    try {
+      const url = `${services().tunnels.statusPage}/api/status?days=1`;
+      return { success: true, data: await requestJson(url, { timeoutMs: STATUS_FEED_MS }) };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+}
+
+/** What was asked for is done, or the answer says why not. */
+async function answer(work: Promise<void>, before = ''): Promise<TunnelChange> {
+  try {
+    await work;
+    return { success: true };
+  } catch (error) {
+    return {
+      success: false,
+      message: before + messageOf(error),
+      failure: classifyPlayitError(error).failure,
+    };
+  }
+}

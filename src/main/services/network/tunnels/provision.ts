@@ -1,0 +1,161 @@
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
+import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
+import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
+import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
+import { changeServerList, getServerRecord } from '../../servers/list';
+import { getCachedServerProperties } from '../../servers/properties';
+import { getTunnelInfo } from './cache';
+import { deleteTunnel, setTunnelState } from './changes';
+import { createTunnel } from './creation';
+import { holderOf, holdTunnel, portBehind } from './server-tunnels';
+import { wishFor } from './wishes';
+
+export interface TunnelsWanted {
+  /** Where the server listens now, if its properties do not say so yet. */
+  readonly port?: number;
+  /** The tunnels that the user has picked. Whatever is missing among them is made. */
+  readonly selection?: TunnelSelection;
+  readonly region?: string;
+}
+
+/** One tunnel for a server, with the way back. */
+interface Provided {
+  readonly link: ServerTunnelLink;
+  readonly undo: () => Promise<unknown>;
+}
+
+interface Kind {
+  readonly main: 'mainJava' | 'mainBedrock';
+  readonly tunnelType: TunnelType;
+  readonly picked?: string | null;
+}
+
+/** The tunnels that let everybody into a server. */
+export function kindsFor(
+  server: StoredServer,
+  { selection }: Pick<TunnelsWanted, 'selection'>,
+): readonly Kind[] {
+  const picks = typeof selection === 'object' ? selection : undefined;
+  if (typeof selection === 'string') {
+    const tunnelType = getTunnelInfo(selection)?.tunnelType ?? 'minecraft-java';
+    const isForBedrock = tunnelType === 'nethernet' || tunnelType === 'minecraft-bedrock';
+    return [{ main: isForBedrock ? 'mainBedrock' : 'mainJava', tunnelType, picked: selection }];
+  }
+  const java: Kind = { main: 'mainJava', tunnelType: 'minecraft-java', picked: picks?.javaTunnelId };
+  const isBedrock = isBedrockServer(server);
+  const bedrock: Kind = {
+    main: 'mainBedrock',
+    tunnelType: isBedrock ? 'minecraft-bedrock' : 'nethernet',
+    picked: picks?.bedrockTunnelId,
+  };
+  return [
+    ...(!isBedrock || java.picked ? [java] : []),
+    ...(isBedrock || isGeyserServer(server) || bedrock.picked ? [bedrock] : []),
+  ];
+}
+
+/**
+ * Gives a running server its tunnels: those that the user has picked, and new ones. Java players come first: when only
+ * the way for Bedrock players cannot be had, the server keeps the other one, and the failure is returned. In every
+ * other case a failure leaves all tunnels as they were.
+ */
+export async function provideTunnels(
+  serverId: string,
+  wanted: TunnelsWanted,
+  signal?: AbortSignal,
+): Promise<{ readonly missing?: unknown }> {
+  const server = await getServerRecord(serverId);
+  if (!server) throw new FailureError('serverNotFound', { serverId });
+  // Its games of today would need a program between the server and the tunnel.
+  if (isBedrockServer(server) && getCachedServerProperties(serverId)?.transport === 'nethernet') {
+    throw new FailureError('tunnelNotForBedrockServer');
+  }
+  const provided: Provided[] = [];
+  let missing: unknown;
+  try {
+    for (const kind of kindsFor(server, wanted)) {
+      const present = server.tunnels?.find((one) => one[kind.main]);
+      if (present && !kind.picked) {
+        provided.push({ link: present, undo: async () => {} }); // from an earlier attempt
+        continue;
+      }
+      try {
+        provided.push(await provide(server, kind, wanted, signal));
+      } catch (error) {
+        if (signal?.aborted || provided.length === 0) throw error;
+        missing = error;
+      }
+    }
+    signal?.throwIfAborted();
+    await link(
+      serverId,
+      provided.map((one) => one.link),
+    );
+  } catch (error) {
+    for (const { undo } of provided.toReversed()) {
+      void undo().catch((kept) => console.error('[Tunnels] A tunnel stays as it is:', messageOf(kept)));
+    }
+    throw error;
+  }
+  return { missing };
+}
+
+async function provide(
+  server: StoredServer,
+  { main, tunnelType, picked }: Kind,
+  { port, region }: TunnelsWanted,
+  signal: AbortSignal | undefined,
+): Promise<Provided> {
+  const linkTo = (tunnelId: string): ServerTunnelLink => ({
+    tunnelId,
+    mainJava: main === 'mainJava',
+    mainBedrock: main === 'mainBedrock',
+  });
+  if (picked) return takeOver(server, linkTo(picked), port);
+  const localPort =
+    portBehind(server, linkTo(''), { tunnelType }, port) ?? TUNNEL_KINDS[tunnelType].usualPort;
+  const { tunnelId } = await createTunnel({ tunnelType, localPort, serverName: server.name, region, signal });
+  holdTunnel(tunnelId, server.id);
+  return { link: linkTo(tunnelId), undo: () => deleteTunnel(tunnelId) };
+}
+
+async function takeOver(server: StoredServer, link: ServerTunnelLink, port?: number): Promise<Provided> {
+  const { tunnelId } = link;
+  const before = getTunnelInfo(tunnelId);
+  if (!before) throw new FailureError('tunnelChoiceGone');
+  const holder = holderOf(tunnelId);
+  const undo = () => {
+    if (holder) holdTunnel(tunnelId, holder);
+    const { localPort, status } = before;
+    return setTunnelState(tunnelId, { localPort, enabled: status === 'enabled' }, wishFor(tunnelId));
+  };
+  holdTunnel(tunnelId, server.id);
+  const localPort = portBehind(server, link, before, port) ?? before.localPort;
+  try {
+    await setTunnelState(tunnelId, { localPort, enabled: true }, wishFor(tunnelId));
+  } catch (error) {
+    void undo().catch(() => {});
+    throw error;
+  }
+  return { link, undo };
+}
+
+/** A tunnel belongs to one server: the others lose it in the same moment. */
+async function link(serverId: string, links: readonly ServerTunnelLink[]): Promise<void> {
+  const taken = new Set(links.map(({ tunnelId }) => tunnelId));
+  const isMain = (main: Kind['main']) => links.some((one) => one[main]);
+  const asSecond = (one: ServerTunnelLink): ServerTunnelLink => ({
+    ...one,
+    ...(isMain('mainJava') && { mainJava: false }),
+    ...(isMain('mainBedrock') && { mainBedrock: false }),
+  });
+  await changeServerList((servers) =>
+    servers.map((server) => {
+      const others = server.tunnels?.filter(({ tunnelId }) => !taken.has(tunnelId)) ?? [];
+      if (server.id === serverId) return { ...server, tunnels: [...links, ...others.map(asSecond)] };
+      return others.length === (server.tunnels?.length ?? 0) ? server : { ...server, tunnels: others };
+    }),
+  );
+}

@@ -1,0 +1,59 @@
+import { messageOf } from '#node/errors';
+import { SingleFlight } from '#node/single-flight';
+import { playitApiService, playitQueue, type TunnelDetails } from '../tunnel-service';
+import {
+  getAgentId,
+  momentOfCache,
+  setTunnelGlobalMeta,
+  setTunnelsAuthoritative,
+  tunnelsSnapshot,
+} from './cache';
+import { tunnelInfoOf } from './service-records';
+
+const refreshes = new SingleFlight<string | null, { readonly success: true }>();
+
+/** What only the newer list tells. Tunnels work without it. */
+export async function detailsOfTunnels(signal?: AbortSignal): Promise<ReadonlyMap<string, TunnelDetails>> {
+  try {
+    const { tunnels } = await playitApiService.ask('v1_tunnels_list', {}, signal);
+    return new Map((tunnels ?? []).map((details) => [details.id, details]));
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.warn('[Tunnels] The details of the tunnels are missing:', messageOf(error));
+    return new Map();
+  }
+}
+
+/** Brings what is known of account and tunnels up to date. Who asks while that goes on shares it. */
+export const fetchAgentData = (): Promise<{ readonly success: true }> =>
+  refreshes.run(getAgentId(), () => playitQueue.add(refresh));
+
+async function refresh(): Promise<{ readonly success: true }> {
+  const agent = getAgentId();
+  if (agent === null || tunnelsSnapshot().meta.accountStatus === 'unlinked') return { success: true };
+  const askedAt = momentOfCache();
+
+  const account = await playitApiService.call('agents_rundata', {});
+  const { tunnels, tcp_alloc, udp_alloc } = await playitApiService.ask('tunnels_list', {
+    tunnel_id: null,
+    agent_id: null,
+  });
+  const details = tunnels?.length ? await detailsOfTunnels() : new Map<string, TunnelDetails>();
+
+  // The user may have linked another account meanwhile.
+  if (getAgentId() !== agent) return { success: true };
+  setTunnelGlobalMeta({
+    ...(account.status === 'success' && {
+      accountStatus: account.data.account_status ?? undefined,
+      agentType: account.data.agent_type ?? undefined,
+      hasPremium: account.data.account_features?.regional_tunnels === true,
+    }),
+    tcpAlloc: tcp_alloc ?? undefined,
+    udpAlloc: udp_alloc ?? undefined,
+  });
+  setTunnelsAuthoritative(
+    (tunnels ?? []).map((tunnel) => tunnelInfoOf(tunnel, details.get(tunnel.id))),
+    askedAt,
+  );
+  return { success: true };
+}

@@ -1,0 +1,89 @@
+import { isTunnelType } from '#shared/rules/tunnel-kinds';
+import type { TunnelExpiry, TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import type { ListedTunnel, TunnelDetails } from '../tunnel-service';
+
+const BY_PORT_TYPE: Readonly<Record<string, TunnelType>> = {
+  both: 'raw-tcp-udp',
+  tcp: 'raw-tcp',
+  udp: 'minecraft-bedrock',
+};
+
+/** The kind of a tunnel in our words. One that we do not know keeps the service's name. */
+export function resolveSharedTunnelType(
+  tunnelType: string | null | undefined,
+  portType: string | null | undefined,
+): TunnelType {
+  if (isTunnelType(tunnelType)) return tunnelType;
+  if (!tunnelType && portType && BY_PORT_TYPE[portType]) return BY_PORT_TYPE[portType];
+  return (tunnelType || 'minecraft-java') as TunnelType;
+}
+
+export interface PublicAddress {
+  readonly ipv4: string | null;
+  readonly portStart: number | null;
+  readonly domain: string | null;
+}
+
+const isAllocated = ({ alloc }: ListedTunnel) => alloc?.status === 'allocated' && Boolean(alloc.data);
+
+const allocationsOf = (details: TunnelDetails | undefined) =>
+  (details?.public_allocations ?? []).filter(({ type }) => type === 'PortAllocation');
+
+/** Where players reach a tunnel, from the two lists that the service keeps of it. */
+export function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): PublicAddress {
+  const allocation = isAllocated(listed) ? listed.alloc?.data : undefined;
+  const v4 = allocationsOf(details).find(({ details: place }) => place?.ip?.includes(':') === false)?.details;
+  const names = details?.connect_addresses ?? [];
+  const name = names.find(({ type }) => type === 'auto' || type === 'domain') ?? names[0];
+  const isNetherNet = listed.tunnel_type === 'nethernet';
+  return {
+    ipv4: v4?.ip || allocation?.static_ip4 || null,
+    portStart: v4?.port || allocation?.port_start || null,
+    domain:
+      allocation?.assigned_domain ||
+      allocation?.domain ||
+      allocation?.dns_name ||
+      (isNetherNet && name?.value?.address) ||
+      null,
+  };
+}
+
+/** Whether players can come in: a NetherNet tunnel is no use to Geyser without its token, which may come late. */
+export function isReady(
+  listed: ListedTunnel,
+  details: TunnelDetails | undefined,
+  token: 'needed' | 'late',
+): boolean {
+  if (listed.tunnel_type !== 'nethernet') return isAllocated(listed);
+  const { ipv4, domain } = addressOf(listed, details);
+  return Boolean(ipv4 || domain) && (token === 'late' || Boolean(details?.nethernet_token));
+}
+
+export const expiryOf = ({ expire_notice: notice }: ListedTunnel): TunnelExpiry | null =>
+  notice ? { disableAt: notice.disable_at, removeAt: notice.remove_at } : null;
+
+/** A tunnel as the service's two lists tell it together; the second one may be missing. */
+export function tunnelInfoOf(listed: ListedTunnel, details: TunnelDetails | undefined): TunnelInfo {
+  const { origin, alloc } = listed;
+  const change = details?.region_change;
+  const moving = change?.state === 'allocating' ? change.details : undefined;
+  const isPending = moving?.status === 'Pending';
+  return {
+    tunnelId: listed.id,
+    name: listed.name || null,
+    tunnelType: resolveSharedTunnelType(listed.tunnel_type, listed.port_type),
+    localPort: (origin?.type === 'agent' && origin.data?.local_port) || 25565,
+    status: listed.active ? 'enabled' : 'disabled',
+    region:
+      allocationsOf(details)[0]?.details?.ip_region ||
+      (isAllocated(listed) && alloc?.data?.region) ||
+      listed.region ||
+      null,
+    pendingRegion: (isPending && moving?.target_region) || null,
+    regionChangeError: (!isPending && moving?.status) || null,
+    ...addressOf(listed, details),
+    nethernetToken: details?.nethernet_token || null,
+    disabledReason: listed.disabled_reason || null,
+    expireNotice: expiryOf(listed),
+  };
+}

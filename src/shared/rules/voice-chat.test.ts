@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import type { RequiredModRow, StoredServer } from '../types/server-record';
+import { hasVoiceChat, haystackImpliesSimpleVoiceChat, tellsPlayersOfVoiceChat } from './voice-chat';
+
+test.each([
+  ['simple-voice-chat', true],
+  ['Simple-VoiceChat', true],
+  ['voicechat-addon', true],
+  ['SVC for voice and chat', true],
+  ['a chat by voice', false],
+  ['simple voice', false],
+])('"%s" names the voice chat: %s', (text, isNamed) => {
+  expect(haystackImpliesSimpleVoiceChat(text)).toBe(isNamed);
+});
+
+test.each([
+  ['server', [true, false]],
+  ['client', [false, true]],
+  [undefined, [true, true]],
+] as const)('a mod for "%s" is there for server and players: %j', (modScope, expected) => {
+  const mod: RequiredModRow = {
+    type: 'mod',
+    source: 'modrinth',
+    id: 'x',
+    name: 'x',
+    fileName: 'voicechat.jar',
+  };
+  const server: StoredServer = { id: 'one', name: 'one', required_mods: [{ ...mod, modScope }] };
+  expect([hasVoiceChat(server), tellsPlayersOfVoiceChat(server)]).toEqual(expected);
+});
