@@ -81,8 +81,8 @@ async function bareKeyTime(page: Page, client: CDPSession, text: string): Promis
   return time;
 }
 
-/** How long a frame takes on average while the wheel turns over the list, to its end and back. */
-async function scrollFrame(page: Page, client: CDPSession): Promise<number> {
+/** How long a frame takes on average, while the wheel turns over the list and back or while nothing happens. */
+async function frameTime(page: Page, client: CDPSession, scrolls: boolean): Promise<number> {
   const counted = page.evaluate(
     () =>
       new Promise<number>((resolve) => {
@@ -95,7 +95,7 @@ async function scrollFrame(page: Page, client: CDPSession): Promise<number> {
         requestAnimationFrame(next);
       }),
   );
-  for (const yDistance of [-12_000, 12_000]) {
+  for (const yDistance of scrolls ? [-12_000, 12_000] : []) {
     await client.send('Input.synthesizeScrollGesture', { x: 600, y: 500, yDistance, speed: 6000 });
   }
   return counted;
@@ -114,7 +114,7 @@ const openTab = (page: Page, tab: string, shows: string): Promise<number> =>
         [...document.querySelectorAll<HTMLElement>('nav button')]
           .find(({ textContent }) => textContent?.startsWith(tab))
           ?.click();
-        look();
+        requestAnimationFrame(look);
       }),
     [tab, shows] as const,
   );
@@ -128,18 +128,24 @@ export async function benchDashboard(): Promise<readonly Figure[]> {
   await page.getByRole('button', { name: 'Large', exact: true }).click();
   await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
 
-  const openings: number[] = [];
-  for (let run = 0; run <= RUNS; run++) {
-    const time = await openTab(page, 'Backups', 'tbody tr:nth-child(20)');
-    if (run > 0) openings.push(time); // the first time, the browser still compiles the page's code
-    await openTab(page, 'Performance', 'h2');
+  const [openings, others]: [number[], number[]] = [[], []];
+  // The first times, the browser still compiles the page's code.
+  for (let run = -2; run < 2 * RUNS; run++) {
+    const backups = await openTab(page, 'Backups', 'tbody:nth-of-type(10)');
+    const scheduler = await openTab(page, 'Scheduler', 'h2');
+    if (run < 0) continue;
+    openings.push(backups);
+    others.push(scheduler);
   }
 
   await page.keyboard.press('Alt+3');
   await page.getByText(`${PLAYERS} players`).waitFor();
-  await scrollFrame(page, client);
-  const scrolling: number[] = [];
-  for (let run = 0; run < RUNS; run++) scrolling.push(await scrollFrame(page, client));
+  await frameTime(page, client, true);
+  const [idle, scrolling]: [number[], number[]] = [[], []];
+  for (let run = 0; run < RUNS; run++) {
+    idle.push(await frameTime(page, client, false));
+    scrolling.push(await frameTime(page, client, true));
+  }
 
   await page.keyboard.press('Alt+8');
   await page.getByRole('textbox').first().waitFor();
@@ -151,7 +157,6 @@ export async function benchDashboard(): Promise<readonly Figure[]> {
     if ((await field.isVisible()) && (await field.isEditable()))
       fields.push(await keyTime(page, client, field));
   }
-  console.log(fields.length, fields);
   const bareField = await bareKeyTime(page, client, '');
 
   await page.getByRole('button', { name: /server.properties/i }).click();
@@ -170,7 +175,21 @@ export async function benchDashboard(): Promise<readonly Figure[]> {
       yardstickValue: bareField,
     },
     { name: `A key in the editor of ${LINES} lines`, value: editing, ...key, yardstickValue: bareEditor },
-    { name: `A frame while ${PLAYERS} players scroll by`, value: median(scrolling), unit: 'ms', limit: 17 },
-    { name: `Opening the tab of ${BACKUPS} backups`, value: median(openings), unit: 'ms', limit: 100 },
+    {
+      name: `A frame while ${PLAYERS} players scroll by`,
+      value: median(scrolling),
+      unit: 'ms',
+      yardstick: 'while nothing moves',
+      yardstickValue: median(idle),
+      limit: 17,
+    },
+    {
+      name: `Opening the tab of ${BACKUPS} backups`,
+      value: median(openings),
+      unit: 'ms',
+      yardstick: 'another tab',
+      yardstickValue: median(others),
+      limit: 100,
+    },
   ];
 }

@@ -10,6 +10,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   console: async () => (await import('./console')).benchConsole(),
   dashboard: async () => (await import('./dashboard')).benchDashboard(),
   latency: async () => (await import('./latency')).benchLatency(),
+  mirror: async () => (await import('./mirror')).benchMirror(),
   packs: async () => (await import('./packs')).benchPacks(),
   search: async () => (await import('./search')).benchSearch(),
 };

@@ -15,7 +15,8 @@ function largeCatalogue(): StandIn {
     project_id: `Mod${number}`,
     slug: `mod-${number}`,
     title: `Mod ${number}`,
-    description: 'Adds lamps for every path, and doors that close by themselves when the sun goes down. '.repeat(2),
+    description:
+      'Adds lamps for every path, and doors that close by themselves when the sun goes down. '.repeat(2),
     author: 'lampmaker',
     project_type: 'mod',
     downloads: FOUND - number,
@@ -51,16 +52,16 @@ function largeCatalogue(): StandIn {
   );
 }
 
-/** Goes through every page that the search offers, each to its end, as a hand in a hurry does, and back to the first. */
+/** Goes through every page that the search offers and back, each to its end, as a hand in a hurry does. */
 async function leafThrough(page: Page): Promise<void> {
   const client = await page.context().newCDPSession(page);
-  const next = page.getByRole('button', { name: 'Go to next page' });
-  for (;;) {
-    await client.send('Input.synthesizeScrollGesture', { x: 400, y: 300, yDistance: -1200, speed: 6000 });
-    if (await next.isDisabled()) break;
-    await next.click();
+  for (const turn of ['Go to next page', 'Go to previous page']) {
+    const button = page.getByRole('button', { name: turn });
+    while (await button.isEnabled()) {
+      await client.send('Input.synthesizeScrollGesture', { x: 400, y: 300, yDistance: -1200, speed: 6000 });
+      await button.click();
+    }
   }
-  await page.getByRole('button', { name: '1', exact: true }).click();
 }
 
 export async function benchSearch(): Promise<readonly Figure[]> {

@@ -8,6 +8,7 @@ import {
   type ServerResponse,
 } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gunzipSync, inflateSync } from 'node:zlib';
@@ -73,6 +74,8 @@ export class StandIn {
   readonly requests: SeenRequest[] = [];
   /** How often somebody has connected to it. */
   connections = 0;
+  /** Takes over connections that go on in another protocol, such as WebSocket. */
+  protected upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
   readonly #routes: readonly Route[];
   readonly #addresses: (url: string) => Addresses;
   #server: Server | undefined;
@@ -102,6 +105,7 @@ export class StandIn {
     server.on('connection', () => {
       this.connections += 1;
     });
+    if (this.upgrade) server.on('upgrade', this.upgrade);
     this.#server = server;
     try {
       await once(server.listen(this.#port, '127.0.0.1'), 'listening');

@@ -21,7 +21,8 @@ test('the application runs among the stand-ins, which can be disturbed, and all 
   const program = join(folder, 'sandbox.mjs');
   const scripts = new URL('../scripts/build.mjs', import.meta.url).href;
   const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
-  await build({ ...nodeBuild, entryPoints: ['sandbox/index.ts'], outfile: program });
+  await build({ ...nodeBuild, entryPoints: ['sandbox/index.ts'], outfile: program, packages: 'external' });
+  symlinkSync(resolve('node_modules'), join(folder, 'node_modules'), 'junction');
   symlinkSync(resolve('sandbox'), join(folder, 'sandbox'), 'junction'); // the project's folder, but for its build
   writeFileSync(join(folder, 'main.cjs'), APPLICATION);
   await build({

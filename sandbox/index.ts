@@ -1,13 +1,14 @@
 // `npm run sandbox`: the application among stand-ins for the outside services. Further arguments go to the
-// application; its user data last from run to run.
+// application; its user data and the hosted backend's rows last from run to run.
 import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { HostedBackend } from './backend';
+import { addSampleRows } from './backend/sample-rows';
 import { type Answer, type Behaviour, StandIn } from './frame';
 import { writeServicesFile } from './services-file';
 import { analytics } from './stand-ins/analytics';
-import { backend } from './stand-ins/backend';
 import { bedrock } from './stand-ins/bedrock';
 import { connectivity } from './stand-ins/connectivity';
 import { contentDelivery } from './stand-ins/content-delivery';
@@ -30,11 +31,15 @@ import { TUNNEL_AGENT } from './tunnel-agent';
 
 const java = await javaVendor();
 const tunnels = tunnelService();
+const cloud = new HostedBackend({
+  keptFolder: join(tmpdir(), `vezorivarive-sandbox-backend-${userInfo().username}`),
+  onMail: (email, code) => console.log(`Mail to ${email}: your code is ${code}`),
+});
 const standIns: readonly StandIn[] = [
   java,
   connectivity(),
   analytics(),
-  backend(),
+  cloud,
   minecraft(),
   bedrock(),
   paper(),
@@ -46,7 +51,7 @@ const standIns: readonly StandIn[] = [
   geyser(),
   contentDelivery(),
   tunnels,
-  webApi(tunnels),
+  webApi(tunnels, cloud),
   latency(),
   nameServer(),
   stun(),
@@ -76,11 +81,14 @@ await Promise.all([control, ...standIns].map((standIn) => standIn.start()));
 const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-services-'));
 const servicesFile = join(folder, 'services.json');
 writeServicesFile(standIns, servicesFile);
+const people = await addSampleRows(cloud);
 
 console.log(`Stand-ins: ${standIns.map(({ name, url }) => `${name} ${url}`).join(', ')}
 To disturb one:  curl -d '{"delayMs":3000}' ${control.url}/backend   (or "refuse", "cutAfter", "bytesPerSecond"; {} heals)
 Codes that link an account for tunnels: FREE, PREMIUM, and FULL, which has too many agents
-To end one:      curl -X POST ${control.url}/backend/stop   (and /start)`);
+To end one:      curl -X POST ${control.url}/backend/stop   (and /start)
+Accounts: any mail address, whose code appears here; there are ${people.join(', ')}
+A second user:   VEZORIVARIVE_SERVICES=${servicesFile} npm start -- --user-data=DIR`);
 
 const args = process.argv.slice(2);
 if (!args.some((argument) => argument.startsWith('--user-data='))) {

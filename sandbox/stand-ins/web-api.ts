@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import type { HostedBackend } from '../backend';
 import { type Routes, type SeenRequest, StandIn } from '../frame';
 import {
   CURSEFORGE_FILES,
@@ -7,6 +8,7 @@ import {
   type CurseForgeProject,
 } from './curseforge-files';
 import type { TunnelService } from './tunnel-service';
+import { accountRoutes } from './web-api-account';
 
 const KEY = 'sandbox-key';
 const SIGNATURE = 'by-the-web-interface';
@@ -64,9 +66,9 @@ const agentRoutes = (tunnels: TunnelService): Routes => ({
 /**
  * The product's own web interface, as far as it asks CurseForge, whose site and files lie on the same address. Files are
  * given to those who have a key, or an address that the web interface or the site has signed. With a tunnel service, it
- * also makes agents there.
+ * also makes agents there; with the hosted backend, it also serves those who are signed in.
  */
-export function webApi(tunnels?: TunnelService) {
+export function webApi(tunnels?: TunnelService, cloud?: HostedBackend) {
   const describe = async (file: CurseForgeFile) => {
     const { id, modId, fileName, gameVersions, fileDate = '2023-06-01T12:00:00.5Z', isClosed } = file;
     const content = await file.content();
@@ -118,6 +120,7 @@ export function webApi(tunnels?: TunnelService) {
     'web-api',
     {
       ...(tunnels && agentRoutes(tunnels)),
+      ...(cloud && accountRoutes(cloud, () => standIn.url)),
       'GET /api/curseforge/search': ({ query }) => {
         const words = (query.get('searchFilter') ?? '').toLowerCase();
         const kind = CLASSES[query.get('classId') ?? ''];

@@ -13,7 +13,11 @@ export class BufferedFile extends RandomAccessReader {
   #last: Part = { start: 0, bytes: Buffer.alloc(0) };
 
   /** Whoever opened the file closes it. */
-  constructor(private readonly file: FileHandle) {
+  constructor(
+    private readonly file: FileHandle,
+    /** Of the file; without it, small ones take as much memory as large ones. */
+    private readonly size = Number.POSITIVE_INFINITY,
+  ) {
     super();
   }
 
@@ -33,7 +37,7 @@ export class BufferedFile extends RandomAccessReader {
   async #partWith(position: number, length: number): Promise<Part> {
     const { start, bytes } = this.#last;
     if (position >= start && position + length <= start + bytes.length) return this.#last;
-    const buffer = Buffer.alloc(Math.max(length, READ_SIZE));
+    const buffer = Buffer.alloc(Math.max(length, Math.min(READ_SIZE, this.size - position)));
     const { bytesRead } = await this.file.read(buffer, 0, buffer.length, position);
     const part = { start: position, bytes: buffer.subarray(0, bytesRead) };
     this.#last = part;

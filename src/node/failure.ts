@@ -1,5 +1,6 @@
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
 import { type PhraseArguments, type PhraseValues, wordPhrase } from '#shared/texts/phrase';
+import type { PlainResult } from '#shared/types/result';
 import { codeOf, messageOf } from './errors';
 
 /** A failure that a player can meet. It travels to the window as a code with values; logs read it in English. */
@@ -43,3 +44,16 @@ export const refusalOf = (error: unknown) => ({
   error: messageOf(error),
   failure: failureOf(error),
 });
+
+/** Answers a request plainly; what the work throws becomes the reason of the refusal. */
+export function plainAnswer(work: () => Promise<void>): Promise<PlainResult>;
+export function plainAnswer<Data extends object>(
+  work: () => Data | Promise<Data>,
+): Promise<PlainResult<Data>>;
+export async function plainAnswer(work: () => unknown): Promise<PlainResult> {
+  try {
+    return { success: true, ...((await work()) as object | undefined) };
+  } catch (error) {
+    return refusalOf(error);
+  }
+}

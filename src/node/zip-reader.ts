@@ -31,7 +31,9 @@ export class ZipReader {
     const file = await open(path);
     try {
       const { size } = await file.stat();
-      const zip = await fromRandomAccessReaderPromise(new BufferedFile(file), size, { autoClose: false });
+      const zip = await fromRandomAccessReaderPromise(new BufferedFile(file, size), size, {
+        autoClose: false,
+      });
       const records = new Map<ZipEntry, Entry>();
       for await (const record of zip.eachEntry()) {
         const mode = record.externalFileAttributes >>> 16; // 0 when no Unix system wrote it

@@ -32,13 +32,15 @@ export async function inTurn<Value>(work: () => Promise<Value>, signal?: AbortSi
 
 /**
  * Fetches a jar and puts it into a folder, over one of the same name. What turns out to be no jar, such as the page of a
- * site that is being repaired, never gets there. Only for whoever has the turn.
+ * site that is being repaired, never gets there. `note` hears where it lies, and calls `put` when it may take its place.
+ * Only for whoever has the turn.
  */
-export async function putWholeJar(
+export async function putWholeJar<Value>(
   fileName: string,
   folder: string,
   fetch: (folder: string) => Promise<unknown>,
-): Promise<void> {
+  note: (file: string, put: () => Promise<void>) => Promise<Value>,
+): Promise<Value> {
   const arrival = join(config().serverDir, '.vezorivarive', 'arriving');
   const remove = () => rm(arrival, { recursive: true, force: true, maxRetries: 5 });
   await remove(); // of a service that was killed
@@ -48,10 +50,12 @@ export async function putWholeJar(
     const [from, to] = [join(arrival, fileName), join(folder, fileName)];
     await checkJar(from);
     await makeFolder(folder);
-    await renameWithRetry(from, to).catch((error) => {
-      if (codeOf(error) !== 'EXDEV') throw error; // the folder may lead to another disk
-      return replaceFileWith(to, (file) => writeFile(file, createReadStream(from)), { isOftenBusy: true });
-    });
+    return await note(from, () =>
+      renameWithRetry(from, to).catch((error) => {
+        if (codeOf(error) !== 'EXDEV') throw error; // the folder may lead to another disk
+        return replaceFileWith(to, (file) => writeFile(file, createReadStream(from)), { isOftenBusy: true });
+      }),
+    );
   } finally {
     await remove().catch(() => {});
   }

@@ -27,7 +27,6 @@ async function installJar(kind: JarKind, row: JarRow): Promise<void> {
     return;
   }
   const installed = await putJar(kind, row);
-  if (!installed) return;
   if (row.enabled !== false) await makeRoom(present, installed, row);
   for (const file of row.replaces ?? []) await removeReplaced(kind, file, row);
 }

@@ -10,10 +10,12 @@ import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import {
+  deleteInstalledJar,
   downloadToFolder,
-  forgetInstalledJars,
+  type FetchOptions,
   noteInstalledJars,
   type OnStage,
+  putInstalledJar,
   readInstalledJars,
   removeInstalledJar,
 } from '../jars';
@@ -66,24 +68,10 @@ export async function putJar(
   kind: JarKind,
   row: JarRow,
   { onProgress = () => {}, signal, isListed }: InstallOptions = {},
-): Promise<InstalledJar | undefined> {
-  const { fileName, fileUrl, sha512 } = row;
+): Promise<InstalledJar> {
+  const { fileName, sha512 } = row;
   if (!isFileName(fileName)) throw new Error('invalid fileName');
-  const options = { signal, digests: { sha512 } };
-  const folder = row.enabled === false ? folderOff(kind) : folderOf(kind);
-  if (row.source === 'curseforge') {
-    const fileId = curseForgeFileId(row);
-    if (fileId === undefined) throw new Error(kind.withoutFileId);
-    const file = { fileId, fileName, downloadUrl: fileUrl };
-    await putWholeJar(fileName, folder, (arrival) => fetchCurseForgeFile(file, arrival, onProgress, options));
-  } else {
-    if (!fileUrl) throw new Error(kind.withoutUrl(row));
-    await putWholeJar(fileName, folder, (arrival) =>
-      downloadToFolder(fileUrl, fileName, arrival, onProgress, options),
-    );
-  }
   const path = `${kind.folder}/${fileName}`;
-  await recordFileWrite({ relPath: path });
   const jar = {
     path,
     source: row.source ?? 'modrinth',
@@ -92,8 +80,31 @@ export async function putJar(
     gameVersion: text(row.gameVersion),
     isListed,
   };
-  const [installed] = await noteInstalledJars([jar], () => join(folder, fileName));
+  const fetch = fetcherOf(kind, { ...row, fileName }, onProgress, { signal, digests: { sha512 } });
+  const folder = row.enabled === false ? folderOff(kind) : folderOf(kind);
+  const installed = await putWholeJar(fileName, folder, fetch, (file, put) =>
+    putInstalledJar(jar, file, put),
+  );
+  await recordFileWrite({ relPath: path });
   return installed;
+}
+
+/** What brings the file of a row into a folder. Fails when the row does not say where it is. */
+function fetcherOf(
+  kind: JarKind,
+  row: JarRow & { readonly fileName: string },
+  onProgress: OnStage,
+  options: FetchOptions,
+): (folder: string) => Promise<unknown> {
+  const { fileName, fileUrl } = row;
+  if (row.source === 'curseforge') {
+    const fileId = curseForgeFileId(row);
+    if (fileId === undefined) throw new Error(kind.withoutFileId);
+    const file = { fileId, fileName, downloadUrl: fileUrl };
+    return (folder) => fetchCurseForgeFile(file, folder, onProgress, options);
+  }
+  if (!fileUrl) throw new Error(kind.withoutUrl(row));
+  return (folder) => downloadToFolder(fileUrl, fileName, folder, onProgress, options);
 }
 
 /** Takes a jar out again. It stays on record, by which its mod is known from then on. */
@@ -186,15 +197,15 @@ export async function installEach(
 export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: plugin?.pluginSource });
 
 /** Deletes a jar, also where it lies while it is switched off. */
-export async function deleteJar(kind: JarKind, fileName: string): Promise<void> {
-  const ends = await Promise.allSettled(
-    [folderOf(kind), folderOff(kind)].map((place) => unlink(join(place, fileName))),
-  );
-  const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
-  const failure = failures.find((error) => codeOf(error) !== 'ENOENT');
-  if (failure || failures.length === ends.length) throw failure ?? failures[0];
-  await forgetInstalledJars([`${kind.folder}/${fileName}`]);
-}
+export const deleteJar = (kind: JarKind, fileName: string): Promise<void> =>
+  deleteInstalledJar(`${kind.folder}/${fileName}`, async () => {
+    const ends = await Promise.allSettled(
+      [folderOf(kind), folderOff(kind)].map((place) => unlink(join(place, fileName))),
+    );
+    const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
+    const failure = failures.find((error) => codeOf(error) !== 'ENOENT');
+    if (failure || failures.length === ends.length) throw failure ?? failures[0];
+  });
 
 export async function listJars(kind: JarKind): Promise<string[]> {
   const names = await readdir(folderOf(kind)).catch(() => []);

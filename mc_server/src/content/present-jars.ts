@@ -102,8 +102,8 @@ export class PresentJars {
    */
   async install(row: JarRow, options?: InstallOptions): Promise<void> {
     const jar = await putJar(this.kind, row, options);
-    if (jar && !(await this.hasOtherBuild(jar))) await removeOlderBuilds(jar);
-    else if (jar) await takeOut(jar);
+    if (await this.hasOtherBuild(jar)) await takeOut(jar);
+    else await removeOlderBuilds(jar);
   }
 
   async #idsOf(name: string): Promise<readonly string[]> {

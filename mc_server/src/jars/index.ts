@@ -9,9 +9,11 @@ export {
   tellProgress,
 } from './download';
 export {
+  deleteInstalledJar,
   forgetInstalledJars,
   isUntouched,
   noteInstalledJars,
+  putInstalledJar,
   readInstalledJars,
   removeInstalledJar,
 } from './record';

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { digestOf } from '#node/download';
 import { readModIds } from '#node/jar-identity';
 import { JsonFile } from '#node/json-file';
-import type { ContentRecord, InstalledJar } from '#shared/types/content-record';
+import { createLimiter } from '#node/limiter';
+import type { ContentRecord, InstalledJar, JarChange } from '#shared/types/content-record';
 import { config } from '../configuration';
 
 /*
@@ -19,53 +20,130 @@ const isInstalledJar = (value: unknown): value is InstalledJar => {
   return typeof path === 'string' && typeof sha512 === 'string';
 };
 
+const isChange = (value: unknown): value is JarChange => {
+  const { path, jar } = (value ?? {}) as Partial<JarChange>;
+  return typeof path === 'string' && (jar === undefined || isInstalledJar(jar));
+};
+
 function parse(read: unknown): ContentRecord | undefined {
-  const { jars } = (read ?? {}) as Partial<ContentRecord>;
-  return Array.isArray(jars) ? { version: 1, jars: jars.filter(isInstalledJar) } : undefined;
+  const { jars, changing } = (read ?? {}) as Partial<ContentRecord>;
+  if (!Array.isArray(jars)) return undefined;
+  return {
+    version: 1,
+    jars: jars.filter(isInstalledJar),
+    ...(Array.isArray(changing) && { changing: changing.filter(isChange) }),
+  };
 }
 
-let opened: JsonFile<ContentRecord> | undefined;
+let opened: { readonly file: JsonFile<ContentRecord>; readonly isSettled: Promise<void> } | undefined;
 
-function record(): JsonFile<ContentRecord> {
+async function record(): Promise<JsonFile<ContentRecord>> {
   const path = join(config().serverDir, NAME);
-  if (opened?.path !== path) {
-    opened = new JsonFile(path, { parse, initial: () => ({ version: 1, jars: [] }), space: 2 });
+  if (opened?.file.path !== path) {
+    const file = new JsonFile<ContentRecord>(path, {
+      parse,
+      initial: () => ({ version: 1, jars: [] }),
+      space: 2,
+    });
+    opened = { file, isSettled: settleAll(file) };
   }
-  return opened;
+  const { file, isSettled } = opened;
+  await isSettled;
+  return file;
+}
+
+/** Finds out how far the changes came that an earlier service did not end. */
+async function settleAll(file: JsonFile<ContentRecord>): Promise<void> {
+  const { changing = [] } = await file.read();
+  for (const change of changing) await settle(file, change);
+}
+
+/** A jar that is switched off lies in a folder beside, and is noted as if it were not. */
+const placesOf = (path: string): readonly string[] =>
+  [path, path.replace('/', '-disabled/')].map((place) => join(config().serverDir, place));
+
+async function settle(file: JsonFile<ContentRecord>, { path, jar }: JarChange): Promise<void> {
+  const digests = await Promise.all(placesOf(path).map((place) => digestOf(place)));
+  const isDone = jar ? digests.includes(jar.sha512) : digests.every((digest) => digest === undefined);
+  await file.update((stored) => ended(stored, { path, jar }, isDone));
+}
+
+function ended({ jars, changing = [] }: ContentRecord, change: JarChange, isDone: boolean): ContentRecord {
+  const { path, jar } = change;
+  const left = changing.filter((other) => other.path !== path);
+  return {
+    version: 1,
+    jars: isDone ? [...jars.filter((other) => other.path !== path), ...(jar ? [jar] : [])] : jars,
+    ...(left.length > 0 && { changing: left }),
+  };
+}
+
+/** Changes a jar together with what is noted of it: whenever the service is killed, the next one finds both alike. */
+async function changeJar(change: JarChange, work: () => Promise<void>): Promise<void> {
+  const file = await record();
+  await file.update((stored) => ({
+    ...stored,
+    changing: [...(stored.changing ?? []).filter(({ path }) => path !== change.path), change],
+  }));
+  try {
+    await work();
+  } catch (error) {
+    await settle(file, change);
+    throw error;
+  }
+  await file.update((stored) => ended(stored, change, true));
 }
 
 const pathOf = (jar: Pick<InstalledJar, 'path'>) => join(config().serverDir, jar.path);
 
-export const readInstalledJars = async (): Promise<readonly InstalledJar[]> => (await record().read()).jars;
+export const readInstalledJars = async (): Promise<readonly InstalledJar[]> =>
+  (await (await record()).read()).jars;
 
-/**
- * Notes jars that are in their places now, in place of what was noted of the same paths. One that is switched off lies
- * elsewhere than it is noted.
- */
-export async function noteInstalledJars(
-  jars: readonly Omit<InstalledJar, 'sha512' | 'modIds'>[],
-  placeOf: (jar: Pick<InstalledJar, 'path'>) => string = pathOf,
-): Promise<readonly InstalledJar[]> {
-  const noted: InstalledJar[] = [];
-  for (const jar of jars) {
-    const sha512 = await digestOf(placeOf(jar));
-    if (sha512) noted.push({ ...jar, modIds: await readModIds(placeOf(jar)), sha512 });
-  }
+type KnownOfJar = Omit<InstalledJar, 'sha512' | 'modIds'>;
+
+async function identified(jar: KnownOfJar, file: string): Promise<InstalledJar | undefined> {
+  const [sha512, modIds] = await Promise.all([digestOf(file), readModIds(file)]);
+  return sha512 ? { ...jar, modIds, sha512 } : undefined;
+}
+
+/** Notes jars that are in their places now, in place of what was noted of the same paths. */
+export async function noteInstalledJars(jars: readonly KnownOfJar[]): Promise<readonly InstalledJar[]> {
+  const limit = createLimiter(8); // a pack may have hundreds
+  const found = await Promise.all(jars.map((jar) => limit(() => identified(jar, pathOf(jar)))));
+  const noted = found.filter((jar) => jar !== undefined);
   const paths = new Set(noted.map(({ path }) => path));
   if (noted.length > 0) {
-    await record().update(({ version, jars: known }) => ({
-      version,
-      jars: [...known.filter(({ path }) => !paths.has(path)), ...noted],
+    await (await record()).update((stored) => ({
+      ...stored,
+      jars: [...stored.jars.filter(({ path }) => !paths.has(path)), ...noted],
     }));
   }
   return noted;
 }
 
+/** Notes a jar that lies in `file`, and has `put` bring it to its place. */
+export async function putInstalledJar(
+  known: KnownOfJar,
+  file: string,
+  put: () => Promise<void>,
+): Promise<InstalledJar> {
+  const jar = await identified(known, file);
+  if (!jar) throw new Error(`${file} cannot be read`);
+  await changeJar({ path: jar.path, jar }, put);
+  return jar;
+}
+
+/** Has `remove` delete a jar, and forgets it if it was installed. */
+export async function deleteInstalledJar(path: string, remove: () => Promise<void>): Promise<void> {
+  const isInstalled = (await readInstalledJars()).some((jar) => jar.path === path);
+  await (isInstalled ? changeJar({ path }, remove) : remove());
+}
+
 export async function forgetInstalledJars(paths: readonly string[]): Promise<void> {
   if (!(await readInstalledJars()).some(({ path }) => paths.includes(path))) return;
-  await record().update(({ version, jars }) => ({
-    version,
-    jars: jars.filter(({ path }) => !paths.includes(path)),
+  await (await record()).update((stored) => ({
+    ...stored,
+    jars: stored.jars.filter(({ path }) => !paths.includes(path)),
   }));
 }
 
@@ -77,10 +155,9 @@ export const isUntouched = async (jar: InstalledJar): Promise<boolean> =>
 export async function removeInstalledJar(jar: InstalledJar): Promise<boolean> {
   if (!(await isUntouched(jar))) return false;
   try {
-    await unlink(pathOf(jar));
+    await deleteInstalledJar(jar.path, () => unlink(pathOf(jar)));
+    return true;
   } catch {
     return false; // in use: the next time
   }
-  await forgetInstalledJars([jar.path]);
-  return true;
 }

@@ -6,6 +6,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { createLimiter } from '#node/limiter';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
@@ -21,6 +22,9 @@ interface PackFile {
 
 /** What lies over the files of a pack on a server, the later over the earlier. */
 const OVERRIDES = ['overrides', 'server-overrides'];
+
+/** Most are small: alone, each would mostly wait for its answer. */
+const FILES_AT_ONCE = 16;
 
 /** The versions of game and loader that a pack was made with, by names such as "fabric-loader". */
 export type PackDependencies = Readonly<Record<string, unknown>>;
@@ -45,10 +49,23 @@ export async function installMrpack(
     .filter(({ env }) => env?.server !== 'unsupported')
     .map((file) => ({ ...file, path: entryPath(String(file.path ?? '')) }));
   await mkdir(targetDir, { recursive: true });
-  for (const file of wanted) {
-    onFile(basename(file.path));
-    await fetchPackFile(file, join(targetDir, file.path), signal);
-  }
+  const failed = new AbortController();
+  const signals = AbortSignal.any([failed.signal, ...(signal ? [signal] : [])]);
+  const limit = createLimiter(FILES_AT_ONCE);
+  await Promise.allSettled(
+    wanted.map((file) =>
+      limit(async () => {
+        throwIfAborted(signals);
+        onFile(basename(file.path));
+        await fetchPackFile(file, join(targetDir, file.path), signals);
+      }).catch((error) => {
+        failed.abort(error); // the others are of no use without it
+        throw error;
+      }),
+    ),
+  );
+  throwIfAborted(signal);
+  if (failed.signal.aborted) throw failed.signal.reason;
   for (const name of OVERRIDES) {
     const overrides = join(extractedDir, name);
     if (existsSync(overrides)) await moveInto(overrides, targetDir, () => false);

@@ -1,7 +1,9 @@
 -- People. Everybody sees a profile; only its owner changes it.
 
--- A table shows nothing until a migration says to whom.
+-- Everybody may ask for rows and gets those that the row rules show them, which may be none. Who writes what is said
+-- table by table.
 alter default privileges in schema public revoke all on tables from anon, authenticated;
+alter default privileges in schema public grant select on tables to anon, authenticated;
 
 -- Helpers of the row rules. Some of them look past the rules of the tables that they read, so they stay out of the
 -- schema that is open to requests.
@@ -35,7 +37,6 @@ create table public.users (
 create unique index users_username_key on public.users (lower(username));
 
 alter table public.users enable row level security;
-grant select on public.users to anon, authenticated;
 grant update (username, profile_icon, status, equipped_variants, mojang_uuid, mojang_xuid, updated_at)
   on public.users to authenticated;
 create policy "profiles are public" on public.users for select using (true);
@@ -69,7 +70,7 @@ create table public.users_private (
   marketing_emails boolean not null default false
 );
 alter table public.users_private enable row level security;
-grant select, update (pinned_servers) on public.users_private to authenticated;
+grant update (pinned_servers) on public.users_private to authenticated;
 create policy "one's own" on public.users_private to authenticated using (id = (select auth.uid()));
 
 -- Whoever signs in for the first time gets both rows.
@@ -95,6 +96,5 @@ create table public.user_instances (
   primary key (user_id, install_id)
 );
 alter table public.user_instances enable row level security;
-grant select on public.user_instances to authenticated;
 create policy "one's own" on public.user_instances for select to authenticated
   using (user_id = (select auth.uid()));

@@ -61,8 +61,7 @@ as $$
 $$;
 
 alter table public.servers enable row level security;
-grant select on public.servers to anon;
-grant select, insert, update, delete on public.servers to authenticated;
+grant insert, update, delete on public.servers to authenticated;
 create policy "public ones, one's own, and those with access" on public.servers for select
   using (visibility = 'public' or owner = (select auth.uid()) or rules.has_access(id));
 create policy "for oneself" on public.servers for insert to authenticated
@@ -81,8 +80,7 @@ alter table public.server_banlist
 
 alter table public.server_whitelist enable row level security;
 alter table public.server_banlist enable row level security;
-grant select on public.server_whitelist, public.server_banlist to anon;
-grant select, insert, update, delete on public.server_whitelist, public.server_banlist to authenticated;
+grant insert, update, delete on public.server_whitelist, public.server_banlist to authenticated;
 create policy "of servers that one sees" on public.server_whitelist for select
   using (exists (select from public.servers where id = server_id));
 create policy "of servers that one sees" on public.server_banlist for select

@@ -15,7 +15,7 @@ create index on public.notifications (receiver_id);
 
 -- Only the web interface writes notifications, through the procedure below.
 alter table public.notifications enable row level security;
-grant select, delete on public.notifications to authenticated;
+grant delete on public.notifications to authenticated;
 create policy "sent or received" on public.notifications to authenticated
   using ((select auth.uid()) in (sender_id, receiver_id));
 
@@ -33,7 +33,7 @@ create index on public.friends (requester_user);
 create index on public.friends (receiver_user);
 
 alter table public.friends enable row level security;
-grant select, insert (requester_user, receiver_user), delete on public.friends to authenticated;
+grant insert (requester_user, receiver_user), delete on public.friends to authenticated;
 create policy "one's own friendships" on public.friends for select to authenticated
   using ((select auth.uid()) in (requester_user, receiver_user));
 create policy "either ends it" on public.friends for delete to authenticated
@@ -131,11 +131,10 @@ create view public.server_names as
       select from public.notifications
       where server_id = servers.id and auth.uid() in (sender_id, receiver_id)
     );
-grant select on public.server_names to anon, authenticated;
 
 -- Access to servers. Accepting an invitation means to enter oneself here; the access stays when the invitation is gone.
 alter table public.multihost_server_users enable row level security;
-grant select, insert (server_id, user_id), delete on public.multihost_server_users to authenticated;
+grant insert (server_id, user_id), delete on public.multihost_server_users to authenticated;
 create policy "one's own, and those of one's servers and worlds" on public.multihost_server_users
   for select to authenticated
   using (user_id = (select auth.uid()) or rules.is_member(server_id) or rules.owns_server(server_id));

@@ -20,7 +20,6 @@ create table public.multihost_servers (
 );
 
 alter table public.multihost_servers enable row level security;
-grant select on public.multihost_servers to authenticated;
 grant update (metadata, host_user_id, host_install_id, action, auto_upload_while_hosting, auto_upload_on_stop,
   updated_at) on public.multihost_servers to authenticated;
 create policy "of members" on public.multihost_servers to authenticated using (rules.is_member(id));
@@ -95,7 +94,7 @@ create table public.properties (
   primary key (server_id, property_key)
 );
 alter table public.properties enable row level security;
-grant select, update (property_value, updated_at) on public.properties to authenticated;
+grant update (property_value, updated_at) on public.properties to authenticated;
 create policy "of members" on public.properties to authenticated using (rules.is_member(server_id));
 create trigger stamp_update before update on public.properties
   for each row execute function rules.stamp_update();
@@ -110,7 +109,7 @@ create table public.backups (
 );
 create index on public.backups (server_id);
 alter table public.backups enable row level security;
-grant select, update (folder_hash) on public.backups to authenticated;
+grant update (folder_hash) on public.backups to authenticated;
 create policy "of members" on public.backups to authenticated using (rules.is_member(server_id));
 
 -- What lies in the cloud storage: every version of every file, and which uploads also lie there as one archive. The web
@@ -132,7 +131,6 @@ create table public.multihost_storage_blobs (
 );
 alter table public.files enable row level security;
 alter table public.multihost_storage_blobs enable row level security;
-grant select on public.files, public.multihost_storage_blobs to authenticated;
 create policy "of members" on public.files for select to authenticated using (rules.is_member(server_id));
 create policy "of members" on public.multihost_storage_blobs for select to authenticated
   using (rules.is_member(server_id));

@@ -59,7 +59,7 @@ create table public.servers_p2p_info (
   fabric_api_url text
 );
 alter table public.servers_p2p_info enable row level security;
-grant select, insert, update, delete on public.servers_p2p_info to authenticated;
+grant insert, update, delete on public.servers_p2p_info to authenticated;
 create policy "of friends, whose server one sees" on public.servers_p2p_info for select to authenticated
   using (rules.is_friend(published_by) and exists (select from public.servers where servers.id = servers_p2p_info.id));
 create policy "by whoever runs the server" on public.servers_p2p_info to authenticated

@@ -57,7 +57,6 @@ begin
     'geyser_supported_versions']
   loop
     execute format('alter table public.%I enable row level security', name);
-    execute format('grant select on public.%I to anon, authenticated', name);
     execute format('create policy "for all" on public.%I for select using (true)', name);
   end loop;
 end

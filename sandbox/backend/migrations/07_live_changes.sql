@@ -1,5 +1,5 @@
 -- Tables whose changes are sent to those who follow them and may see the changed row. Of a deleted row only the key is
--- sent, but to everybody: no key may tell a secret.
+-- sent, but to everybody: no key may tell more than ids.
 
 alter publication supabase_realtime add table
   public.users, public.users_private, public.friends, public.notifications, public.servers, public.properties,

@@ -1,6 +1,8 @@
+import { ACCOUNT_FAILURES } from './account-failures';
 import { NETWORK_FAILURES } from './network-failures';
 import type { Phrase } from './phrase';
 import { RESOURCE_PACK_FAILURES } from './resource-pack-failures';
+import { SOCIAL_FAILURES } from './social-failures';
 import { TUNNEL_FAILURES } from './tunnel-failures';
 
 /**
@@ -222,8 +224,10 @@ export const FAILURES = {
   logRefusedForSize: 'Log file exceeds maximum allowed size of 25 MB.',
   logNotShared: 'Upload failed: {{detail}}',
   logServiceNotSetUp: 'This application has no service that shows shared logs.',
+  ...ACCOUNT_FAILURES,
   ...NETWORK_FAILURES,
   ...RESOURCE_PACK_FAILURES,
+  ...SOCIAL_FAILURES,
   ...TUNNEL_FAILURES,
 } as const;
 

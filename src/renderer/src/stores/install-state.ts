@@ -1,7 +1,9 @@
 import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { CreationNews, WizardCreationPipelineResult } from '#shared/types/contract/servers/creation';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
 /** What a step does at this moment, and how far it is when that can be told. */
@@ -24,7 +26,7 @@ export interface StartupConsoleMessage {
   readonly id: number;
   readonly text: string;
   /** The same, for the user's language; what the game says has none. */
-  readonly phrase?: Stage;
+  readonly phrase?: ConsolePhrase;
 }
 
 /** A server on its way into the list, as the window follows it. */
@@ -33,6 +35,8 @@ export interface InstallState {
   readonly serverId: string;
   /** What was asked for. Another attempt asks for the same. */
   readonly savedConfigSnapshot: WizardConfig;
+  /** Picked for it because the account has no room for new ones. */
+  readonly tunnelSelection?: TunnelSelection;
   /** A failed one waits until it is tried again or cancelled. */
   readonly phase: 'running' | 'cancelling' | 'failed' | 'complete';
   /** How the steps are called. */
@@ -43,6 +47,8 @@ export interface InstallState {
   readonly failure?: InstallFailure;
   /** Where the finished server listens. */
   readonly assignedPort?: number;
+  /** Why only players in the user's network can join it. */
+  readonly tunnelFailure?: Failure;
   /** The last lines, the oldest first. */
   readonly consoleMessages: readonly StartupConsoleMessage[];
   readonly showConsole: boolean;
@@ -60,7 +66,9 @@ export const createInitialInstallState = (serverId: string, config: WizardConfig
 
 export type StepStatus = 'waiting' | 'pending' | 'success' | 'error';
 
-export function statusOfStep({ phase, currentStep }: InstallState, index: number): StepStatus {
+export function statusOfStep(install: InstallState, index: number): StepStatus {
+  const { phase, currentStep, startupSteps, tunnelFailure } = install;
+  if (tunnelFailure && startupSteps[index]?.code === 'settingUpTunnel') return 'error';
   if (phase === 'complete' || index < currentStep) return 'success';
   if (index > currentStep) return 'waiting';
   return phase === 'failed' ? 'error' : 'pending';
@@ -120,12 +128,13 @@ export const withLines = (install: InstallState, lines: readonly StartupConsoleM
 
 export const finished = (
   install: InstallState,
-  { alignedListenPort }: WizardCreationPipelineResult,
+  { alignedListenPort, tunnelFailure }: WizardCreationPipelineResult,
 ): InstallState => ({
   ...install,
   phase: 'complete',
   minecraftServerStatusDetails: undefined,
   assignedPort: alignedListenPort,
+  tunnelFailure,
 });
 
 export const failed = (install: InstallState, failure: InstallFailure): InstallState => ({
@@ -143,12 +152,12 @@ const nextName = (name: string): string => {
 
 /** The same from its beginning. Where its folder could not be used, it gets the next one. */
 export function begunAgain(install: InstallState): InstallState {
-  const { serverId, savedConfigSnapshot: config, showConsole, failure } = install;
+  const { serverId, savedConfigSnapshot: config, tunnelSelection, showConsole, failure } = install;
   const { serverName, serverDirectory } = config;
   const isFolderRefused = failure?.errorInfo?.primaryCategory === 'invalid_path';
   const next = isFolderRefused && {
     serverName: serverName && nextName(serverName),
     serverDirectory: nextName(serverDirectory),
   };
-  return { ...createInitialInstallState(serverId, { ...config, ...next }), showConsole };
+  return { ...createInitialInstallState(serverId, { ...config, ...next }), tunnelSelection, showConsole };
 }

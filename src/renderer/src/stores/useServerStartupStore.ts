@@ -2,11 +2,13 @@ import { toast } from 'sonner';
 import { create } from 'zustand';
 import { physicalLines } from '#shared/rules/console-line';
 import { createServerId } from '#shared/rules/server-names';
-import { type Stage, stageOf } from '#shared/texts/stages';
+import { stageOf } from '#shared/texts/stages';
 import type { WizardCreationUiUpdate } from '#shared/types/contract/servers/creation';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { toastFailure } from '../lib/failure-text';
 import { host } from '../lib/host';
@@ -37,9 +39,14 @@ interface ServerStartupState {
    * Creates a server. It stands among the installations as soon as this is called; the answer is its id, once it is
    * finished or has failed, or null when there is no room for another one, which the user is told.
    */
-  readonly startServerSetup: (config: WizardConfig) => Promise<string | null>;
+  readonly startServerSetup: (
+    config: WizardConfig,
+    tunnelSelection?: TunnelSelection,
+  ) => Promise<string | null>;
   /** Tries a failed one again. */
   readonly handleRetry: (serverId: string) => Promise<void>;
+  /** Tries once more to let everybody into a finished server. */
+  readonly retryTunnel: (serverId: string, tunnelSelection?: TunnelSelection) => Promise<void>;
   /** Nothing is left of it when this resolves. */
   readonly cancelSetup: (serverId: string) => Promise<void>;
   readonly setShowConsole: (serverId: string, showConsole: boolean) => void;
@@ -55,14 +62,14 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
     getInstallingServers: () => [...get().installations.values()].filter(({ phase }) => phase !== 'complete'),
     canStartInstallation: () => get().getInstallingServers().length < MAX_INSTALLATIONS,
 
-    startServerSetup: async (config) => {
+    startServerSetup: async (config, tunnelSelection) => {
       if (!get().canStartInstallation()) {
         toast.warning(t('sidebar.installationLimitReached'), {
           description: t('sidebar.installationLimitDesc'),
         });
         return null;
       }
-      const install = createInitialInstallState(createServerId(), config);
+      const install = { ...createInitialInstallState(createServerId(), config), tunnelSelection };
       put(install);
       await run(install);
       return install.serverId;
@@ -74,6 +81,16 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
       const next = begunAgain(install);
       put(next);
       await run(next);
+    },
+
+    retryTunnel: async (serverId, tunnelSelection) => {
+      const install = get().installations.get(serverId);
+      if (!install) return;
+      const request = { serverId, config: install.savedConfigSnapshot, tunnelSelection };
+      const answer = await host()
+        .ipc.invoke(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, request)
+        .catch((error) => ({ success: false as const, failure: failureIn(error) }));
+      put({ ...install, tunnelFailure: answer.success ? answer.tunnelFailure : failureIn(answer) });
     },
 
     cancelSetup: async (serverId) => {
@@ -98,7 +115,8 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
 });
 
 /** Has the host create a server, or takes part in it when that has begun already. */
-async function run({ serverId, savedConfigSnapshot: config }: InstallState): Promise<void> {
+async function run(install: InstallState): Promise<void> {
+  const { serverId, savedConfigSnapshot: config, tunnelSelection } = install;
   listen();
   const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
     host()
@@ -106,7 +124,8 @@ async function run({ serverId, savedConfigSnapshot: config }: InstallState): Pro
       .catch(() => {}); // it has a console less
   void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
   try {
-    const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, { serverId, config });
+    const request = { serverId, config, tunnelSelection };
+    const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, request);
     changeRunning(serverId, (install) =>
       answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),
     );
@@ -141,7 +160,7 @@ const batches = new Map<string, StartupConsoleMessage[]>();
 let lineCount = 0;
 
 /** The consoles of finished servers are heard here as well while a screen follows them. */
-function addConsoleMessages(serverId: string, texts: readonly string[], phrase?: Stage): void {
+function addConsoleMessages(serverId: string, texts: readonly string[], phrase?: ConsolePhrase): void {
   if (useServerStartupStore.getState().installations.get(serverId)?.phase !== 'running') return;
   const batch = batches.get(serverId) ?? [];
   for (const text of texts) batch.push({ id: lineCount++, text, phrase });

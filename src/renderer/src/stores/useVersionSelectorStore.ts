@@ -2,6 +2,8 @@ import { create } from 'zustand';
 
 interface Fields {
   readonly showSnapshots: boolean;
+  /** The version of the game that the user has chosen: every other one came by itself and may change again. */
+  readonly versionByHand: string | undefined;
   readonly isCheckingJavaCompatibility: boolean;
   /** Why the chosen Java does not run the chosen version; empty once the user goes on in spite of it. */
   readonly javaCompatibilityError: string | undefined;
@@ -13,6 +15,7 @@ interface Fields {
 
 interface VersionSelectorState extends Fields {
   readonly setShowSnapshots: (showSnapshots: boolean) => void;
+  readonly setVersionByHand: (versionByHand: string) => void;
   readonly setIsCheckingJavaCompatibility: (isCheckingJavaCompatibility: boolean) => void;
   readonly setJavaCompatibilityError: (javaCompatibilityError: string | undefined) => void;
   readonly setIsJavaByHand: (isJavaByHand: boolean) => void;
@@ -22,6 +25,7 @@ interface VersionSelectorState extends Fields {
 
 const INITIAL: Fields = {
   showSnapshots: false,
+  versionByHand: undefined,
   isCheckingJavaCompatibility: false,
   javaCompatibilityError: undefined,
   isJavaByHand: false,
@@ -32,6 +36,7 @@ const INITIAL: Fields = {
 export const useVersionSelectorStore = create<VersionSelectorState>()((set) => ({
   ...INITIAL,
   setShowSnapshots: (showSnapshots) => set({ showSnapshots }),
+  setVersionByHand: (versionByHand) => set({ versionByHand }),
   setIsCheckingJavaCompatibility: (isCheckingJavaCompatibility) => set({ isCheckingJavaCompatibility }),
   setJavaCompatibilityError: (javaCompatibilityError) => set({ javaCompatibilityError }),
   setIsJavaByHand: (isJavaByHand) => set({ isJavaByHand }),

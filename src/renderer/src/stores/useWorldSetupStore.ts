@@ -5,6 +5,8 @@ interface Fields {
   readonly isImporting: boolean;
   /** Of the game that last played the world that comes along. */
   readonly importedWorldVersion: string | undefined;
+  /** What of that world stays behind, since it is only linked there. */
+  readonly partsElsewhere: readonly string[];
   /** What the server had before the user looked for a world to bring along. */
   readonly newWorldVersion: string | undefined;
 }
@@ -13,6 +15,7 @@ interface WorldSetupState extends Fields {
   readonly setSelectedTab: (selectedTab: Fields['selectedTab']) => void;
   readonly setIsImporting: (isImporting: boolean) => void;
   readonly setImportedWorldVersion: (importedWorldVersion: string | undefined) => void;
+  readonly setPartsElsewhere: (partsElsewhere: readonly string[]) => void;
   readonly setNewWorldVersion: (newWorldVersion: string | undefined) => void;
   readonly reset: () => void;
 }
@@ -21,6 +24,7 @@ const INITIAL: Fields = {
   selectedTab: 'create',
   isImporting: false,
   importedWorldVersion: undefined,
+  partsElsewhere: [],
   newWorldVersion: undefined,
 };
 
@@ -30,6 +34,7 @@ export const useWorldSetupStore = create<WorldSetupState>()((set) => ({
   setSelectedTab: (selectedTab) => set({ selectedTab }),
   setIsImporting: (isImporting) => set({ isImporting }),
   setImportedWorldVersion: (importedWorldVersion) => set({ importedWorldVersion }),
+  setPartsElsewhere: (partsElsewhere) => set({ partsElsewhere }),
   setNewWorldVersion: (newWorldVersion) => set({ newWorldVersion }),
   reset: () => set(INITIAL),
 }));

@@ -22,7 +22,15 @@ export type ToPage =
       /** What the player is told, where the host knows. */
       readonly failure?: Failure;
     }
-  | { readonly kind: 'event'; readonly channel: string; readonly args: readonly unknown[] };
+  | {
+      readonly kind: 'event';
+      readonly channel: string;
+      readonly args: readonly unknown[];
+      /** The one argument is a record with lists of rows. None of them is ever changed in place. */
+      readonly isState?: true;
+      /** Numbers in the lists stand for the rows that the page was last told at these places. */
+      readonly isShortened?: true;
+    };
 
 /** A file object of the page: what a drop or a file field gives. */
 export interface PageFile {

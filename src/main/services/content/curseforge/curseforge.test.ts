@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { GAME_NOTE } from '#node/game-process';
 import type { CfBrowserDownloadStatus, CfCacheEntry } from '#shared/types/contract/content/curseforge';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
@@ -271,6 +273,25 @@ test('a server pack is unpacked without the folders around it', async () => {
   await extractServerPackZipToDirectory(zip, target);
   expect(readdirSync(target).sort()).toEqual(['config', 'mods']);
   expect(readFileSync(join(target, 'mods/a.jar'), 'utf8')).toBe('a');
+});
+
+test('a server pack waits until the game of its server has ended, whoever has started that', async () => {
+  const serverPath = join(folder, 'busy');
+  mkdirSync(serverPath);
+  await upsertServerInList({ id: 'busy', name: 'Busy', serverPath, serverType: 'forge' });
+  const zipPath = join(folder, 'for-busy.zip');
+  writeFileSync(zipPath, await zipOf({ 'mods/a.jar': 'a' }));
+  const game = spawn('sleep', ['60'], { cwd: serverPath, detached: true });
+  try {
+    const note = { status: 'online', pid: game.pid, ts: Date.now() };
+    writeFileSync(join(serverPath, GAME_NOTE), JSON.stringify(note));
+    expect(await ask('cf-extract-pack-to-server', { serverId: 'busy', zipPath })).toMatchObject({
+      failure: { code: 'serverMustStop', values: { server: 'Busy' } },
+    });
+  } finally {
+    game.kill();
+  }
+  expect(readdirSync(serverPath)).toEqual([GAME_NOTE]);
 });
 
 test('a server pack leaves the world, the operators and the settings of a server alone', async () => {

@@ -6,7 +6,7 @@ import { FailureError } from '#node/failure';
 import { ZipReader } from '#node/zip-reader';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { getServerRecord, getServersPath } from '../../servers/list';
+import { getServerRecord, getServersPath, holdingIdleFolder } from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { segmentsOf, withoutWrappers } from '../packs';
 import { isCfRequiresBrowserError } from './marker';
@@ -64,17 +64,18 @@ export async function installPackOnServer(
   zipPath: string,
 ): Promise<{ readonly usedPlainExtractFallback?: true }> {
   const outputDir = await getServersPath(serverId);
-  if (isServerActive(serverId)) {
-    throw new FailureError('serverMustStop', { server: (await getServerRecord(serverId))?.name ?? serverId });
-  }
-  try {
-    const service = await getOrSpawnMcConnectionForServerId(serverId);
-    await askService(service, 'POST /modpack', { body: { type: 'curseforge', zipPath, outputDir } });
-    return {};
-  } catch (error) {
-    if (isCfRequiresBrowserError(error) || (await namesFurtherFiles(zipPath))) throw error;
-    console.warn('[CF Extract] mc_server POST /modpack failed; falling back to plain zip extract:', error);
-  }
-  await extractServerPackZipToDirectory(zipPath, outputDir);
-  return { usedPlainExtractFallback: true };
+  const server = await getServerRecord(serverId);
+  if (!server) throw new FailureError('serverNotFound', { serverId });
+  return holdingIdleFolder(server, { isServerActive }, async () => {
+    try {
+      const service = await getOrSpawnMcConnectionForServerId(serverId);
+      await askService(service, 'POST /modpack', { body: { type: 'curseforge', zipPath, outputDir } });
+      return {};
+    } catch (error) {
+      if (isCfRequiresBrowserError(error) || (await namesFurtherFiles(zipPath))) throw error;
+      console.warn('[CF Extract] mc_server POST /modpack failed; falling back to plain zip extract:', error);
+    }
+    await extractServerPackZipToDirectory(zipPath, outputDir);
+    return { usedPlainExtractFallback: true };
+  });
 }

@@ -14,6 +14,10 @@ import { installMods, removeMod } from './install';
 import { importServerModFiles, syncServerModFilesInternal, toggleServerMod } from './jars';
 import { completePackRows } from './pack-files';
 
+export { installFromModrinth } from './from-modrinth';
+export { installMods } from './install';
+export { finishRemovals } from './jars';
+
 const answer = (work: Promise<void>): Promise<PlainResult> =>
   work.then(() => ({ success: true }) as const, refusalOf);
 

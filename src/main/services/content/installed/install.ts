@@ -62,14 +62,15 @@ async function installOne(
   const before = await readJars(folder, kind);
   const rows = rowsOf(earlier, kind);
   const older = rows.filter((row) => isReplaced(row, added));
-  const isUpdate = older.length > 0 && !isNeed;
-  // The service goes on without us. Were the old version still listed then, the next start would bring it back.
-  if (isUpdate) await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
+  // The service goes on without us. The next start would bring back an old version that is still listed then, and what is
+  // not listed would pass for a file of the user's own.
+  await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
+  const takeBack = () => updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
   try {
     const replaces = older.map(fileOf).filter((file) => file !== '');
     await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces, enabled: older[0]?.enabled });
   } catch (error) {
-    if (isUpdate) await updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
+    await takeBack();
     throw error;
   }
   return changingJars(serverId, async (server) => {
@@ -78,7 +79,10 @@ async function installOne(
     const after = await readJars(serverPath, kind);
     const isThere = after.active.includes(added.fileName);
     const isOff = !isNeed && after.disabled.includes(added.fileName);
-    if (!isThere && !isOff) return [];
+    if (!isThere && !isOff) {
+      if (older.length === 0) await takeBack();
+      return [];
+    }
     // Other builds of it, which the service knows by what is in them, have gone with its arrival.
     const gone = goneSince(before, after);
     const replaced = rowsOf(record, kind).filter((row) => isReplaced(row, added, gone));
@@ -161,11 +165,18 @@ export async function removeMod(serverId: string, key: ContentKey, side: Content
     const isThere = [...present.active, ...present.disabled].some((name) => files.includes(name));
     if (isThere) await getOrSpawnMcConnectionForServerId(serverId); // which may take a while
     // The row goes first: the next start would fetch again what is listed and not there.
-    await updateServerInList(serverId, (current) => withoutRow(current, kind, key));
+    await updateServerInList(serverId, (current) => ({
+      ...withoutRow(current, kind, key),
+      ...(isThere && { removedJars: files }),
+    }));
     try {
       for (const file of files) await deleteJar(server, file);
+      if (isThere) await updateServerInList(serverId, { removedJars: undefined });
     } catch (error) {
-      await updateServerInList(serverId, (current) => withRemovedRow(current, kind, key, rows));
+      await updateServerInList(serverId, (current) => ({
+        ...withRemovedRow(current, kind, key, rows),
+        removedJars: undefined,
+      }));
       throw error;
     }
   });

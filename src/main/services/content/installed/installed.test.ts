@@ -137,6 +137,28 @@ test('what is wanted is on record before the work, and as before when that fails
   expect(await rows()).toEqual(after);
 });
 
+test('an application that is killed in between leaves nothing that passes for a file of the user', async () => {
+  const folder = await stage.addServer('killed', { serverType: 'fabric', version: '1.20.1' });
+  const rows = async () => (await recordOf('killed')).required_mods?.map(({ id, source }) => [id, source]);
+  catalogue.behave({ delayMs: 1000, route: 'GET /data/:project/versions/:id/:file' });
+  const first = install('killed', [lantern('A')]);
+  // Whatever else comes of the installation, its row is there before its jar.
+  await expect.poll(rows).toEqual([['Lantern1', 'modrinth']]);
+  expect(jars(folder).on).toEqual([]);
+  expect(await first).toEqual(installed);
+  catalogue.behave();
+  await install('killed', [axles()]);
+
+  // A removal has come as far as its row.
+  const { required_mods = [] } = await recordOf('killed');
+  const left = { required_mods: required_mods.slice(1), removedJars: ['lantern-lights-2.0.4.jar'] };
+  await stage.list.updateServerInList('killed', left);
+  await (await import('.')).finishRemovals();
+  expect(jars(folder).on).toEqual(['axles-1.0.0.jar']);
+  expect(await rows()).toEqual([['AxlesMod', 'modrinth']]);
+  expect(await recordOf('killed')).not.toHaveProperty('removedJars');
+});
+
 test('of two versions that are installed at the same time one is there and listed', async () => {
   const folder = await stage.addServer('race', { serverType: 'fabric', version: '1.20.1' });
   catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });

@@ -2,13 +2,36 @@ import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { isServerFolderHeld, updateServerInList } from '../../servers/list';
+import { isServerFolderHeld, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readInstalledJars, readJars } from './folders';
 import { fileOf, reconciled, rowsOf, withSwitched } from './lists';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
+/** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
+async function finishRemoval(server: ChangingServer): Promise<void> {
+  const { record, kind } = server;
+  if (!record.removedJars) return;
+  const listed = rowsOf(record, kind).map(fileOf);
+  for (const name of record.removedJars) {
+    if (listed.includes(name)) continue;
+    await deleteJar(server, name).catch((error) =>
+      console.warn(`[Mods] ${name} stays on ${record.name}:`, error),
+    );
+  }
+  await updateServerInList(record.id, { removedJars: undefined });
+}
+
+/** Removals that the end of the application has cut short, on all servers. */
+export async function finishRemovals(): Promise<void> {
+  for (const { id, removedJars } of await readServerList()) {
+    if (removedJars) await syncServerModFilesInternal(id);
+  }
+}
+
 /** Brings the record in line with the jars that are there. */
-async function syncJars(serverId: string, { record, serverPath, kind }: ChangingServer): Promise<void> {
+async function syncJars(serverId: string, server: ChangingServer): Promise<void> {
+  await finishRemoval(server);
+  const { record, serverPath, kind } = server;
   const jars = await readJars(serverPath, kind);
   const installed = await readInstalledJars(serverPath);
   if (!reconciled(record, kind, jars, installed)) return;

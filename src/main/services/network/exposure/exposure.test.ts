@@ -59,10 +59,14 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function signIn(): Promise<void> {
+async function signIn(friends: readonly object[] = []): Promise<void> {
   const { backendClient } = await import('../../online/backend');
   const client = await backendClient();
-  await client?.auth.signInWithPassword({ email: 'mara@example.org', password: 'secret' });
+  const { data } =
+    (await client?.auth.signInWithPassword({ email: 'mara@example.org', password: '-' })) ?? {};
+  const id = data?.user?.id ?? '';
+  Object.assign(cloud.tables, { users: [{ id, username: 'Mara' }], friends });
+  await (await import('../../online/mirror')).initializeSupabaseCache(id);
 }
 
 /** What was done with the row that friends read. */
@@ -73,8 +77,11 @@ const rows = () =>
       method === 'POST' ? JSON.parse(body.toString()) : `${method} ${query.get('id')}`,
     );
 
-it('opens the port of the router for friends alone, and closes it with the server', async () => {
+const FRIENDSHIP = { requester_user: 'mara', receiver_user: 'ilja' };
+
+it('opens the port of the router as soon as there is a friend, and closes it with the server', async () => {
   const expose = () => family.handleTunnelExposure(SERVER, port);
+  family.followFriends();
   expect(await expose()).toEqual({ method: 'noop', reason: 'not-signed-in' });
   await signIn();
   expect(await expose()).toEqual({ method: 'noop', reason: 'no-friends' });
@@ -83,17 +90,14 @@ it('opens the port of the router for friends alone, and closes it with the serve
   });
   expect(home.requests).toEqual([]);
 
-  cloud.tables['friends'] = [{ requester_user: 'mara@example.org' }];
-  expect(await expose()).toMatchObject({ method: 'upnp', mapping: { host: '198.51.100.4', port } });
+  await expose();
+  const { updateTableCache } = await import('../../online/mirror');
+  updateTableCache('friends', 'INSERT', { new: FRIENDSHIP });
+  await vi.waitFor(() => expect(rows()).toHaveLength(1), 5000);
   expect([...home.state.open.keys()]).toEqual([`TCP ${port}`]);
-  const [row] = rows();
-  expect(row).toMatchObject({
-    id: 'cloud-cove',
-    port: String(port),
-    ipv4: '198.51.100.4',
-    ipv6: null,
-    ICE_pwd: null,
-  });
+  expect(rows()).toMatchObject([
+    { id: 'cloud-cove', port: String(port), ipv4: '198.51.100.4', ipv6: null, ICE_pwd: null },
+  ]);
 
   await family.cleanupTunnelExposure(SERVER.id);
   expect(home.state.open.size).toBe(0);
@@ -101,8 +105,7 @@ it('opens the port of the router for friends alone, and closes it with the serve
 });
 
 it('waits for friends as a peer when the router has no public address', async () => {
-  await signIn();
-  cloud.tables['friends'] = [{}];
+  await signIn([FRIENDSHIP]);
   home.state.publicAddress = '100.64.3.2';
   const exposure = await family.handleTunnelExposure(SERVER, port);
   expect(exposure).toMatchObject({
@@ -116,8 +119,7 @@ it('waits for friends as a peer when the router has no public address', async ()
 });
 
 it('leaves nothing open when the server ends while the router still thinks', async () => {
-  await signIn();
-  cloud.tables['friends'] = [{}];
+  await signIn([FRIENDSHIP]);
   home.behave({ delayMs: 300, route: 'POST /control' });
   const exposure = family.handleTunnelExposure(SERVER, port);
   await vi.waitFor(

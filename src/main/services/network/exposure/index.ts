@@ -1,8 +1,10 @@
 /* Ways for friends into a running server, beside its tunnels. */
-import { throwIfAborted } from '#node/cancellation';
+import { isAbort, throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import type { ServerType, StoredServer } from '#shared/types/server-record';
 import { getLanIpv4 } from '../../app/system-info';
-import { getServerRecord } from '../../servers/list';
+import { onRowChange } from '../../online/mirror';
+import { getServerRecord, onServerListChange } from '../../servers/list';
 import { claimRelayPort } from '../../servers/running';
 import { openRelay, type Relay } from './ipv6-relay';
 import { createIceOffer, type PeerOffer } from './peer-offer';
@@ -12,7 +14,10 @@ import { publishWays, whyNobodyComes, withdrawWays } from './published';
 const EXPOSED: readonly (ServerType | undefined)[] = ['paper', 'vanilla', 'fabric', 'forge', 'neoforge'];
 
 export type Exposure =
-  | { readonly method: 'noop'; readonly reason: 'unsupported-server-type' | 'not-signed-in' | 'no-friends' }
+  | {
+      readonly method: 'noop';
+      readonly reason: 'unsupported-server-type' | 'not-signed-in' | 'no-friends' | 'not-shared';
+    }
   | { readonly method: 'upnp'; readonly mapping: PortMapping }
   | { readonly method: 'fallback'; readonly relay?: Relay; readonly offer?: PeerOffer };
 
@@ -20,7 +25,7 @@ export type Exposure =
 class Openings {
   readonly #end = new AbortController();
   readonly #closers: (() => unknown)[] = [];
-  /** Its row may be there for friends to read. */
+  /** The id of the row that friends may read. */
   cloudId: string | undefined;
   work: Promise<unknown> = Promise.resolve();
 
@@ -58,6 +63,9 @@ const openings = new Map<string, Openings>();
 /** By server: a new row must not be taken for the old one. */
 const endings = new Map<string, Promise<void>>();
 
+/** Running servers, by id, that nobody could come to so far. */
+const waiting = new Map<string, { readonly server: StoredServer; readonly port: number }>();
+
 /** A way that cannot be opened here is no failure: there are others. */
 async function orNone<Opened>(
   name: string,
@@ -75,8 +83,13 @@ async function orNone<Opened>(
 
 async function open(server: StoredServer, port: number, kept: Openings): Promise<Exposure> {
   if (!EXPOSED.includes(server.serverType)) return { method: 'noop', reason: 'unsupported-server-type' };
-  const reason = await whyNobodyComes(kept.signal);
-  if (reason) return { method: 'noop', reason };
+  const cloudId = (await getServerRecord(server.id))?.supabaseLocalServerId;
+  throwIfAborted(kept.signal);
+  const reason = whyNobodyComes();
+  if (reason || !cloudId) {
+    waiting.set(server.id, { server, port });
+    return { method: 'noop', reason: reason ?? 'not-shared' };
+  }
 
   const mapping = await orNone('port of the router', kept.keep(exposePort(port, kept.signal)), kept);
   const openingRelay = async () => openRelay(port, await claimRelayPort(server, port));
@@ -87,22 +100,19 @@ async function open(server: StoredServer, port: number, kept: Openings): Promise
         orNone('peer offer', kept.keep(createIceOffer(server.id, port, kept.signal)), kept),
       ]);
 
-  const cloudId = (await getServerRecord(server.id))?.supabaseLocalServerId;
-  if (cloudId) {
-    kept.cloudId = cloudId;
-    const ways = {
-      port: String(mapping?.port ?? port),
-      ipv4: mapping?.host ?? null,
-      LAN_ip: await getLanIpv4(),
-      ipv6: relay?.ip ?? null,
-      ipv6_port: relay ? String(relay.port) : null,
-      ICE_ufrag: offer?.ufrag ?? null,
-      ICE_pwd: offer?.pwd ?? null,
-      ICE_ip: offer?.ip ?? null,
-      ICE_port: offer ? String(offer.port) : null,
-    };
-    await orNone('row for friends', publishWays(cloudId, ways, kept.signal), kept);
-  }
+  kept.cloudId = cloudId;
+  const ways = {
+    port: String(mapping?.port ?? port),
+    ipv4: mapping?.host ?? null,
+    LAN_ip: await getLanIpv4(),
+    ipv6: relay?.ip ?? null,
+    ipv6_port: relay ? String(relay.port) : null,
+    ICE_ufrag: offer?.ufrag ?? null,
+    ICE_pwd: offer?.pwd ?? null,
+    ICE_ip: offer?.ip ?? null,
+    ICE_port: offer ? String(offer.port) : null,
+  };
+  await orNone('row for friends', publishWays(cloudId, ways, kept.signal), kept);
   return mapping ? { method: 'upnp', mapping } : { method: 'fallback', relay, offer };
 }
 
@@ -122,8 +132,22 @@ export function handleTunnelExposure(server: StoredServer, port: number): Promis
   return work;
 }
 
+/** Opens running servers as soon as somebody can come: after a sign-in, with the first friend or the row of the server. */
+export function followFriends(): void {
+  const tryAgain = () => {
+    for (const { server, port } of [...waiting.values()]) {
+      handleTunnelExposure(server, port).catch((error) => {
+        if (!isAbort(error)) console.warn('[P2P Manager] Friends cannot join:', messageOf(error));
+      });
+    }
+  };
+  onRowChange('friends', tryAgain);
+  onServerListChange(tryAgain);
+}
+
 /** Closes every way that friends had into a server. */
 export async function cleanupTunnelExposure(serverId: string): Promise<void> {
+  waiting.delete(serverId);
   const kept = openings.get(serverId);
   const before = endings.get(serverId);
   if (!kept) return before;

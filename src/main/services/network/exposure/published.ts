@@ -1,4 +1,5 @@
 import { backendClient, withSupabaseRetry } from '../../online/backend';
+import { getSupabaseCache } from '../../online/mirror';
 
 /** What friends read to find their way into a server. Columns without a value are emptied: an old one would mislead. */
 export interface PublishedWays {
@@ -16,24 +17,10 @@ export interface PublishedWays {
 const TABLE = 'servers_p2p_info';
 
 /** Whether somebody is there who could use these ways. */
-export async function whyNobodyComes(
-  signal: AbortSignal,
-): Promise<'not-signed-in' | 'no-friends' | undefined> {
-  const client = await backendClient();
-  const userId = (await client?.auth.getSession())?.data.session?.user.id;
-  if (!client || !userId) return 'not-signed-in';
-  const quoted = JSON.stringify(userId);
-  const { data } = await withSupabaseRetry(
-    () =>
-      client
-        .from('friends')
-        .select('requester_user')
-        .or(`requester_user.eq.${quoted},receiver_user.eq.${quoted}`)
-        .limit(1)
-        .abortSignal(signal),
-    { signal },
-  );
-  return data?.length ? undefined : 'no-friends';
+export function whyNobodyComes(): 'not-signed-in' | 'no-friends' | undefined {
+  const { user, friends } = getSupabaseCache();
+  if (!user) return 'not-signed-in';
+  return friends.length ? undefined : 'no-friends';
 }
 
 export async function publishWays(cloudId: string, ways: PublishedWays, signal: AbortSignal): Promise<void> {

@@ -69,8 +69,7 @@ it('a server starts with Geyser and voice chat behind its tunnels, and is looked
   const check = () => stage.page.ask('check-geyser-config-health', { serverId: 'both' });
   expect(await check()).toMatchObject({ isGeyserServer: true, health: { healthy: false } });
 
-  const st = await stage.runtime.startExistingServer('both'); writeFileSync('/tmp/G-x/log.txt', JSON.stringify([st, stage.runtime.getLogCacheForServer('both'), read('both','server.properties')], null, 1));
-  expect(st).toMatchObject({ success: true });
+  expect(await stage.runtime.startExistingServer('both')).toMatchObject({ success: true });
   expect(read('both', CONFIG)).toContain('# mine');
   const { port, signaling } = parse(read('both', CONFIG)).bedrock;
   expect(signaling).toMatchObject({ mode: 'nxs', nxs: { token: TOKEN } });

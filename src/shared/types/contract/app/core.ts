@@ -37,7 +37,7 @@ export interface HostCorePlainRequests {
 
 export interface HostCoreEvents {
   PREFERENCES_UPDATED: [preferences: PreferenceSnapshot];
-  /** A link that the system handed to the application, exactly as it came. */
+  /** A link that the system handed to the application. One that would sign somebody in comes without its tokens. */
   SUPABASE_AUTH_CALLBACK: [url: string];
 }
 

@@ -1,3 +1,4 @@
+import type { Failure } from '../../../texts/failures';
 import type { MultihostMembershipRow } from '../../backend-rows';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
@@ -8,7 +9,11 @@ export interface SignedIn {
   readonly user: { readonly id: string; readonly email?: string };
 }
 
-type SignInAnswer = PlainResult<{ readonly session: SignedIn }>;
+type SignInAnswer = PlainResult<{
+  readonly session: SignedIn;
+  /** What the user should know of an account that is signed in all the same. */
+  readonly warnings?: readonly Failure[];
+}>;
 
 interface OfServer {
   readonly serverId: string;
@@ -22,7 +27,11 @@ export interface AccountRequests {
   AUTH_SEND_MAGIC_LINK: Request<[{ readonly email: string; readonly redirectTo?: string }], PlainResult>;
   AUTH_VERIFY_OTP: Request<[{ readonly email: string; readonly token: string }], SignInAnswer>;
   AUTH_OAUTH_GOOGLE: Request<[], PlainResult<{ readonly url: string | null }>>;
-  AUTH_PROCESS_DEEP_LINK: Request<[url: string], SignInAnswer>;
+  /**
+   * Takes a link that came as `SUPABASE_AUTH_CALLBACK`. After the refusal "signInLinkUnasked" the user is asked, and the
+   * link is handed over once more with `isAgreed`.
+   */
+  AUTH_PROCESS_DEEP_LINK: Request<[url: string, isAgreed?: boolean], SignInAnswer>;
   AUTH_SIGN_OUT: Request<[], PlainResult>;
   AUTH_SIGN_OUT_SKIP: Request<[], { readonly success: true }>;
 

@@ -7,6 +7,18 @@ import { t } from '../../../locales/i18n';
 
 const FAILURE_MS = 8000;
 
+/**
+ * It stays for long. In dialogs and in the wizard, which show their notices at the top, it is so wide and flat that it
+ * ends above their first buttons in the smallest window, too.
+ */
+const LASTING = [
+  'pr-3.5!', // without a cross
+  'data-[y-position=top]:w-160! data-[y-position=top]:py-1.5!',
+  'data-[y-position=top]:data-[x-position=center]:-ml-28',
+  'data-[y-position=top]:data-[x-position=center]:data-[front=true]:-mt-1',
+  'data-[y-position=top]:data-[x-position=right]:data-[front=true]:-mt-4',
+].join(' ');
+
 function cancel(downloadId: number): void {
   host()
     .ipc.invoke(IPC_CHANNELS.CANCEL_CF_BROWSER_DOWNLOADS, { downloadId })
@@ -25,8 +37,7 @@ export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void
     id,
     duration: Number.POSITIVE_INFINITY,
     closeButton: false,
-    className: 'pr-3.5!', // without a cross
-    position: 'bottom-center', // dialogs and the wizard have nothing there between their buttons
+    className: LASTING,
     cancel: { label: t('common.cancel'), onClick: () => cancel(downloadId) },
   };
   switch (phase) {

@@ -107,6 +107,7 @@ export function ModSearchDialog({ open, onOpenChange, owner, keepsFilters }: Pro
                   toast.info(t('dashboard.mods.modSearchDialog.cfManualToastTitle'), {
                     description: t('dashboard.mods.modSearchDialog.cfManualToastDesc'),
                     duration: 9000,
+                    position: 'bottom-center', // at the top, the download tells how it goes
                   });
                 }}
               />

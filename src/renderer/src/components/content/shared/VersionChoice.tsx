@@ -1,24 +1,12 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
-import {
-  ArrowDown,
-  ArrowDownUp,
-  ArrowUp,
-  CalendarDays,
-  Check,
-  ChevronDown,
-  Download,
-  Search,
-} from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useId, useMemo, useRef, useState } from 'react';
+import { ArrowDown, ArrowDownUp, ArrowUp, CalendarDays, Check, ChevronDown, Download } from 'lucide-react';
+import { type ReactNode, useId, useMemo, useState } from 'react';
 import type { ContentFile } from '#shared/types/content';
 import { cx } from '../../../lib/cx';
 import { formatNumberShort } from '../../../lib/number-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
 import { Checkbox } from '../../ui/Checkbox';
-import { Input } from '../../ui/Input';
-import { moveInList } from '../../ui/picker-rules';
-import { ScrollArea } from '../../ui/ScrollArea';
+import { PickerList } from '../../ui/PickerList';
 import { gameVersionsText, type VersionOrder, versionsToShow } from './version-rules';
 
 interface Props {
@@ -125,40 +113,6 @@ function VersionList({ files, value, onValueChange, gameVersion, showsLoaders, f
     () => versionsToShow(files, { search, showsUnstable, order }),
     [files, search, showsUnstable, order],
   );
-  const [active, setActive] = useState(() =>
-    Math.max(
-      0,
-      shown.findIndex(({ versionId }) => versionId === value),
-    ),
-  );
-  const position = Math.min(active, shown.length - 1);
-  const listId = useId();
-  const viewport = useRef<HTMLDivElement>(null);
-  const virtualizer = useVirtualizer({
-    count: shown.length,
-    getScrollElement: () => viewport.current,
-    estimateSize: () => ROW_HEIGHT,
-    initialOffset: Math.max(0, position - 1) * ROW_HEIGHT,
-    initialRect: { width: 0, height: MOST_ROWS * ROW_HEIGHT },
-    overscan: 4,
-  });
-
-  const press = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
-    const next = moveInList(event, position, shown.length, MOST_ROWS - 1);
-    const entry = shown[position];
-    if (next !== undefined && shown.length > 0) {
-      setActive(next);
-      virtualizer.scrollToIndex(next);
-    } else if (event.key === 'Enter' && entry) onValueChange(entry.versionId);
-    else return;
-    event.preventDefault();
-  };
-  const searchFor = (text: string) => {
-    setSearch(text);
-    setActive(0);
-    virtualizer.scrollToOffset(0);
-  };
   const { next: nextOrder, Icon: OrderIcon } = ORDERS[order];
   const columns = cx(
     'grid items-center gap-2 px-3',
@@ -166,100 +120,74 @@ function VersionList({ files, value, onValueChange, gameVersion, showsLoaders, f
   );
 
   return (
-    <>
-      <div className="flex items-center gap-3 p-2">
-        <Input
-          role="combobox"
-          aria-label={t('setup.modpackVersionSelect.searchPlaceholder')}
-          aria-expanded
-          aria-autocomplete="list"
-          aria-controls={listId}
-          aria-activedescendant={shown[position] && `${listId}-${position}`}
-          icon={<Search aria-hidden />}
-          placeholder={t('setup.modpackVersionSelect.searchPlaceholder')}
-          value={search}
-          onChange={(event) => searchFor(event.target.value)}
-          onKeyDown={press}
-        />
+    <PickerList
+      entries={shown}
+      keyOf={({ versionId }) => versionId}
+      value={value}
+      onChoose={({ versionId }) => onValueChange(versionId)}
+      search={search}
+      onSearchChange={setSearch}
+      searchLabel={t('setup.modpackVersionSelect.searchPlaceholder')}
+      listLabel={t('setup.modDetails.version')}
+      rowHeight={ROW_HEIGHT}
+      rows={MOST_ROWS}
+      height={Math.min(shown.length || 2, MOST_ROWS) * ROW_HEIGHT}
+      rowClass={(_file, { isChosen, isActive }) =>
+        cx(columns, 'border-b text-xs', isChosen ? 'bg-accent-soft text-accent' : isActive && 'bg-raised')
+      }
+      beside={
         <span className="shrink-0">
           <Checkbox checked={showsUnstable} onCheckedChange={setShowsUnstable}>
             {t('setup.modpackVersionSelect.showUnstable')}
           </Checkbox>
         </span>
-      </div>
-      {filters && <div className="px-3 pb-2">{filters}</div>}
-      <div className={cx(columns, 'h-7 border-b text-xs text-muted')}>
-        <span className="truncate">{t('setup.modpackVersionSelect.tableVersion')}</span>
-        <span className="truncate">{t('setup.modpackVersionSelect.tableReleaseType')}</span>
-        {showsLoaders && <span className="truncate">{t('setup.modpackVersionSelect.tableLoader')}</span>}
-        <button
-          type="button"
-          onClick={() => setOrder(nextOrder)}
-          className="flex min-w-0 items-center gap-1.5 rounded-sm text-left hover:text-text"
-        >
-          <span className="truncate">{t('setup.modpackVersionSelect.tableMcVersion')}</span>
-          <OrderIcon aria-hidden className="size-3.5 shrink-0" />
-        </button>
-      </div>
-      <div style={{ height: Math.min(shown.length || 2, MOST_ROWS) * ROW_HEIGHT }} className="flex flex-col">
-        <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
-          <div
-            id={listId}
-            role="listbox"
-            aria-label={t('setup.modDetails.version')}
-            className="relative"
-            style={{ height: shown.length ? virtualizer.getTotalSize() : undefined }}
-          >
-            {virtualizer.getVirtualItems().map(({ index, start }) => {
-              const file = shown[index];
-              if (!file) return null;
-              const isChosen = file.versionId === value;
-              return (
-                // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are pressed in the search field.
-                // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the search field.
-                <div
-                  key={file.versionId}
-                  id={`${listId}-${index}`}
-                  role="option"
-                  aria-selected={isChosen}
-                  aria-setsize={shown.length}
-                  aria-posinset={index + 1}
-                  onPointerMove={() => setActive(index)}
-                  onClick={() => onValueChange(file.versionId)}
-                  style={{ transform: `translateY(${start}px)`, height: ROW_HEIGHT }}
-                  className={cx(
-                    columns,
-                    'absolute inset-x-0 cursor-pointer border-b text-xs',
-                    isChosen ? 'bg-accent-soft text-accent' : index === position && 'bg-raised',
-                  )}
-                >
-                  <span title={file.versionName} className="truncate font-medium">
-                    {file.versionName}
-                  </span>
-                  <span className={cx(!isChosen && 'text-muted')}>
-                    {file.stability === 'release' ? file.stability : <Stability file={file} />}
-                  </span>
-                  {showsLoaders && <span className="truncate capitalize">{file.loaders.join(', ')}</span>}
-                  <span className="flex min-w-0 items-center gap-1">
-                    <span
-                      title={file.gameVersions.join(', ')}
-                      className={cx('min-w-0 flex-1 truncate', !isChosen && 'text-muted')}
-                    >
-                      {gameVersionsText(file.gameVersions, gameVersion)}
-                    </span>
-                    {isChosen && <Check aria-hidden className="size-4 shrink-0" />}
-                  </span>
-                </div>
-              );
-            })}
+      }
+      heading={
+        <>
+          {filters && <div className="px-3 pb-2">{filters}</div>}
+          <div className={cx(columns, 'h-7 border-b text-xs text-muted')}>
+            <span className="truncate">{t('setup.modpackVersionSelect.tableVersion')}</span>
+            <span className="truncate">{t('setup.modpackVersionSelect.tableReleaseType')}</span>
+            {showsLoaders && <span className="truncate">{t('setup.modpackVersionSelect.tableLoader')}</span>}
+            <button
+              type="button"
+              onClick={() => setOrder(nextOrder)}
+              className="flex min-w-0 items-center gap-1.5 rounded-sm text-left hover:text-text"
+            >
+              <span className="truncate">{t('setup.modpackVersionSelect.tableMcVersion')}</span>
+              <OrderIcon aria-hidden className="size-3.5 shrink-0" />
+            </button>
           </div>
-          {shown.length === 0 && (
-            <p role="status" className="grid h-16 place-items-center px-3 text-muted">
-              {t('setup.modpackVersionSelect.noVersionsFound')}
-            </p>
-          )}
-        </ScrollArea>
-      </div>
-    </>
+        </>
+      }
+      instead={
+        shown.length === 0 && (
+          <p role="status" className="grid h-16 place-items-center px-3 text-muted">
+            {t('setup.modpackVersionSelect.noVersionsFound')}
+          </p>
+        )
+      }
+    >
+      {(file, { isChosen }) => (
+        <>
+          <span title={file.versionName} className="truncate font-medium">
+            {file.versionName}
+          </span>
+          <span className={cx(!isChosen && 'text-muted')}>
+            {file.stability === 'release' ? file.stability : <Stability file={file} />}
+          </span>
+          {showsLoaders && <span className="truncate capitalize">{file.loaders.join(', ')}</span>}
+          <span className="flex min-w-0 items-center gap-1">
+            <span
+              title={file.gameVersions.join(', ')}
+              className={cx('min-w-0 flex-1 truncate', !isChosen && 'text-muted')}
+            >
+              {gameVersionsText(file.gameVersions, gameVersion)}
+            </span>
+            {isChosen && <Check aria-hidden className="size-4 shrink-0" />}
+          </span>
+        </>
+      )}
+    </PickerList>
   );
 }

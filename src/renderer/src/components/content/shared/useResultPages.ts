@@ -24,6 +24,17 @@ interface Search {
 
 const NOTHING_YET: FoundPage = { page: 1, pageCount: 1, problems: [] };
 
+const isSameList = (one: readonly unknown[] = [], other: readonly unknown[] = []) =>
+  one.length === other.length && one.every((entry, index) => entry === other[index]);
+
+const isSamePage = (one: FoundPage, other: FoundPage) =>
+  one.page === other.page &&
+  one.pageCount === other.pageCount &&
+  one.total === other.total &&
+  one.found !== undefined &&
+  isSameList(one.found, other.found) &&
+  isSameList(one.problems, other.problems);
+
 const isCurseForgeClosed = (problem: unknown) => failureIn(problem).code === 'curseForgeNotSetUp';
 
 /**
@@ -50,14 +61,20 @@ export function useResultPages(
     }
     // Where one catalogue cannot be asked at all, the other one is all there is.
     const told = search.only ? problems : problems.filter((problem) => !isCurseForgeClosed(problem));
-    setShown({ page, pageCount, found, problems: told, total: search.only?.total });
+    const next = { page, pageCount, found, problems: told, total: search.only?.total };
+    setShown((before) => (isSamePage(before, next) ? before : next));
   };
   const show = async (page: number) => {
     const search = current.current;
     if (!search) return;
     search.page = page;
-    setShown((before) => ({ ...before, page, found: undefined }));
+    // What is here already comes at once, and needs nothing in its place.
+    const waiting = setTimeout(() => {
+      if (current.current !== search || search.page !== page) return;
+      setShown((before) => ({ ...before, page, found: undefined }));
+    });
     await tell(search, page);
+    clearTimeout(waiting);
     if (current.current !== search) return;
     await search.results.settle();
     await tell(search, search.page);

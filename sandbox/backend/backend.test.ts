@@ -1,0 +1,389 @@
+import { createClient, type SupabaseClient, type WebSocketLikeConstructor } from '@supabase/supabase-js';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { webApi } from '../stand-ins/web-api';
+import { HostedBackend, userIdOf } from '.';
+
+const cloud = new HostedBackend();
+const site = webApi(undefined, cloud);
+const clients: SupabaseClient[] = [];
+
+function newClient(): SupabaseClient {
+  const client = createClient(cloud.url, 'sandbox', {
+    auth: { persistSession: false, autoRefreshToken: false, flowType: 'pkce' },
+    realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
+  });
+  clients.push(client);
+  return client;
+}
+
+const mailOf = (name: string) => `${name.toLowerCase()}@example.org`;
+const [MARA, ILJA, OLEG] = ['Mara', 'Ilja', 'Oleg'].map((name) => userIdOf(mailOf(name))) as [
+  string,
+  string,
+  string,
+];
+
+async function signIn(name: string): Promise<SupabaseClient> {
+  const client = newClient();
+  await client.auth.signInWithPassword({ email: mailOf(name), password: '-' });
+  await client
+    .from('users')
+    .update({ username: name })
+    .eq('id', userIdOf(mailOf(name)))
+    .throwOnError();
+  return client;
+}
+
+/** Three accounts: most tests are about two of them and what the third must not see. */
+let mara: SupabaseClient;
+let ilja: SupabaseClient;
+let oleg: SupabaseClient;
+
+beforeAll(async () => {
+  await Promise.all([cloud.start(), site.start()]);
+  [mara, ilja, oleg] = [await signIn('Mara'), await signIn('Ilja'), await signIn('Oleg')];
+});
+beforeEach(async () => {
+  for (const table of ['notifications', 'friends', 'servers', 'user_instances']) {
+    await cloud.query(`delete from ${table}`);
+  }
+});
+afterEach(async () => {
+  await Promise.all(clients.map((client) => client.removeAllChannels()));
+});
+afterAll(async () => {
+  await Promise.all([cloud.stop(), site.stop()]);
+});
+
+/** Asks the web interface as the user of this client. */
+async function askSite(client: SupabaseClient, method: string, path: string, body?: object) {
+  const { session } = (await client.auth.getSession()).data;
+  const headers = { authorization: `Bearer ${session?.access_token}`, 'content-type': 'application/json' };
+  const answer = await fetch(site.url + path, { method, headers, body: JSON.stringify(body) });
+  return {
+    status: answer.status,
+    ...((await answer.json()) as { readonly error?: string; readonly url?: string }),
+  };
+}
+const notify = (client: SupabaseClient, body: object) =>
+  askSite(client, 'POST', '/api/supabase/add_notification', body);
+
+async function addServer(client: SupabaseClient, values: object = {}): Promise<string> {
+  const { data } = await client
+    .from('servers')
+    .insert({ server_name: 'Cove', ...values })
+    .select('id')
+    .single()
+    .throwOnError();
+  return data.id as string;
+}
+
+const rowsOf = async (client: SupabaseClient, table: string, columns = '*') =>
+  (await client.from(table).select(columns).throwOnError()).data;
+
+async function befriend(): Promise<void> {
+  await notify(mara, { type: 'friends', receiver_id: ILJA });
+  await ilja.from('friends').insert({ requester_user: MARA, receiver_user: ILJA }).throwOnError();
+}
+
+it('signs in by a mailed code, by the link beside it and by way of another service', async () => {
+  const client = newClient();
+  await client.auth.signInWithOtp({ email: 'new@example.org' });
+  const token = cloud.accounts.codeFor('new@example.org');
+  const wrong = {
+    email: 'new@example.org',
+    token: token === '000000' ? '1' : '000000',
+    type: 'email',
+  } as const;
+  expect((await client.auth.verifyOtp(wrong)).error?.code).toBe('otp_expired');
+  expect((await client.auth.verifyOtp({ ...wrong, token })).data.user?.email).toBe('new@example.org');
+  expect((await client.auth.verifyOtp({ ...wrong, token })).error?.code).toBe('otp_expired');
+  expect((await client.auth.getUser()).data.user?.id).toBe(userIdOf('new@example.org'));
+  expect(await rowsOf(client, 'users_private', 'pinned_servers')).toEqual([{ pinned_servers: [] }]);
+
+  const options = { redirectTo: 'vezorivarive://auth-callback', skipBrowserRedirect: true };
+  const { data } = await client.auth.signInWithOAuth({ provider: 'google', options });
+  const back = await fetch(data.url ?? '', { redirect: 'manual' });
+  const code = new URL(back.headers.get('location') ?? '').searchParams.get('code') ?? '';
+  expect((await oleg.auth.exchangeCodeForSession(code)).error).not.toBeNull();
+  const again = await fetch(data.url ?? '', { redirect: 'manual' });
+  const fresh = new URL(again.headers.get('location') ?? '').searchParams.get('code') ?? '';
+  expect((await client.auth.exchangeCodeForSession(fresh)).data.user?.email).toBe('someone@google.example');
+  const elsewhere = `${data.url}`.replace(encodeURIComponent('vezorivarive:'), encodeURIComponent('https:'));
+  expect((await fetch(elsewhere, { redirect: 'manual' })).status).toBe(400);
+
+  await client.auth.signOut();
+  expect(await rowsOf(client, 'users_private')).toEqual([]);
+});
+
+it('makes friends only of two who both want it', async () => {
+  const friendship = { requester_user: MARA, receiver_user: ILJA };
+  const accept = () => ilja.from('friends').insert(friendship);
+  expect((await accept()).error?.code).toBe('42501');
+  expect((await mara.from('notifications').insert({ type: 'friends' })).error?.code).toBe('42501');
+  expect((await mara.rpc('create_notification', {})).error).not.toBeNull();
+
+  const ask = () => notify(mara, { type: 'friends', receiver_id: ILJA });
+  expect(await ask()).toMatchObject({ status: 201 });
+  expect(await ask()).toMatchObject({ status: 400, error: 'This request is pending already' });
+  expect(await notify(ilja, { type: 'friends', receiver_id: MARA })).toMatchObject({ status: 400 });
+  expect(await notify(newClient(), { type: 'friends', receiver_id: ILJA })).toMatchObject({ status: 401 });
+  expect((await mara.from('friends').insert(friendship)).error?.code).toBe('42501');
+  expect(await rowsOf(oleg, 'notifications')).toEqual([]);
+
+  await accept().throwOnError();
+  expect((await accept()).error?.code).toBe('23505');
+  const quoted = JSON.stringify(ILJA);
+  const either = `and(requester_user.eq.${quoted},receiver_user.eq."x"),receiver_user.eq.${quoted}`;
+  expect((await mara.from('friends').select('requester_user').or(either)).error?.code).toBe('22P02');
+  const found = mara
+    .from('friends')
+    .select('requester_user')
+    .or(either.replace('"x"', `"${MARA}"`));
+  expect((await found).data).toEqual([{ requester_user: MARA }]);
+  expect(await rowsOf(oleg, 'friends')).toEqual([]);
+  expect((await oleg.from('friends').delete().eq('requester_user', MARA).select()).data).toEqual([]);
+  expect((await mara.from('friends').delete().eq('requester_user', MARA).select()).data).toHaveLength(1);
+});
+
+it('shows a server to its owner, to those whom the owner has invited, and a public one to all', async () => {
+  const open = await addServer(mara, { server_name: 'Open', visibility: 'public' });
+  const closed = await addServer(mara, { server_name: 'Closed' });
+  const names = async (client: SupabaseClient) =>
+    (await client.from('servers').select('server_name').order('server_name')).data?.map(
+      (row) => row.server_name,
+    );
+  expect(await names(mara)).toEqual(['Closed', 'Open']);
+  expect(await names(ilja)).toEqual(['Open']);
+  expect(await names(newClient())).toEqual(['Open']);
+
+  const access = { server_id: closed, user_id: ILJA };
+  const enter = () => ilja.from('multihost_server_users').insert(access);
+  expect((await enter()).error?.code).toBe('42501');
+  expect(await notify(ilja, { type: 'server_invites', receiver_id: OLEG, server_id: closed })).toMatchObject({
+    error: 'You must be the owner of this server to send invites',
+  });
+  await notify(mara, { type: 'server_invites', receiver_id: ILJA, server_id: closed });
+  const { data: asked } = await ilja.from('notifications').select('id').eq('meta_data->>server_id', closed);
+  expect(asked).toHaveLength(1);
+  expect((await ilja.from('server_names').select('server_name').eq('id', closed).single()).data).toEqual({
+    server_name: 'Closed',
+  });
+  await enter().throwOnError();
+  await ilja.from('notifications').delete().eq('id', asked?.[0]?.id).throwOnError();
+  expect(await names(ilja)).toEqual(['Closed', 'Open']);
+  expect(await names(oleg)).toEqual(['Open']);
+
+  const rename = { server_name: 'Mine' };
+  expect((await ilja.from('servers').update(rename).in('id', [open, closed]).select()).data).toEqual([]);
+  expect((await ilja.from('servers').upsert({ id: open, ...rename })).error?.code).toBe('42501');
+  expect((await ilja.from('servers').insert({ ...rename, owner: MARA })).error?.code).toBe('42501');
+  expect((await ilja.from('servers').delete().eq('id', open).select()).data).toEqual([]);
+  await mara
+    .from('servers')
+    .upsert([{ id: open, server_name: 'Wide open', owner: MARA }])
+    .throwOnError();
+  expect(await names(mara)).toEqual(['Closed', 'Wide open']);
+});
+
+it('finds names that hold characters with a meaning in requests', async () => {
+  const name = `A,b(c)."d" 100%_\\ 'e'`;
+  await addServer(mara, { server_name: name });
+  await addServer(mara, { server_name: 'A,b(c)."d" 1000x' });
+  const pattern = `%${name.replace(/[\\%_]/g, '\\$&')}%`;
+  const named = mara.from('servers').select('server_name');
+  const either = `server_name.ilike.${JSON.stringify(pattern)},owner.in.("${ILJA}","${OLEG}")`;
+  expect((await named.or(either)).data).toEqual([{ server_name: name }]);
+  const exactly = mara.from('servers').select('server_name').ilike('server_name', pattern);
+  expect((await exactly).data).toEqual([{ server_name: name }]);
+  const listed = mara.from('servers').select('server_name').in('server_name', ['A,b(c)', 'Other']);
+  expect((await listed).data).toEqual([]);
+  expect((await mara.from('servers; drop table friends').select()).error?.code).toBe('PGRST205');
+});
+
+it('lets friends alone read the ways into a running server', async () => {
+  const id = await addServer(mara, { visibility: 'public' });
+  const ways = { id, port: '25565', ICE_pwd: 'secret', ipv6_port: 7 };
+  expect((await ilja.from('servers_p2p_info').upsert(ways, { onConflict: 'id' })).error?.code).toBe('42501');
+  await mara.from('servers_p2p_info').upsert(ways, { onConflict: 'id' }).throwOnError();
+  await mara.from('servers_p2p_info').upsert(ways, { onConflict: 'id' }).throwOnError();
+  await befriend();
+  const read = (client: SupabaseClient) =>
+    client.from('servers_p2p_info').select('ICE_pwd').eq('id', id).single();
+  expect((await read(ilja)).data).toEqual({ ICE_pwd: 'secret' });
+  expect(await read(oleg)).toMatchObject({ status: 406, error: { code: 'PGRST116' } });
+});
+
+it('shares a world with its members: settings, one host at a time, and backups', async () => {
+  const id = await addServer(mara);
+  const share = (client: SupabaseClient) =>
+    client.rpc('create_multihost_server_transaction_dev', {
+      p_server_id: id,
+      p_is_host: false,
+      p_server_properties_json: 'motd=Hi',
+      p_ops_json: null,
+      p_usercache_json: [],
+    });
+  expect((await share(oleg)).error?.code).toBe('42501');
+  await share(mara).throwOnError();
+  await share(mara).throwOnError();
+  const added = mara.from('multihost_server_users').insert({ server_id: id, user_id: ILJA }).select();
+  expect((await added).data).toMatchObject([{ role: 'member', is_owner: false }]);
+
+  const settings = (client: SupabaseClient) =>
+    client
+      .from('properties')
+      .select('property_value')
+      .in('property_key', ['server.properties', 'usercache.json']);
+  expect((await settings(ilja)).data).toEqual([{ property_value: 'motd=Hi' }, { property_value: '[]' }]);
+  expect((await settings(oleg)).data).toEqual([]);
+
+  const claim = (client: SupabaseClient, user: string) =>
+    client
+      .from('multihost_servers')
+      .update({ host_user_id: user, action: 'hosting' })
+      .eq('id', id)
+      .or(`host_user_id.is.null,host_user_id.eq.${user}`)
+      .select('host_user_id');
+  const claims = await Promise.all([claim(mara, MARA), claim(ilja, ILJA), claim(oleg, OLEG)]);
+  expect(claims.map(({ data }) => data?.length)).toEqual([1, 0, 0]);
+  const seize = ilja.from('multihost_servers').update({ host_user_id: ILJA }).eq('id', id);
+  expect((await seize).error?.message).toBe('Somebody else hosts this server');
+  await mara
+    .from('multihost_servers')
+    .update({ host_user_id: null, action: null })
+    .eq('id', id)
+    .throwOnError();
+  expect((await claim(ilja, ILJA)).data).toHaveLength(1);
+
+  const run = (values: object) => ilja.from('servers').update(values).eq('id', id);
+  await run({ status: 'online', server_url: 'ilja.example' }).throwOnError();
+  expect((await run({ visibility: 'public' })).error?.code).toBe('42501');
+
+  const keep = () => ilja.rpc('create_backup_transaction', { p_server_id: id, p_name: 'Before the dragon' });
+  expect((await keep()).error?.message).toBe('Nothing of this server has been uploaded yet');
+  const uploaded = '2026-12-21T18:00:00.123+00:00';
+  await cloud.query('update multihost_servers set last_uploaded = $1', [uploaded]);
+  expect((await keep()).data).toMatchObject({ name: 'Before the dragon', timestamp: uploaded });
+
+  await mara.from('servers').delete().eq('owner', MARA).throwOnError();
+  await mara.from('multihost_server_users').delete().match({ server_id: id, user_id: ILJA }).throwOnError();
+  expect(await rowsOf(mara, 'multihost_servers', 'host_user_id')).toEqual([{ host_user_id: null }]);
+  expect(await rowsOf(ilja, 'backups')).toEqual([]);
+
+  const path = `/api/cloud/delete-server?server_id=${id}`;
+  expect(await askSite(ilja, 'DELETE', path)).toMatchObject({ status: 404 });
+  expect(await askSite(mara, 'DELETE', path)).toMatchObject({ status: 200 });
+  expect(await rowsOf(mara, 'multihost_server_users')).toEqual([]);
+  expect(await askSite(mara, 'DELETE', `/api/servers?server_id=${id}`)).toMatchObject({ status: 200 });
+});
+
+it('keeps profiles in the hands of their owners, and names apart whatever their letters', async () => {
+  const change = (client: SupabaseClient, values: object) =>
+    client.from('users').update(values).eq('id', MARA).select();
+  expect((await change(ilja, { username: 'Nobody' })).data).toEqual([]);
+  expect((await change(mara, { username: 'ILJA' })).error?.code).toBe('23505');
+  expect((await change(mara, { profile_icon: 'https://elsewhere.example/a.png' })).error?.code).toBe('23514');
+  expect((await change(mara, { mojang_uuid: 'somebody' })).error?.code).toBe('42501');
+  expect((await mara.from('users').update({ status: 'online' })).error?.code).toBe('21000');
+  const lookUp = (name: string) =>
+    mara.from('users').select('username').ilike('username', name).maybeSingle();
+  expect((await lookUp('mara')).data).toEqual({ username: 'Mara' });
+  expect((await lookUp('m_ra')).data).toEqual({ username: 'Mara' });
+  expect((await lookUp('m\\_ra')).data).toBeNull();
+
+  const wishes = { notifications: false, marketing_emails: true };
+  expect(await askSite(mara, 'PATCH', '/api/user/preferences', wishes)).toMatchObject(wishes);
+  const handOff = (redirect: string) =>
+    askSite(mara, 'POST', '/api/auth/desktop-handoff', { refresh_token: 'x', redirect });
+  expect(await handOff('//elsewhere.example')).toMatchObject({ status: 400 });
+  const { url = '' } = await handOff('/account');
+  expect(await (await fetch(url)).text()).toContain(MARA);
+  expect((await fetch(url)).status).toBe(410);
+});
+
+it('knows who is there, and notices who went without a word', async () => {
+  const id = await addServer(mara);
+  const beat = { _user_id: MARA, _install_id: 'pc', _server_ids: [id] };
+  expect((await ilja.rpc('handle_app_heartbeat', beat)).error?.code).toBe('42501');
+  await mara.rpc('handle_app_heartbeat', beat).throwOnError();
+  const states = async () => [
+    (await ilja.from('users').select('status').eq('id', MARA).single()).data?.status,
+    (await mara.from('servers').select('status').single()).data?.status,
+  ];
+  const elapse = async () => {
+    for (const table of ['users', 'servers']) {
+      await cloud.query(`update ${table} set updated_at = now() - interval '2 minutes'`);
+    }
+    await cloud.query('select mark_silent_offline()');
+  };
+  await elapse();
+  expect(await states()).toEqual(['online', 'online']);
+  await cloud.query(`update user_instances set last_seen = now() - interval '2 minutes'`);
+  await elapse();
+  expect(await states()).toEqual(['offline', 'offline']);
+});
+
+/** Follows a table and notes what comes. */
+async function follow(client: SupabaseClient, table: string, filter?: string) {
+  const heard: string[] = [];
+  const statuses: string[] = [];
+  await client.realtime.setAuth((await client.auth.getSession()).data.session?.access_token ?? null);
+  client
+    .channel(`realtime:${table}:${clients.indexOf(client)}`)
+    .on(
+      'postgres_changes',
+      { event: '*', schema: 'public', table, filter },
+      ({ eventType, new: row, old }) => {
+        heard.push(
+          `${eventType} ${Object.keys(eventType === 'DELETE' ? old : row).length > 1 ? 'row' : 'key'}`,
+        );
+      },
+    )
+    .subscribe((status, error) => statuses.push(error ? `${status}: ${error.message}` : status));
+  await vi.waitFor(() => expect(statuses).not.toEqual([]), 10_000);
+  return { heard, statuses };
+}
+
+it('sends changes to those who follow a table and may see the row', async () => {
+  const [ofIlja, ofOleg] = [await follow(ilja, 'friends'), await follow(oleg, 'friends')];
+  const asked = await follow(ilja, 'notifications', `receiver_id=eq.${ILJA}`);
+  const others = await follow(oleg, 'notifications', `receiver_id=in.(${OLEG},${MARA})`);
+  await befriend();
+  await ilja.from('notifications').delete().eq('receiver_id', ILJA).throwOnError();
+  await ilja.from('friends').delete().eq('requester_user', MARA).throwOnError();
+  await vi.waitFor(() => expect(ofIlja.heard).toEqual(['INSERT row', 'DELETE key']), 5000);
+  expect(ofOleg.heard).toEqual(['DELETE key']);
+  expect(asked.heard).toEqual(['INSERT row', 'DELETE key']);
+  expect(others.heard).toEqual([]);
+
+  const profiles = await follow(oleg, 'users', `id=in.(${MARA},${ILJA})`);
+  await mara.from('users').update({ username: 'Mara M' }).eq('id', MARA).throwOnError();
+  await oleg.from('users').update({ username: 'Oleg O' }).eq('id', OLEG).throwOnError();
+  await vi.waitFor(() => expect(profiles.heard).toEqual(['UPDATE row']), 5000);
+});
+
+it('can close channels, break connections and end tokens', async () => {
+  const closed = await follow(mara, 'servers');
+  cloud.live.closeChannels();
+  await vi.waitFor(() => expect(closed.statuses).toEqual(['SUBSCRIBED', 'CLOSED']), 5000);
+
+  const broken = await follow(mara, 'servers');
+  cloud.live.cut();
+  await vi.waitFor(() => expect(broken.statuses.at(-1)).toMatch(/^CHANNEL_ERROR/), 5000);
+  await vi.waitFor(() => expect(broken.statuses.at(-1)).toBe('SUBSCRIBED'), 10_000);
+
+  cloud.sessions.lifetimeSeconds = 1;
+  const brief = newClient();
+  await brief.auth.signInWithPassword({ email: mailOf('Brief'), password: '-' });
+  const token = (await brief.auth.getSession()).data.session?.access_token ?? '';
+  cloud.sessions.lifetimeSeconds = 3600;
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  const headers = { apikey: 'sandbox', authorization: `Bearer ${token}` };
+  expect((await fetch(`${cloud.url}/rest/v1/users`, { headers })).status).toBe(401);
+  await brief.realtime.setAuth(token);
+  const late: string[] = [];
+  brief.channel('late').subscribe((_status, error) => late.push(String(error?.message)));
+  await vi.waitFor(() => expect(late[0]).toContain('InvalidJWTToken: Token has expired'), 5000);
+});

@@ -1,0 +1,41 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, rmSync } from 'node:fs';
+import { cp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { isAlive } from '#node/processes';
+
+const TEMPORARY = 'vezorivarive-backend-';
+
+/** Leftovers of processes that were killed. */
+async function removeAbandoned(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const [, owner] = new RegExp(`^${TEMPORARY}(\\d+)-`).exec(name) ?? [];
+    if (owner && !isAlive(Number(owner))) await rm(join(tmpdir(), name), { recursive: true, force: true });
+  }
+}
+
+async function claim(folder: string): Promise<boolean> {
+  const note = `${folder}.pid`;
+  const owner = Number(await readFile(note, 'utf8').catch(() => ''));
+  if (owner && owner !== process.pid && isAlive(owner)) return false;
+  await writeFile(note, String(process.pid));
+  return true;
+}
+
+/**
+ * A folder with a database that begins as a copy of another. Its rows last when it is to be kept and no other process
+ * uses it; else it is gone with this process.
+ */
+export async function dataFolder(image: string, kept?: string): Promise<string> {
+  await removeAbandoned();
+  const lasts = kept !== undefined && (await claim(kept));
+  const folder = lasts ? kept : join(tmpdir(), `${TEMPORARY}${process.pid}-${randomUUID()}`);
+  if (!lasts) process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  if (existsSync(folder)) return folder;
+  const unfinished = `${folder}.new`;
+  await rm(unfinished, { recursive: true, force: true });
+  await cp(image, unfinished, { recursive: true });
+  await rename(unfinished, folder);
+  return folder;
+}

@@ -1,0 +1,146 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { PGlite, type Transaction } from '@electric-sql/pglite';
+import { dataFolder } from './data-folder';
+
+// Tests and tools, which may be built to any place, run in the project's folder.
+const SOURCE = resolve('sandbox/backend');
+const IMAGES = resolve('dist/tools');
+
+/** Who asks, as their access token says. The web interface asks as "service_role" and may do everything. */
+export interface Asker {
+  readonly role: 'anon' | 'authenticated' | 'service_role';
+  readonly sub?: string;
+}
+
+export type Row = Readonly<Record<string, unknown>>;
+
+export interface Column {
+  readonly name: string;
+  readonly type: string;
+  readonly isKey: boolean;
+}
+
+/** A table whose changes can be followed. */
+export interface FollowedTable {
+  readonly columns: readonly Column[];
+  /** Whether a deletion tells more of the old row than its key. */
+  readonly isFull: boolean;
+}
+
+export interface Change {
+  readonly type: 'INSERT' | 'UPDATE' | 'DELETE';
+  readonly table: string;
+  readonly record: Row | null;
+  readonly old: Row | null;
+}
+
+/** In place of the stream of changes that a server would write: every change of a followed table, until it is sent. */
+const CHANGES = `
+create schema sandbox;
+create table sandbox.changes (
+  number bigint generated always as identity, type text, "table" text, record jsonb, old jsonb
+);
+create function sandbox.note_change() returns trigger language plpgsql security definer as $$
+begin
+  insert into sandbox.changes (type, "table", record, old) values (
+    tg_op, tg_table_name,
+    case when tg_op <> 'DELETE' then to_jsonb(new) end, case when tg_op <> 'INSERT' then to_jsonb(old) end
+  );
+  return null;
+end $$;
+do $$ declare name text; begin
+  for name in select tablename from pg_publication_tables where pubname = 'supabase_realtime' loop
+    execute format('create trigger zz_note_change after insert or update or delete on public.%I
+      for each row execute function sandbox.note_change()', name);
+  end loop;
+end $$;`;
+
+const FOLLOWED = `
+select tablename as name, c.relreplident = 'f' as "isFull", json_agg(json_build_object(
+  'name', a.attname, 'type', t.typname, 'isKey', coalesce(a.attnum = any (i.indkey), false)
+)) as columns
+from pg_publication_tables p
+join pg_class c on c.oid = format('public.%I', tablename)::regclass
+join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped
+join pg_type t on t.oid = a.atttypid
+left join pg_index i on i.indrelid = c.oid and i.indisprimary
+where pubname = 'supabase_realtime' group by 1, 2`;
+
+async function scripts(): Promise<string> {
+  const migrations = (await readdir(join(SOURCE, 'migrations'))).sort();
+  const files = ['platform.sql', ...migrations.map((name) => join('migrations', name))];
+  const texts = await Promise.all(files.map((name) => readFile(join(SOURCE, name), 'utf8')));
+  return [...texts, CHANGES].join('\n');
+}
+
+/** One user at a time, on a machine that has other things to do. */
+const SMALL = ['shared_buffers = 8MB', 'wal_buffers = 64kB', 'max_connections = 2'];
+
+/** A new database takes seconds to make. It is made once for each version of the scripts and then copied. */
+async function openEngine(keptFolder?: string): Promise<PGlite> {
+  const sql = await scripts();
+  const engineVersion = await readFile(resolve('node_modules/@electric-sql/pglite/package.json'));
+  const digest = createHash('sha1').update(sql).update(engineVersion).digest('hex').slice(0, 12);
+  const image = join(IMAGES, `backend-${digest}`);
+  if (!existsSync(image)) {
+    await mkdir(IMAGES, { recursive: true });
+    const older = (await readdir(IMAGES)).filter((name) => /^backend-\w{12}$/.test(name));
+    await Promise.all(older.map((name) => rm(join(IMAGES, name), { recursive: true, force: true })));
+    const unfinished = `${image}.${process.pid}`;
+    const engine = await PGlite.create({ dataDir: unfinished, postgresqlconf: SMALL });
+    await engine.exec(sql);
+    await engine.close();
+    // Another process may have been faster.
+    await rename(unfinished, image).catch(() => rm(unfinished, { recursive: true }));
+  }
+  return PGlite.create({ dataDir: await dataFolder(image, keptFolder && `${keptFolder}-${digest}`) });
+}
+
+/** The hosted backend's tables, rules and procedures, exactly as the migrations make them. */
+export class Database {
+  #opened: PGlite | undefined;
+  #followed: ReadonlyMap<string, FollowedTable> = new Map();
+
+  /** Its rows last from run to run when they are to be kept in a folder. */
+  async open(keptFolder?: string): Promise<void> {
+    if (this.#opened) return;
+    this.#opened = await openEngine(keptFolder);
+    const rows = await this.query<FollowedTable & { readonly name: string }>(FOLLOWED);
+    this.#followed = new Map(rows.map(({ name, ...table }) => [name, table]));
+  }
+
+  get followed(): ReadonlyMap<string, FollowedTable> {
+    return this.#followed;
+  }
+
+  get #engine(): PGlite {
+    if (!this.#opened) throw new Error('The database has not been opened');
+    return this.#opened;
+  }
+
+  /** In one transaction, under the row rules of whoever asks. */
+  as<Result>(asker: Asker, work: (transaction: Transaction) => Promise<Result>): Promise<Result> {
+    return this.#engine.transaction(async (transaction) => {
+      await transaction.query(
+        `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)`,
+        [asker.role, JSON.stringify(asker)],
+      );
+      return work(transaction);
+    });
+  }
+
+  /** Past all rules. */
+  async query<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
+    return (await this.#engine.query<Found>(sql, [...values])).rows;
+  }
+
+  /** What has changed since it was asked last, the oldest first. */
+  takeChanges(): Promise<readonly Change[]> {
+    return this.query<Change>(
+      `with taken as (delete from sandbox.changes returning *) select * from taken order by number`,
+    );
+  }
+}

@@ -1,0 +1,101 @@
+import { StandIn } from '../frame';
+import { Accounts } from './accounts';
+import { Database, type Row } from './database';
+import { LiveChanges } from './live';
+import { answerRest } from './rest';
+
+export { Accounts, userIdOf } from './accounts';
+
+const KEY = 'sandbox';
+const SILENCE_CHECK_MS = 30_000;
+
+export interface BackendOptions {
+  /** Where its rows last from run to run. Otherwise every run begins with none. */
+  readonly keptFolder?: string;
+  /** Hears the codes that are mailed to those who sign in. */
+  readonly onMail?: (email: string, code: string) => void;
+}
+
+/**
+ * The hosted backend with its real tables, row rules, procedures and live changes. It takes seconds to start and
+ * more than a hundred megabytes: tests that only need somebody to be signed in take the small one.
+ */
+export class HostedBackend extends StandIn {
+  readonly accounts: Accounts;
+  readonly live: LiveChanges;
+  readonly #database: Database;
+  readonly #keptFolder: string | undefined;
+  #scheduler: NodeJS.Timeout | undefined;
+
+  constructor({ keptFolder, onMail }: BackendOptions = {}) {
+    const database = new Database();
+    const accounts = new Accounts(
+      (id, email) =>
+        database.query('insert into auth.users (id, email) values ($1, $2) on conflict do nothing', [
+          id,
+          email,
+        ]),
+      onMail,
+    );
+    const live = new LiveChanges(accounts, database);
+    const rest = async (request: Parameters<typeof answerRest>[2], { name = '' }) => {
+      const asker = accounts.askerOf(request);
+      if (typeof asker === 'string') {
+        return {
+          status: 401,
+          json: { code: 'PGRST301', message: `JWT ${asker}`, details: null, hint: null },
+        };
+      }
+      const reply = await answerRest(database, asker, request, name);
+      if (request.method !== 'GET') void live.publish();
+      return reply;
+    };
+    super(
+      'backend',
+      {
+        ...accounts.routes(),
+        'POST /rest/v1/rpc/:name': rest,
+        'GET /rest/v1/:name': rest,
+        'POST /rest/v1/:name': rest,
+        'PATCH /rest/v1/:name': rest,
+        'DELETE /rest/v1/:name': rest,
+      },
+      (url) => ({ backend: { url, anonymousKey: KEY } }),
+    );
+    this.#database = database;
+    this.#keptFolder = keptFolder;
+    this.accounts = accounts;
+    this.live = live;
+    this.upgrade = (request, socket, head) => live.connect(request, socket, head);
+  }
+
+  /** How long tokens are good. */
+  get sessions() {
+    return this.accounts.sessions;
+  }
+
+  /** Past all row rules, as the web interface and the makers of the application do it. */
+  async query<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
+    const rows = await this.#database.query<Found>(sql, values);
+    await this.live.publish();
+    return rows;
+  }
+
+  override async start(): Promise<this> {
+    await this.#database.open(this.#keptFolder);
+    this.#scheduler ??= setInterval(
+      () => void this.query('select public.mark_silent_offline()'),
+      SILENCE_CHECK_MS,
+    ).unref();
+    return super.start();
+  }
+
+  /** The rows stay, for when it comes back. */
+  override async stop(): Promise<void> {
+    clearInterval(this.#scheduler);
+    this.#scheduler = undefined;
+    const stopped = super.stop();
+    this.live.cut();
+    await stopped;
+  }
+}

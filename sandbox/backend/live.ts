@@ -1,0 +1,218 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Accounts } from './accounts';
+import type { Asker, Change, Database, FollowedTable, Row } from './database';
+import { quoteName, quoteText } from './filters';
+
+/** As the client writes it. The answer to a join repeats it with the id under which changes are sent. */
+interface Wish {
+  readonly event: string;
+  readonly schema: string;
+  readonly table?: string;
+  readonly filter?: string;
+}
+
+interface Channel {
+  readonly socket: WebSocket;
+  readonly topic: string;
+  readonly joinRef: string | null;
+  readonly wishes: readonly (Wish & { readonly id: number })[];
+  asker: Asker;
+  expiry?: NodeJS.Timeout;
+}
+
+type Message = readonly [
+  joinRef: string | null,
+  ref: string | null,
+  topic: string,
+  event: string,
+  payload: {
+    readonly access_token?: string;
+    readonly config?: { readonly postgres_changes?: readonly Wish[] };
+  },
+];
+
+/** Values longer than this are left out of a change that does not concern them. */
+const LONGEST_UNCHANGED = 2000;
+const LONGEST_TIMER = 2 ** 31 - 1;
+
+/** Whether a row is what "column=eq.value" or "column=in.(a,b)" asks for. */
+function fits(filter: string | undefined, row: Row): boolean {
+  if (!filter) return true;
+  const [, column = '', operator, value = ''] = /^(\w+)=(eq|in)\.(.*)$/s.exec(filter) ?? [];
+  if (!(column in row)) return false;
+  const wanted = operator === 'in' ? value.replace(/^\(|\)$/g, '').split(',') : [value];
+  return wanted.includes(String(row[column]));
+}
+
+const keyOf = (row: Row, { columns }: FollowedTable): Row =>
+  Object.fromEntries(columns.filter(({ isKey }) => isKey).map(({ name }) => [name, row[name]]));
+
+/** The new row as it is sent: long texts that stayed as they were are missing, unless the whole old row is known. */
+function recordOf({ record, old, type }: Change, { isFull }: FollowedTable): Row {
+  if (!record || !old || type !== 'UPDATE' || isFull) return record ?? {};
+  const isNews = (name: string, value: unknown) =>
+    typeof value !== 'string' || value.length <= LONGEST_UNCHANGED || value !== old[name];
+  return Object.fromEntries(Object.entries(record).filter(([name, value]) => isNews(name, value)));
+}
+
+/** Sends the changes of rows to those who follow them. */
+export class LiveChanges {
+  readonly wishes = {
+    /** Refuses whoever joins, with this reason. */
+    refusal: undefined as string | undefined,
+  };
+  readonly #server = new WebSocketServer({ noServer: true });
+  readonly #channels = new Set<Channel>();
+  readonly #accounts: Accounts;
+  readonly #database: Database;
+  #lastId = 0;
+  #sending: Promise<void> = Promise.resolve();
+
+  constructor(accounts: Accounts, database: Database) {
+    this.#accounts = accounts;
+    this.#database = database;
+  }
+
+  /** The topics that somebody follows at the moment. */
+  get topics(): readonly string[] {
+    return [...this.#channels].map(({ topic }) => topic);
+  }
+
+  connect(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    this.#server.handleUpgrade(request, socket, head, (client) => {
+      client.on('message', (data) => this.#hear(client, JSON.parse(String(data)) as Message));
+      client.on('close', () => {
+        for (const channel of this.#channels) if (channel.socket === client) this.#forget(channel);
+      });
+    });
+  }
+
+  /** Breaks every connection. Clients may come back at once. */
+  cut(): void {
+    for (const client of this.#server.clients) client.terminate();
+  }
+
+  /** Ends every channel from this side, while the connections stay. */
+  closeChannels(): void {
+    for (const channel of this.#channels) this.#close(channel, 'The channel was closed');
+  }
+
+  #forget(channel: Channel): void {
+    clearTimeout(channel.expiry);
+    this.#channels.delete(channel);
+  }
+
+  #hear(socket: WebSocket, [joinRef, ref, topic, event, payload]: Message): void {
+    const reply = (status: 'ok' | 'error', response: object = {}) =>
+      socket.send(JSON.stringify([joinRef, ref, topic, 'phx_reply', { status, response }]));
+    const channel = [...this.#channels].find((known) => known.socket === socket && known.topic === topic);
+    if (event === 'phx_join') {
+      if (channel) this.#forget(channel);
+      this.#join({ socket, topic, joinRef }, payload, reply);
+    } else if (event === 'phx_leave') {
+      if (channel) this.#forget(channel);
+      reply('ok');
+      socket.send(JSON.stringify([joinRef, joinRef, topic, 'phx_close', {}]));
+    } else if (event === 'access_token') {
+      if (channel) this.#admit(channel, payload.access_token);
+    } else if (event === 'heartbeat') reply('ok');
+  }
+
+  #join(
+    opened: Pick<Channel, 'socket' | 'topic' | 'joinRef'>,
+    { access_token, config }: Message[4],
+    reply: (status: 'ok' | 'error', response?: object) => void,
+  ): void {
+    const wishes = (config?.postgres_changes ?? []).map((wish) => {
+      this.#lastId += 1;
+      return { ...wish, id: this.#lastId };
+    });
+    const channel: Channel = { ...opened, wishes, asker: { role: 'anon' } };
+    const reason = this.wishes.refusal ?? this.#admit(channel, access_token);
+    if (reason) {
+      reply('error', { reason });
+      return;
+    }
+    this.#channels.add(channel);
+    reply('ok', { postgres_changes: wishes });
+  }
+
+  /** Gives the channel the rights of a token, until it ends. Answers why it does not. */
+  #admit(channel: Channel, token: string | undefined): string | undefined {
+    clearTimeout(channel.expiry);
+    if (!token?.includes('.')) return undefined; // the application's own key
+    const claims = this.#accounts.read(token);
+    if (typeof claims === 'string') {
+      this.#close(channel, `InvalidJWTToken: Token is ${claims}`);
+      return `InvalidJWTToken: Token ${claims === 'expired' ? 'has expired' : 'is invalid'}`;
+    }
+    channel.asker = { role: 'authenticated', sub: claims.sub };
+    const leftMs = Math.min(claims.exp * 1000 - Date.now(), LONGEST_TIMER);
+    channel.expiry = setTimeout(() => this.#close(channel, 'Access token has expired'), leftMs).unref();
+    return undefined;
+  }
+
+  #close(channel: Channel, message: string): void {
+    if (!this.#channels.has(channel)) return;
+    this.#forget(channel);
+    const { socket, topic, joinRef } = channel;
+    const told = { status: 'error', extension: 'system', channel: topic, message };
+    socket.send(JSON.stringify([joinRef, null, topic, 'system', told]));
+    socket.send(JSON.stringify([joinRef, joinRef, topic, 'phx_close', {}]));
+  }
+
+  /** Sends what has changed since the last time, in order. */
+  publish(): Promise<void> {
+    this.#sending = this.#sending.then(async () => {
+      for (const change of await this.#database.takeChanges()) await this.#send(change);
+    });
+    return this.#sending;
+  }
+
+  async #send(change: Change): Promise<void> {
+    const table = this.#database.followed.get(change.table);
+    if (!table) return;
+    const seen = new Map<string | undefined, boolean>();
+    for (const channel of this.#channels) {
+      const ids = channel.wishes.filter((wish) => this.#concerns(wish, change, table)).map(({ id }) => id);
+      if (ids.length === 0) continue;
+      const { asker } = channel;
+      if (!seen.has(asker.sub)) seen.set(asker.sub, await this.#mayHear(asker, change, table));
+      if (!seen.get(asker.sub)) continue;
+      const data = {
+        schema: 'public',
+        table: change.table,
+        type: change.type,
+        commit_timestamp: new Date().toISOString(),
+        columns: table.columns.map(({ name, type }) => ({ name, type })),
+        ...(change.type !== 'DELETE' && { record: recordOf(change, table) }),
+        ...(change.old && { old_record: keyOf(change.old, table) }),
+        errors: null,
+      };
+      channel.socket.send(JSON.stringify([null, null, channel.topic, 'postgres_changes', { ids, data }]));
+    }
+  }
+
+  #concerns({ event, table, filter }: Wish, change: Change, followed: FollowedTable): boolean {
+    if ((event !== '*' && event !== change.type) || (table && table !== change.table)) return false;
+    const { record, old } = change;
+    return fits(filter, record ?? (followed.isFull ? old : keyOf(old ?? {}, followed)) ?? {});
+  }
+
+  /** Row rules hold for changes too. Of deleted rows nothing is left to judge: everybody hears their keys. */
+  async #mayHear(asker: Asker, { type, table, record }: Change, followed: FollowedTable): Promise<boolean> {
+    if (type === 'DELETE' || !record) return true;
+    const key = Object.entries(keyOf(record, followed));
+    const where = key
+      .map(([name, value]) => `${quoteName(name)} = ${quoteText(String(value))}`)
+      .join(' and ');
+    const sql = `select 1 from public.${quoteName(table)} where ${where}`;
+    try {
+      return await this.#database.as(asker, async (tx) => (await tx.query(sql)).rows.length > 0);
+    } catch {
+      return false; // the table is closed to them
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import type { HostedBackend } from '../backend';
+import type { Routes, SeenRequest } from '../frame';
+import type { Reply } from '../reply';
+
+const refuse = (status: number, error: string): Reply => ({ status, json: { error } });
+
+type Body = Readonly<Record<string, unknown>>;
+
+/**
+ * What the web interface does with the hosted backend's rows for whoever is signed in. It looks past the row rules, so
+ * it asks itself whose a row is.
+ */
+export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Routes {
+  /** Where people continue on the site, by the ticket that signs them in there. It serves once. */
+  const tickets = new Map<string, { readonly userId: string; readonly redirect: string }>();
+
+  const forUser =
+    (answer: (userId: string, request: SeenRequest) => Promise<Reply>) =>
+    async (request: SeenRequest): Promise<Reply> => {
+      const asker = cloud.accounts.askerOf(request);
+      if (typeof asker === 'string' || !asker.sub) return refuse(401, 'Not signed in');
+      try {
+        return await answer(asker.sub, request);
+      } catch (error) {
+        // The database says in words for users what it refuses; the rest is a request that makes no sense.
+        const { code, message } = error as { readonly code?: string; readonly message: string };
+        return refuse(400, code === 'P0001' ? message : 'Invalid request');
+      }
+    };
+  const bodyOf = ({ body }: SeenRequest) => JSON.parse(body.toString()) as Body;
+
+  const removal = (sql: string) =>
+    forUser(async (userId, { query }) => {
+      const removed = await cloud.query(sql, [query.get('server_id'), userId]);
+      return removed.length > 0 ? { json: { success: true } } : refuse(404, 'Server not found');
+    });
+
+  return {
+    'POST /api/supabase/add_notification': forUser(async (userId, request) => {
+      const { type, receiver_id, server_id, minecraft_username, minecraft_id } = bodyOf(request);
+      await cloud.query('select public.create_notification($1, $2, $3, $4, $5, $6)', [
+        userId,
+        type,
+        receiver_id,
+        server_id ?? null,
+        minecraft_username ?? null,
+        minecraft_id ?? null,
+      ]);
+      return { status: 201, json: { success: true } };
+    }),
+    'DELETE /api/servers': removal('delete from servers where id = $1 and owner = $2 returning id'),
+    // Ends the sharing of a world for all its members. The server itself stays.
+    'DELETE /api/cloud/delete-server': removal(`delete from multihost_servers
+      where id = $1 and exists (select from servers where id = $1 and owner = $2) returning id`),
+    'PATCH /api/user/preferences': forUser(async (userId, request) => {
+      const { notifications, marketing_emails } = bodyOf(request);
+      const [row] = await cloud.query(
+        `update users_private set notifications = coalesce($2, notifications),
+          marketing_emails = coalesce($3, marketing_emails) where id = $1 returning notifications, marketing_emails`,
+        [userId, notifications ?? null, marketing_emails ?? null],
+      );
+      return { json: row };
+    }),
+    'POST /api/auth/desktop-handoff': forUser(async (userId, request) => {
+      const { refresh_token, redirect } = bodyOf(request);
+      const leadsAway = typeof redirect !== 'string' || !/^\/(?![/\\])/.test(redirect);
+      if (!refresh_token || leadsAway) return refuse(400, 'Invalid request');
+      const ticket = randomUUID();
+      tickets.set(ticket, { userId, redirect });
+      return { json: { url: `${siteUrl()}/signed-in/${ticket}` } };
+    }),
+    'GET /signed-in/:ticket': async (_request, { ticket = '' }) => {
+      const found = tickets.get(ticket);
+      tickets.delete(ticket);
+      return found
+        ? { body: `Signed in as ${found.userId}. Here would be the page ${found.redirect}.` }
+        : { status: 410, body: 'This link was used already.' };
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import { FailureError } from '#node/failure';
+import type { ContentSide } from '#shared/rules/content-fit';
+import type { Failure } from '#shared/texts/failures';
+import type { ContentFile, ContentProject, ContentToAdd } from '#shared/types/content';
+import { modrinthCatalogue, resolveDependencies } from '../catalogues';
+import { installMods } from './install';
+
+interface Fit {
+  readonly gameVersion: string;
+  readonly loader: string;
+}
+
+const contentOf = (file: ContentFile, project: ContentProject | undefined, fit: Fit): ContentToAdd => ({
+  source: 'modrinth',
+  projectId: file.projectId,
+  versionId: file.versionId,
+  name: project?.name ?? file.name,
+  slug: project?.slug ?? '',
+  fileName: file.fileName,
+  url: file.url,
+  sha512: file.digests.sha512,
+  ...fit,
+  gameVersions: file.gameVersions,
+  iconUrl: project?.iconUrl,
+  description: project?.summary || undefined,
+});
+
+/** A project with what it needs, which comes first. */
+async function findContent(name: string, slug: string, fit: Fit): Promise<readonly ContentToAdd[]> {
+  const wanted = { ...fit, isExact: true };
+  const project = await modrinthCatalogue.project(slug);
+  const file = project && (await modrinthCatalogue.choose({ projectId: project.id }, wanted));
+  const { needed, missing } = file
+    ? await resolveDependencies(modrinthCatalogue, file, wanted)
+    : { needed: [], missing: [] };
+  if (!file || missing.length > 0) {
+    throw new FailureError('noCompatibleBuild', { name, version: fit.gameVersion, loader: fit.loader });
+  }
+  return [...needed.map((need) => contentOf(need.file, need.project, fit)), contentOf(file, project, fit)];
+}
+
+/** Adds well-known projects, named by their slugs, with all that they need: every one of them, or none. */
+export async function installFromModrinth(
+  serverId: string,
+  projects: Readonly<Record<string, string>>,
+  fit: Fit,
+  side: ContentSide,
+): Promise<readonly Failure[]> {
+  const found = await Promise.all(
+    Object.entries(projects).map(([slug, name]) => findContent(name, slug, fit)),
+  );
+  const warnings: Failure[] = [];
+  for (const mods of found) {
+    warnings.push(...(await installMods(serverId, side === 'client' ? mods.slice(-1) : mods, side)));
+  }
+  return warnings;
+}

@@ -1,0 +1,14 @@
+import { DEFAULT_SERVICES } from '#shared/settings/services';
+import { host } from '../../../lib/host';
+
+const { site } = DEFAULT_SERVICES.tunnels;
+
+export const PLAYIT_PAGES = {
+  account: `${site}/account`,
+  login: `${site}/login`,
+  /** Ends with the code that links a new account. */
+  newAccount: `${site}/account/setup/wizard/new-account/third-party/third-party-select`,
+} as const;
+
+export const openPlayitPage = (page: keyof typeof PLAYIT_PAGES): void =>
+  void host().openExternal(PLAYIT_PAGES[page]);

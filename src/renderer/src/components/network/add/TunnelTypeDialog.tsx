@@ -1,0 +1,205 @@
+import { useId, useState } from 'react';
+import { isBedrockServer } from '#shared/rules/crossplay';
+import {
+  canUseTunnelRegion,
+  isPlayitCreationRegion,
+  type PlayitCreationRegion,
+} from '#shared/rules/tunnel-regions';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { TunnelType } from '#shared/types/tunnels';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { toastFailure } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { TabPanel, Tabs } from '../../ui/Tabs';
+import { AllowanceBadges } from '../limits/AllowanceBadges';
+import { usePlayitLimits } from '../limits/playit-limits';
+import { TunnelPicker } from '../links/TunnelPicker';
+import { tunnelHasPublicAddress } from '../links/tunnel-address';
+import { PlayitRegionChoices } from '../regions/PlayitRegionChoices';
+import { PlayitUpgradeButton } from '../regions/PlayitUpgradeButton';
+import { fetchAgentData } from '../tunnel-requests';
+import { FixedTypeCreatePanel } from './FixedTypeCreatePanel';
+import { KindChoice } from './KindChoice';
+import { kindObstacle } from './kind-choices';
+
+/** Any kind may be made; or one that is given, in place of another tunnel where there is no room for it. */
+type Mode =
+  | {
+      readonly fixedType?: false;
+      readonly onTunnelTypeChange: (kind: TunnelType) => void;
+      readonly onConfirm: (region: PlayitCreationRegion) => void;
+    }
+  | {
+      readonly fixedType: true;
+      /** Goes on after the dialog has closed. Fails when the creation does. */
+      readonly onCreateFixed: (
+        deleteTunnelId: string | null,
+        region: PlayitCreationRegion,
+      ) => Promise<unknown>;
+    };
+
+type Props = Mode & {
+  readonly open: boolean;
+  readonly onClose: () => void;
+  /** The server that gets the tunnel. */
+  readonly server: ServerRecord;
+  readonly selectedTunnelType: TunnelType;
+  /** Only an answer of false keeps the dialog open. */
+  readonly onLinkExisting: (tunnelId: string) => unknown;
+};
+
+/** Where the tunnel will be, unless the user says otherwise: the usual region, if this kind can use it. */
+function useRegion(kind: TunnelType) {
+  const hasRegions = useTunnelsStore(({ meta }) => meta.hasPremium === true);
+  const usual = useUserPreferencesSelector(({ defaultPlayitRegion }) => defaultPlayitRegion);
+  const [chosen, choose] = useState<PlayitCreationRegion>();
+  const wanted = chosen ?? (isPlayitCreationRegion(usual) ? usual : 'global');
+  const region = hasRegions && canUseTunnelRegion(wanted, kind) ? wanted : 'global';
+  return { hasRegions, region, choose };
+}
+
+/** Gets a server a tunnel: a new one, or one that is there already. */
+export function TunnelTypeDialog(props: Props) {
+  const { open, onClose, server, selectedTunnelType: kind, onLinkExisting, fixedType } = props;
+  const { t } = useTranslation(['dashboard', 'common']);
+  const panelId = useId();
+  const limits = usePlayitLimits();
+  const all = useTunnelsStore((state) => state.tunnels);
+  const offered = fixedType
+    ? all.filter(({ tunnelType }) => tunnelType === kind)
+    : all.filter(tunnelHasPublicAddress);
+  const { hasRegions, region, choose } = useRegion(kind);
+
+  const [way, setWay] = useState<'create' | 'link'>('create');
+  const [isAtRegion, setIsAtRegion] = useState(false);
+  const [linkedId, setLinkedId] = useState<string>();
+  const [deletedId, setDeletedId] = useState<string>();
+  const [isBusy, setIsBusy] = useState(false);
+  useOnOpening(open, () => {
+    setWay(fixedType && offered.length > 0 ? 'link' : 'create');
+    setIsAtRegion(false);
+    setLinkedId(undefined);
+    setDeletedId(undefined);
+    choose(undefined);
+    void fetchAgentData().catch(() => {});
+  });
+
+  const needsPlace = fixedType && limits.isAtLimit(kind);
+  const canGoOn = fixedType
+    ? !needsPlace || deletedId !== undefined
+    : !kindObstacle(kind, limits, isBedrockServer(server));
+
+  const link = async () => {
+    if (!linkedId) return;
+    setIsBusy(true);
+    try {
+      if ((await onLinkExisting(linkedId)) !== false) onClose();
+    } catch (problem) {
+      toastFailure(t('tunnels.typeDialog.toasts.failedToUseTunnel'), problem);
+    }
+    setIsBusy(false);
+  };
+  const create = () => {
+    if (!props.fixedType) return props.onConfirm(region);
+    onClose();
+    props
+      .onCreateFixed(needsPlace && deletedId ? deletedId : null, region)
+      .catch((problem) => toastFailure(t('tunnels.toasts.failedToCreate'), problem));
+  };
+
+  const regionStep = {
+    title: t('playitRegion.chooseTitle'),
+    description: t('playitRegion.chooseHint'),
+    footerNote: (
+      <Button variant="quiet" className="-ml-3" onClick={() => setIsAtRegion(false)}>
+        {t('playitRegion.back')}
+      </Button>
+    ),
+    footer: (
+      <>
+        {!hasRegions && <PlayitUpgradeButton />}
+        <Button variant={needsPlace ? 'danger' : 'main'} onClick={create}>
+          {t(
+            needsPlace ? 'tunnels.typeDialog.fixedPanel.deleteAndCreate' : 'tunnels.typeDialog.createTunnel',
+          )}
+        </Button>
+      </>
+    ),
+    children: <PlayitRegionChoices value={region} onChange={choose} tunnelTypes={[kind]} />,
+  };
+  const firstStep = {
+    title: t(fixedType ? 'tunnels.typeDialog.chooseTitle' : 'tunnels.typeDialog.addTitle'),
+    description: t(fixedType ? 'tunnels.typeDialog.chooseDesc' : 'tunnels.typeDialog.addDesc'),
+    footerNote: <AllowanceBadges limits={limits} />,
+    footer: (
+      <>
+        <Button variant="quiet" onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        {way === 'create' ? (
+          <Button variant="main" disabled={!canGoOn} onClick={() => setIsAtRegion(true)}>
+            {t('playitRegion.continue')}
+          </Button>
+        ) : (
+          <Button variant="main" disabled={!linkedId} loading={isBusy} onClick={() => void link()}>
+            {t(isBusy ? 'tunnels.typeDialog.working' : 'tunnels.typeDialog.linkTunnel')}
+          </Button>
+        )}
+      </>
+    ),
+    children: (
+      <div className="flex flex-col gap-4">
+        <Tabs
+          label={t('tunnels.typeDialog.addTitle')}
+          panelId={panelId}
+          value={way}
+          onValueChange={setWay}
+          tabs={[
+            { id: 'create', label: t('tunnels.typeDialog.tabs.createNew') },
+            { id: 'link', label: t('tunnels.typeDialog.tabs.linkExisting'), count: offered.length },
+          ]}
+        />
+        <TabPanel id={panelId} value={way}>
+          {way === 'link' ? (
+            <TunnelPicker
+              label={t('tunnels.typeDialog.tabs.linkExisting')}
+              tunnels={offered}
+              value={linkedId}
+              onPick={({ tunnelId }) => setLinkedId(tunnelId)}
+              empty={t(fixedType ? 'tunnels.typeDialog.table.emptyFixed' : 'tunnels.typeDialog.table.empty')}
+            />
+          ) : props.fixedType ? (
+            <FixedTypeCreatePanel
+              tunnelType={kind}
+              tunnels={all}
+              limits={limits}
+              deletedId={deletedId}
+              onPick={setDeletedId}
+            />
+          ) : (
+            <KindChoice
+              kind={kind}
+              onChange={props.onTunnelTypeChange}
+              limits={limits}
+              isBedrockServer={isBedrockServer(server)}
+              onLinkExisting={() => setWay('link')}
+            />
+          )}
+        </TabPanel>
+      </div>
+    ),
+  };
+  const { children, ...step } = isAtRegion ? regionStep : firstStep;
+  return (
+    <Dialog open={open} onOpenChange={onClose} width="medium" height={592} fills {...step}>
+      <ScrollArea fade className="-mx-5 min-h-0 flex-1">
+        <div className="px-5 pt-1 pb-5">{children}</div>
+      </ScrollArea>
+    </Dialog>
+  );
+}

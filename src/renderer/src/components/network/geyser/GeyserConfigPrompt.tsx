@@ -1,0 +1,73 @@
+import type { ServerRecord } from '#shared/types/server-record';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { Notice } from '../../ui/Notice';
+import {
+  dismissGeyserPrompt,
+  formatGeyserConfigIssuesSummary,
+  useGeyserConfigHealth,
+} from './useGeyserConfigHealth';
+
+interface Props {
+  readonly server: ServerRecord;
+}
+
+/** They say the same in their place, and whoever works there is not interrupted. */
+const TABS_THAT_TELL: readonly unknown[] = ['tunnels', 'console'];
+
+/** Asks once for each server whether its Geyser settings may be mended. */
+export function GeyserConfigPrompt({ server }: Props) {
+  const { t } = useTranslation('dashboard');
+  const { issues, promptDismissed, isRepatching, repatchConfig } = useGeyserConfigHealth(server);
+  const isTold = useUIStateStore(({ activeDashboardTab }) => TABS_THAT_TELL.includes(activeDashboardTab));
+  const dismiss = () => isRepatching || dismissGeyserPrompt(server.id);
+  return (
+    <Dialog
+      open={issues !== undefined && !promptDismissed && !isTold}
+      onOpenChange={dismiss}
+      title={t('geyserConfig.modal.title')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isRepatching} onClick={dismiss}>
+            {t('geyserConfig.modal.skip')}
+          </Button>
+          <Button variant="main" loading={isRepatching} onClick={repatchConfig}>
+            {t(isRepatching ? 'geyserConfig.actions.patching' : 'geyserConfig.modal.patchNow')}
+          </Button>
+        </>
+      }
+    >
+      <p>
+        {t('geyserConfig.modal.detectedDesc', {
+          issues: formatGeyserConfigIssuesSummary(issues ?? []) || t('geyserConfig.modal.outdatedFallback'),
+        })}
+      </p>
+      <p className="mt-2">{t('geyserConfig.modal.confirmDesc')}</p>
+    </Dialog>
+  );
+}
+
+/** The same above the lines of the console, where one looks for why nobody can join. */
+export function GeyserConfigLine({ server }: Props) {
+  const { t } = useTranslation('dashboard');
+  const { issues, isRepatching, repatchConfig } = useGeyserConfigHealth(server);
+  if (!issues) return null;
+  return (
+    <div className="border-b px-3 py-2">
+      <Notice
+        form="line"
+        tone="warning"
+        title={t('geyserConfig.logsWarning.badge')}
+        action={
+          <Button size="small" loading={isRepatching} onClick={repatchConfig}>
+            {t(isRepatching ? 'geyserConfig.actions.patching' : 'geyserConfig.actions.resolveAndRepatch')}
+          </Button>
+        }
+      >
+        {t('geyserConfig.logsWarning.detected', { issues: formatGeyserConfigIssuesSummary(issues) })}
+      </Notice>
+    </div>
+  );
+}

@@ -1,0 +1,115 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { isGeyserConfigManaged, isGeyserServer as isGeyserRecord } from '#shared/rules/crossplay';
+import type { GeyserConfigHealth, GeyserConfigIssue } from '#shared/types/contract/network/geyser';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import { toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+
+const ISSUES = {
+  config_missing: 'dashboard:geyserConfig.issues.configMissing',
+  wrong_mode: 'dashboard:geyserConfig.issues.wrongMode',
+  missing_token: 'dashboard:geyserConfig.issues.missingToken',
+  wrong_advertise_address: 'dashboard:geyserConfig.issues.wrongAdvertiseAddress',
+  wrong_provider_state: 'dashboard:geyserConfig.issues.wrongProviderState',
+} as const satisfies Record<GeyserConfigIssue, string>;
+
+/** What is wrong with Geyser's settings, in one line. */
+export const formatGeyserConfigIssuesSummary = (issues: readonly GeyserConfigIssue[]): string =>
+  (Object.keys(ISSUES) as GeyserConfigIssue[])
+    .filter((issue) => issues.includes(issue))
+    .map((issue) => t(ISSUES[issue]))
+    .join(', ');
+
+interface Checked {
+  readonly serverId: string;
+  readonly health: GeyserConfigHealth | null;
+}
+
+/** Whether Geyser's settings let Bedrock players in, and what can be done where they do not. */
+export function useGeyserConfigHealth(server: ServerRecord) {
+  const { id: serverId, tunnels: links, selectedPlugins, required_mods } = server;
+  const tunnels = useTunnelsStore((state) => state.tunnels);
+  const isGeyserServer = isGeyserRecord(server);
+  const [checked, setChecked] = useState<Checked>();
+  const [isRepatching, setIsRepatching] = useState(false);
+  const lastCheck = useRef(0);
+
+  /** Only the newest check tells how things are. A failed one tells nothing. */
+  const refreshHealth = useCallback(async () => {
+    lastCheck.current += 1;
+    const check = lastCheck.current;
+    try {
+      const answer = await host().ipc.invoke(IPC_CHANNELS.CHECK_GEYSER_CONFIG_HEALTH, { serverId });
+      if (answer.success && check === lastCheck.current) setChecked({ serverId, health: answer.health });
+    } catch (error) {
+      console.error('[Window] The settings of Geyser were not checked:', error);
+    }
+  }, [serverId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have changed what is right.
+  useEffect(() => {
+    if (isGeyserServer) void refreshHealth();
+    return () => {
+      lastCheck.current += 1;
+    };
+  }, [isGeyserServer, refreshHealth, links, selectedPlugins, required_mods, tunnels]);
+
+  const health = isGeyserServer && checked?.serverId === serverId ? checked.health : null;
+
+  const repatchConfig = async (): Promise<void> => {
+    setIsRepatching(true);
+    try {
+      const answer = await host().ipc.invoke(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, {
+        serverId,
+        markPromptDismissed: true,
+      });
+      if (!answer.success) throw answer;
+      lastCheck.current += 1;
+      if (answer.health) setChecked({ serverId, health: answer.health });
+      else void refreshHealth();
+      toast.success(t('dashboard:geyserConfig.toasts.patchSuccessTitle'), {
+        description: t(
+          answer.needsRestart
+            ? 'dashboard:geyserConfig.toasts.patchSuccessRestartDesc'
+            : 'dashboard:geyserConfig.toasts.patchSuccessUpToDateDesc',
+        ),
+      });
+    } catch (problem) {
+      toastFailure(t('dashboard:geyserConfig.toasts.patchFailedTitle'), problem);
+    }
+    setIsRepatching(false);
+  };
+
+  return {
+    isGeyserServer,
+    manageGeyserConfig: isGeyserConfigManaged(server),
+    promptDismissed: server.geyserConfigPatchPromptDismissed === true,
+    /** What is wrong; nothing while all is well, or not known. */
+    issues: health && !health.healthy && health.issues.length > 0 ? health.issues : undefined,
+    isRepatching,
+    repatchConfig: () => void repatchConfig(),
+  };
+}
+
+export async function setManageGeyserConfig(serverId: string, isManaged: boolean): Promise<void> {
+  try {
+    const updates = { manageGeyserConfig: isManaged };
+    await host().ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates });
+    const state = isManaged ? 'Enabled' : 'Disabled';
+    toast.info(t(`dashboard:geyserConfig.toasts.autoManage${state}Title`), {
+      description: t(`dashboard:geyserConfig.toasts.autoManage${state}Desc`),
+    });
+  } catch (problem) {
+    toastFailure(t('common.error'), problem);
+  }
+}
+
+/** The question does not come again for this server. */
+export const dismissGeyserPrompt = (serverId: string): void =>
+  void host()
+    .ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates: { geyserConfigPatchPromptDismissed: true } })
+    .catch((error) => console.error('[Window] The question about Geyser was not put away:', error));

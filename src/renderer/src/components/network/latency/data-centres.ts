@@ -1,0 +1,35 @@
+import type { PlayitPingSummary } from '#shared/types/contract/network/latency';
+
+/** By the number that the tunnel service gives each: not every answer brings the name. */
+const NAMES: Readonly<Record<number, string>> = {
+  2: 'FremontCa',
+  7: 'Atlanta',
+  11: 'Stockholm2',
+  16: 'Tokyo1',
+  17: 'Seoul1',
+  18: 'Singapore1',
+  19: 'Sydney1',
+  20: 'SaoPaulo1',
+  22: 'Warsaw1',
+  28: 'Mumbai2',
+  34: 'Santiago1',
+  36: 'Frankfurt2',
+  37: 'Madrid2',
+  38: 'London2',
+  39: 'Bucharest1',
+  40: 'LosAngeles2',
+  41: 'NewYork2',
+  42: 'Seattle2',
+  43: 'Denver1',
+  44: 'Dallas3',
+  45: 'Miami3',
+  46: 'Chicago2',
+};
+
+type Answer = Pick<PlayitPingSummary, 'dc' | 'dc_id' | 'region'>;
+
+/** Empty when nobody knows it. */
+export const dataCentreOf = ({ dc, dc_id }: Omit<Answer, 'region'>): string => dc || NAMES[dc_id] || '';
+
+/** Where an answer came from: "Frankfurt2 / Germany". */
+export const pop = (summary: Answer): string => `${dataCentreOf(summary) || '—'} / ${summary.region || '—'}`;

@@ -1,0 +1,40 @@
+import { getBestTargetId, PING_TARGET_IDS } from '#shared/rules/playit-ping';
+import type { PlayitPingResults, PlayitPingSummary } from '#shared/types/contract/network/latency';
+import type { Lookup } from '../../../locales/keys';
+import { pop } from './data-centres';
+
+/** Milliseconds, always with one decimal place. */
+export const ms = (value: number): string => value.toFixed(1);
+
+/** What became of the address of this network during the measurement. */
+export const ipText = (
+  { clientIpCheckAvailable, clientIpChanged }: PlayitPingSummary,
+  t: Lookup<'common'>,
+) => {
+  if (clientIpCheckAvailable === false) return t('playitPing.ipUnavailable');
+  return t(clientIpChanged ? 'playitPing.ipChanged' : 'playitPing.ipStable');
+};
+
+/** The whole test as plain text, for somebody who is asked for help. */
+export function pingReport(results: PlayitPingResults, isAdvanced: boolean, t: Lookup<'common'>): string {
+  const best = getBestTargetId(results);
+  const lines = PING_TARGET_IDS.map((id) => {
+    const region = t(`playitPing.regions.${id}`);
+    const result = results[id];
+    if (!result) return `${region}: ${t('playitPing.waiting')}`;
+    if (result.error) return `${region}: ${t('playitPing.unreachable')} (${result.error})`;
+    const parts = [
+      pop(result),
+      `${t('playitPing.avg')}: ${ms(result.latencyAvg)} ms`,
+      ...(isAdvanced
+        ? [
+            `${t('playitPing.minMax')}: ${ms(result.latencyMin)} / ${ms(result.latencyMax)} ms`,
+            `${t('playitPing.jitter')}: ±${ms(result.latencyJitter)} ms`,
+          ]
+        : []),
+      ipText(result, t),
+    ];
+    return `${region}${id === best ? ` [${t('playitPing.best')}]` : ''}: ${parts.join(' | ')}`;
+  });
+  return [t('playitPing.title'), t('playitPing.description'), ...lines].join('\n');
+}

@@ -1,0 +1,39 @@
+import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Badge } from '../../ui/Badge';
+import type { PlayitLimits } from './playit-limits';
+
+const ALLOWANCES = [
+  ['tcp', 'tunnels.quotaJava'],
+  ['udp', 'tunnels.quotaUdp'],
+] as const;
+
+interface Props {
+  readonly limits: PlayitLimits;
+  /** Explains an allowance that is used up. */
+  readonly onAsk?: (quota: 'tcp' | 'udp') => void;
+  readonly className?: string;
+}
+
+/** How many tunnels there are, and how many there may be. */
+export function AllowanceBadges({ limits, onAsk, className }: Props) {
+  const { t } = useTranslation('dashboard');
+  return (
+    <span className={cx('flex gap-1', className)}>
+      {ALLOWANCES.map(([protocol, text]) => {
+        const { used, max, atLimit } = limits[protocol];
+        const badge = (
+          <Badge key={protocol} tone={atLimit ? 'starting' : 'plain'} className="tabular-nums">
+            {t(text, { used, max })}
+          </Badge>
+        );
+        if (!atLimit || !onAsk) return badge;
+        return (
+          <button key={protocol} type="button" className="rounded-md" onClick={() => onAsk(protocol)}>
+            {badge}
+          </button>
+        );
+      })}
+    </span>
+  );
+}

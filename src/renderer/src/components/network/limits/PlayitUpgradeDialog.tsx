@@ -1,0 +1,88 @@
+import { ExternalLink, Link } from 'lucide-react';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { openPlayitPage } from '../account/playit-pages';
+import type { PlayitLimits } from './playit-limits';
+
+export type Quota = 'tcp' | 'udp' | 'both';
+
+interface Props {
+  readonly open: boolean;
+  readonly onClose: () => void;
+  /** Which allowance is used up. */
+  readonly quota: Quota;
+  readonly limits: PlayitLimits;
+  readonly onLinkExisting?: () => void;
+}
+
+const WAYS_ON = [
+  ['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'],
+  ['tunnels.upgrade.itemReuseBold', 'tunnels.upgrade.itemReuseDesc'],
+  ['tunnels.upgrade.itemDeleteBold', 'tunnels.upgrade.itemDeleteDesc'],
+] as const;
+
+/** Why no further tunnel fits, and the ways on. */
+export function PlayitUpgradeDialog({ open, onClose, quota, limits, onLinkExisting }: Props) {
+  const { t } = useTranslation('dashboard');
+  const { used: currentCount, max: maxLimit } = quota === 'udp' ? limits.udp : limits.tcp;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onClose}
+      title={t('tunnels.upgrade.title')}
+      description={
+        quota === 'both'
+          ? t('tunnels.upgrade.limitBoth', {
+              currentCount,
+              maxLimit,
+              secondaryCount: limits.udp.used,
+              secondaryMax: limits.udp.max,
+            })
+          : t('tunnels.upgrade.limitSingle', {
+              typeName: t(quota === 'udp' ? 'tunnels.upgrade.typeUdp' : 'tunnels.upgrade.typeJava'),
+              currentCount,
+              maxLimit,
+            })
+      }
+      footer={
+        <>
+          <Button variant="quiet" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          {onLinkExisting && (
+            <Button
+              onClick={() => {
+                onClose();
+                onLinkExisting();
+              }}
+            >
+              <Link aria-hidden />
+              {t('tunnels.upgrade.linkExisting')}
+            </Button>
+          )}
+          <Button
+            variant="main"
+            onClick={() => {
+              openPlayitPage('account');
+              onClose();
+            }}
+          >
+            {t('tunnels.upgrade.getPremium')}
+            <ExternalLink aria-hidden />
+          </Button>
+        </>
+      }
+    >
+      <p>{t('tunnels.upgrade.description')}</p>
+      <ul className="mt-2 flex list-disc flex-col gap-1 pl-5">
+        {WAYS_ON.map(([way, text]) => (
+          <li key={way}>
+            <strong className="font-semibold">{t(way)}</strong>
+            <span className="text-muted">{t(text)}</span>
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  );
+}

@@ -1,0 +1,206 @@
+import { useState } from 'react';
+import type { TunnelInfo } from '#shared/types/tunnels';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { Button } from '../../ui/Button';
+import { CardRadioGroup } from '../../ui/CardRadioGroup';
+import { Dialog } from '../../ui/Dialog';
+import { TunnelPicker } from '../links/TunnelPicker';
+import type { TunnelUse } from '../links/tunnel-use';
+import { findCompanionTunnelForSameServer, type PlayerKind, playerKindOf } from './companion';
+
+/** What a new server gets instead of new tunnels. */
+export interface TunnelLimitChoice {
+  readonly javaTunnelId: string | null;
+  readonly bedrockTunnelId: string | null;
+  readonly startWithoutTunnel: boolean;
+}
+
+type Tunnels = Readonly<Partial<Record<PlayerKind, string>>>;
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  readonly onTunnelSelected: (choice: TunnelLimitChoice) => void;
+  /** Whether the server is for one kind of player, or for both. */
+  readonly mode?: 'single' | 'geyser';
+  readonly singleTunnelType?: 'minecraft-java' | 'minecraft-bedrock';
+  readonly javaLimitReached?: boolean;
+  readonly bedrockLimitReached?: boolean;
+}
+
+const WITHOUT = 'without';
+
+/** No further tunnel fits: the new server takes over existing ones, or starts without. */
+export function TunnelLimitPrompt(props: Props) {
+  const { open, onOpenChange, onTunnelSelected, mode = 'single' } = props;
+  const { singleTunnelType = 'minecraft-java', javaLimitReached, bedrockLimitReached } = props;
+  const { t } = useTranslation('setup');
+  const all = useTunnelsStore((state) => state.tunnels);
+  const [choice, setChoice] = useState<Tunnels | typeof WITHOUT>({});
+  /** In use by a server: asked about before it counts. */
+  const [asked, setAsked] = useState<{ readonly tunnel: TunnelInfo; readonly serverName: string }>();
+  const [isAsking, setIsAsking] = useState(false);
+  // A tunnel that was given away once is not given to the next server by itself.
+  useOnOpening(open, () => {
+    setChoice({});
+    setIsAsking(false);
+  });
+  const isPair = mode === 'geyser';
+  const isFull = { java: javaLimitReached === true, bedrock: bedrockLimitReached === true };
+  const chosen: Tunnels = choice === WITHOUT ? {} : choice;
+
+  const take = (tunnel: TunnelInfo) => {
+    const kind = playerKindOf(tunnel);
+    if (!kind) return;
+    const other = kind === 'java' ? 'bedrock' : 'java';
+    const companion =
+      isPair && isFull[other] && !chosen[other]
+        ? findCompanionTunnelForSameServer(tunnel.tunnelId, other, useServerListStore.getState().servers, all)
+        : undefined;
+    setChoice({
+      ...chosen,
+      [kind]: tunnel.tunnelId,
+      ...(companion && { [other]: companion.tunnelId }),
+    });
+  };
+  const pick = (tunnel: TunnelInfo, { isInUse, linkedServerName }: TunnelUse) => {
+    const kind = playerKindOf(tunnel);
+    if (!kind) return;
+    if (chosen[kind] === tunnel.tunnelId) return setChoice({ ...chosen, [kind]: undefined });
+    if (!isInUse) return take(tunnel);
+    setAsked({ tunnel, serverName: linkedServerName || t('tunnelLimit.anotherServer') });
+    setIsAsking(true);
+  };
+  const confirm = () => {
+    onTunnelSelected({
+      javaTunnelId: chosen.java ?? null,
+      bedrockTunnelId: chosen.bedrock ?? null,
+      startWithoutTunnel: choice === WITHOUT,
+    });
+    onOpenChange(false);
+  };
+
+  const sections = isPair
+    ? [
+        isFull.java && {
+          kind: 'java' as const,
+          title: t('tunnelLimit.javaTunnels'),
+          hint: t(
+            isFull.bedrock ? 'tunnelLimit.selectJavaTunnel' : 'tunnelLimit.selectJavaTunnelBedrockAuto',
+          ),
+          empty: t('tunnelLimit.noAvailableJavaTunnels'),
+          tunnels: all.filter((tunnel) => playerKindOf(tunnel) === 'java'),
+        },
+        isFull.bedrock && {
+          kind: 'bedrock' as const,
+          title: t('tunnelLimit.bedrockTunnels'),
+          hint: t(
+            isFull.java ? 'tunnelLimit.selectBedrockTunnel' : 'tunnelLimit.selectBedrockTunnelJavaAuto',
+          ),
+          empty: t('tunnelLimit.noAvailableBedrockTunnels'),
+          tunnels: all.filter((tunnel) => playerKindOf(tunnel) === 'bedrock'),
+        },
+      ].filter((section) => section !== false)
+    : [
+        {
+          kind: singleTunnelType === 'minecraft-java' ? ('java' as const) : ('bedrock' as const),
+          title: t(
+            singleTunnelType === 'minecraft-java' ? 'tunnelLimit.javaTunnels' : 'tunnelLimit.bedrockTunnels',
+          ),
+          hint: undefined,
+          empty: t('tunnelLimit.noAvailableTunnels'),
+          tunnels: all.filter(({ tunnelType }) => tunnelType === singleTunnelType),
+        },
+      ];
+  const mainLabel =
+    choice === WITHOUT
+      ? 'tunnelLimit.startWithoutTunnelShort'
+      : isPair
+        ? 'tunnelLimit.useSelectedTunnels'
+        : 'tunnelLimit.useSelectedTunnel';
+
+  return (
+    <>
+      <Dialog
+        open={open}
+        onOpenChange={onOpenChange}
+        width="medium"
+        title={t('tunnelLimit.title')}
+        description={t(isPair ? 'tunnelLimit.descGeyser' : 'tunnelLimit.desc')}
+        footer={
+          <>
+            <Button variant="quiet" onClick={() => onOpenChange(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button
+              variant="main"
+              disabled={choice !== WITHOUT && !chosen.java && !chosen.bedrock}
+              onClick={confirm}
+            >
+              {t(mainLabel)}
+            </Button>
+          </>
+        }
+      >
+        <div className="flex flex-col gap-4">
+          <CardRadioGroup
+            label={t('tunnelLimit.title')}
+            value={choice === WITHOUT ? WITHOUT : undefined}
+            onValueChange={setChoice}
+            options={[
+              {
+                value: WITHOUT,
+                label: t('tunnelLimit.startWithoutTunnel'),
+                description: t('tunnelLimit.startWithoutTunnelDesc'),
+              },
+            ]}
+          />
+          {sections.map(({ kind, title, hint, empty, tunnels }) => (
+            <section key={kind}>
+              {hint && (
+                <>
+                  <h3 className="font-medium">{title}</h3>
+                  <p className="mb-2 text-xs text-muted">{hint}</p>
+                </>
+              )}
+              <TunnelPicker
+                label={title}
+                tunnels={tunnels}
+                value={chosen[kind]}
+                onPick={pick}
+                empty={empty}
+              />
+            </section>
+          ))}
+        </div>
+      </Dialog>
+      <Dialog
+        open={open && isAsking}
+        onOpenChange={setIsAsking}
+        title={t('tunnelLimit.confirmTitle')}
+        description={t('tunnelLimit.confirmInUse', { name: asked?.serverName ?? '' })}
+        footer={
+          <>
+            <Button variant="quiet" onClick={() => setIsAsking(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button
+              variant="main"
+              onClick={() => {
+                setIsAsking(false);
+                if (asked) take(asked.tunnel);
+              }}
+            >
+              {t('tunnelLimit.confirm')}
+            </Button>
+          </>
+        }
+      >
+        <p className="text-starting">{t('tunnelLimit.confirmMove')}</p>
+      </Dialog>
+    </>
+  );
+}

@@ -1,0 +1,68 @@
+import { useMemo } from 'react';
+import type { Protocol } from '#shared/rules/server-kinds';
+import { isTunnelType, TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
+import type { TunnelAllowance, TunnelGlobalMeta, TunnelInfo } from '#shared/types/tunnels';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+
+/** What a free account may have of each protocol, for as long as the service has not told. */
+export const FALLBACK_PLAYIT_TUNNEL_LIMIT = 4;
+
+interface Allowance {
+  readonly used: number;
+  readonly max: number;
+  readonly atLimit: boolean;
+}
+
+export interface PlayitLimits {
+  readonly tcp: Allowance;
+  readonly udp: Allowance;
+  /** Tunnels that use the TCP allowance. */
+  readonly javaCount: number;
+  readonly bedrockCount: number;
+  readonly voiceChatCount: number;
+  /** A paid plan, which also gives out plain ports. Regions need `hasPremium` of the account itself. */
+  readonly hasPremium: boolean;
+  readonly bothAtLimit: boolean;
+  /** Whether one more tunnel of this kind does not fit. */
+  readonly isAtLimit: (tunnelType: string) => boolean;
+}
+
+/** The service also counts what it has not listed yet. */
+function allowanceOf(listed: number, told: TunnelAllowance | undefined): Allowance {
+  const max = told?.allowed ?? FALLBACK_PLAYIT_TUNNEL_LIMIT;
+  const used = Math.max(listed, told?.claimed ?? 0);
+  return { used, max, atLimit: used >= max };
+}
+
+export function computePlayitLimits(
+  tunnels: readonly Pick<TunnelInfo, 'tunnelType'>[],
+  meta: TunnelGlobalMeta = {},
+): PlayitLimits {
+  const kinds = tunnels.flatMap(({ tunnelType }) => (isTunnelType(tunnelType) ? [tunnelType] : []));
+  const countOf = (protocol: Protocol) =>
+    kinds.filter((kind) => TUNNEL_KINDS[kind].quota.includes(protocol)).length;
+  const voiceChatCount = kinds.filter((kind) => kind === 'mc-simple-voice-chat').length;
+  const tcp = allowanceOf(countOf('tcp'), meta.tcpAlloc);
+  const udp = allowanceOf(countOf('udp'), meta.udpAlloc);
+  const allowances = { tcp, udp };
+  return {
+    tcp,
+    udp,
+    javaCount: countOf('tcp'),
+    bedrockCount: countOf('udp') - voiceChatCount,
+    voiceChatCount,
+    hasPremium: meta.hasPremium === true || Math.max(tcp.max, udp.max) > FALLBACK_PLAYIT_TUNNEL_LIMIT,
+    bothAtLimit: tcp.atLimit && udp.atLimit,
+    isAtLimit: (kind) =>
+      (isTunnelType(kind) ? TUNNEL_KINDS[kind].quota : (['udp'] as const)).some(
+        (protocol) => allowances[protocol].atLimit,
+      ),
+  };
+}
+
+/** The allowances of the account, as they are now. */
+export function usePlayitLimits(): PlayitLimits {
+  const tunnels = useTunnelsStore((state) => state.tunnels);
+  const meta = useTunnelsStore((state) => state.meta);
+  return useMemo(() => computePlayitLimits(tunnels, meta), [tunnels, meta]);
+}

@@ -1,0 +1,26 @@
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerTunnelLink } from '#shared/types/server-record';
+import { host } from '../../../lib/host';
+import { useServerListStore } from '../../../stores/useServerListStore';
+
+type Links = readonly ServerTunnelLink[];
+
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/**
+ * Changes which tunnels a server has. The host takes whole lists, so each change starts from what the one before has
+ * left: the store holds it when the host has answered.
+ */
+export function changeLinks(serverId: string, change: (links: Links) => Links): Promise<void> {
+  const run = async () => {
+    const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
+    if (!server) return;
+    const { tunnels = [] } = server;
+    const next = change(tunnels);
+    if (next === tunnels) return;
+    await host().ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates: { tunnels: next } });
+  };
+  const result = lastChange.then(run);
+  lastChange = result.catch(() => {});
+  return result;
+}

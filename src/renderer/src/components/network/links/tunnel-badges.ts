@@ -1,0 +1,11 @@
+import type { TunnelType } from '#shared/types/tunnels';
+
+/** What each kind is called where it only has to be told from the others. */
+export const TYPE_BADGES = {
+  'minecraft-java': 'tunnels.row.badgeJava',
+  nethernet: 'tunnels.row.badgeNethernet',
+  'minecraft-bedrock': 'tunnels.row.badgeRawUdp',
+  'mc-simple-voice-chat': 'tunnels.row.badgeVoice',
+  'raw-tcp': 'tunnels.row.badgeRawTcp',
+  'raw-tcp-udp': 'tunnels.row.badgeRawTcpUdp',
+} as const satisfies Record<TunnelType, string>;

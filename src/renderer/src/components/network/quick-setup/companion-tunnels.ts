@@ -1,0 +1,53 @@
+import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { computePlayitLimits } from '../limits/playit-limits';
+import { addTunnel, moveTunnel, setMainTunnel } from '../tab/tunnel-work';
+
+/** What runs beside a Java server and has a tunnel of its own, with what the server's record calls that one. */
+const MAIN_FLAGS = { nethernet: 'mainBedrock', 'mc-simple-voice-chat': 'mainVoiceChat' } as const;
+
+export type CompanionTunnelType = keyof typeof MAIN_FLAGS;
+
+const knownTunnel = (id: string) =>
+  useTunnelsStore.getState().tunnels.find(({ tunnelId }) => tunnelId === id);
+
+export function hasCompanionTunnel(serverId: string, kind: CompanionTunnelType): boolean {
+  const { tunnels = [] } = useServerListStore.getState().servers.find(({ id }) => id === serverId) ?? {};
+  return tunnels.some(
+    (link) => link[MAIN_FLAGS[kind]] === true && knownTunnel(link.tunnelId)?.tunnelType === kind,
+  );
+}
+
+/** Whether the user decides: there is one already that would do, or no room for another one. */
+export function shouldPromptForQuickSetupTunnel(kind: CompanionTunnelType): boolean {
+  const { tunnels, meta } = useTunnelsStore.getState();
+  return (
+    tunnels.some(({ tunnelType }) => tunnelType === kind) ||
+    computePlayitLimits(tunnels, meta).isAtLimit(kind)
+  );
+}
+
+/** Makes a tunnel and has the players of the server come through it. Returns whether they do. */
+export async function makeCompanionTunnel(
+  server: ServerRecord,
+  kind: CompanionTunnelType,
+  region?: PlayitCreationRegion,
+): Promise<boolean> {
+  const tunnelId = await addTunnel(server, kind, region);
+  if (tunnelId) await setMainTunnel(server.id, tunnelId, MAIN_FLAGS[kind], true);
+  return tunnelId !== undefined;
+}
+
+/** The same with a tunnel that is there, whoever has it now. */
+export async function takeCompanionTunnel(
+  server: ServerRecord,
+  kind: CompanionTunnelType,
+  tunnelId: string,
+): Promise<boolean> {
+  const tunnel = knownTunnel(tunnelId);
+  if (!tunnel || !(await moveTunnel(server, tunnel))) return false;
+  await setMainTunnel(server.id, tunnelId, MAIN_FLAGS[kind], true);
+  return true;
+}

@@ -1,0 +1,77 @@
+import { ChevronDown, ChevronUp } from 'lucide-react';
+import { Popover } from 'radix-ui';
+import { useState } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useTranslation } from '../../../locales/useTranslation';
+import { NoNetwork } from '../../servers/shared/NoNetwork';
+import { useLanAddress } from '../../servers/shared/useLanAddress';
+import { Button } from '../../ui/Button';
+import { CopyableAddress } from '../../ui/CopyableAddress';
+import { Tooltip } from '../../ui/Tooltip';
+import { usePublicJoinAddresses } from './join-addresses';
+import { PublicStatusIndicator } from './PublicStatusIndicator';
+
+const BOX =
+  'flex h-8 min-w-44 shrink-[99999] items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
+
+/** How players join: the first address stands open, the others wait behind it. */
+export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('dashboard');
+  const isOnline = useLiveStatus(server.id, ({ status }) => status) === 'online';
+  const lan = useLanAddress(server);
+  const [isOpen, setIsOpen] = useState(false);
+  const publicOnes = usePublicJoinAddresses(server);
+  const [first, ...others] = [
+    ...publicOnes,
+    ...(lan && !lan.isOnlyHere
+      ? [{ label: 'LAN', host: lan.text, port: undefined, tunnelId: undefined }]
+      : []),
+  ];
+  if (!first) {
+    if (lan) return <NoNetwork address={lan.text} className="px-2.5 text-xs text-muted" />;
+    return <p className="px-2.5 text-xs text-muted italic">{t('serverHeader.noAddresses')}</p>;
+  }
+  const toggleText = t(isOpen ? 'serverHeader.hideAddresses' : 'serverHeader.showAllAddresses');
+  return (
+    <Popover.Root open={isOpen} onOpenChange={setIsOpen}>
+      <Popover.Anchor className={BOX}>
+        {isOnline && first.label === 'Java' && first.tunnelId && (
+          <PublicStatusIndicator serverId={server.id} tunnelId={first.tunnelId} />
+        )}
+        <CopyableAddress
+          label={first.label}
+          labelClass="max-[64rem]:hidden"
+          address={first.host}
+          port={first.port}
+        />
+        {others.length > 0 && (
+          <>
+            <span aria-hidden className="h-4 border-l border-line-strong" />
+            <Tooltip text={toggleText} side="bottom">
+              <Popover.Trigger asChild>
+                <Button variant="quiet" size="small" className="h-6 px-1.5" aria-label={toggleText}>
+                  +{others.length}
+                  {isOpen ? <ChevronUp aria-hidden /> : <ChevronDown aria-hidden />}
+                </Button>
+              </Popover.Trigger>
+            </Tooltip>
+          </>
+        )}
+      </Popover.Anchor>
+      <Popover.Portal>
+        <Popover.Content
+          aria-label={t('serverHeader.showAllAddresses')}
+          align="end"
+          sideOffset={8}
+          collisionPadding={8}
+          className="z-30 flex min-w-(--radix-popper-anchor-width) animate-appear flex-col gap-1 rounded-xl border border-line-strong bg-card p-2.5 shadow-card outline-none data-[state=closed]:animate-vanish"
+        >
+          {others.map(({ label, host, port }) => (
+            <CopyableAddress key={label} label={label} labelClass="w-14" address={host} port={port} />
+          ))}
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}

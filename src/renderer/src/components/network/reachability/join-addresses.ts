@@ -1,0 +1,35 @@
+import { useMemo } from 'react';
+import { isBedrockServer } from '#shared/rules/crossplay';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { TunnelInfo } from '#shared/types/tunnels';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { type PublicAddress, publicAddressOf } from '../links/tunnel-address';
+
+/** An address by which players from everywhere join. */
+export interface JoinAddress extends PublicAddress {
+  readonly label: 'Java' | 'Bedrock';
+  readonly tunnelId: string;
+}
+
+type Server = Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>;
+
+/** Those of the server's main tunnels, Java players first. A tunnel that is still being made has none yet. */
+export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo[]): readonly JoinAddress[] {
+  const mainTunnel = (flag: 'mainJava' | 'mainBedrock') => {
+    const link = server.tunnels?.find((each) => each[flag] === true);
+    return tunnels.find(({ tunnelId }) => tunnelId === link?.tunnelId);
+  };
+  const entryOf = (label: JoinAddress['label'], tunnel: TunnelInfo | undefined): readonly JoinAddress[] => {
+    const address = tunnel && publicAddressOf(tunnel);
+    return address ? [{ label, tunnelId: tunnel.tunnelId, ...address }] : [];
+  };
+  const bedrock = mainTunnel('mainBedrock');
+  // Geyser is found through its mediator alone, which has a name; a Bedrock server through a plain port as well.
+  const isWayIn = bedrock?.tunnelType === 'nethernet' ? Boolean(bedrock.domain) : isBedrockServer(server);
+  return [...entryOf('Java', mainTunnel('mainJava')), ...entryOf('Bedrock', isWayIn ? bedrock : undefined)];
+}
+
+export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
+  const tunnels = useTunnelsStore((state) => state.tunnels);
+  return useMemo(() => publicJoinAddresses(server, tunnels), [server, tunnels]);
+}

@@ -1,0 +1,77 @@
+import { Pencil } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { TunnelInfo } from '#shared/types/tunnels';
+import { useTranslation } from '../../../locales/useTranslation';
+import { IconButton } from '../../ui/IconButton';
+import { Input } from '../../ui/Input';
+import { copyText } from './copy-text';
+import { readPort } from './tunnel-rows';
+import { changeLocalPort } from './tunnel-work';
+
+/** Where on this computer a tunnel leads, with a pen to change that. */
+export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
+  const { t } = useTranslation('dashboard');
+  const [draft, setDraft] = useState<string>();
+  const [isSaving, setIsSaving] = useState(false);
+  const { localPort } = tunnel;
+
+  const save = async () => {
+    if (draft === undefined || isSaving) return;
+    const port = readPort(draft);
+    if (port === 'invalid') {
+      toast.error(t('tunnels.toasts.invalidPort'), { description: t('tunnels.toasts.portRangeError') });
+    }
+    if (typeof port !== 'number') return setDraft(undefined);
+    setIsSaving(true);
+    // A port that was refused stays to be corrected.
+    if (await changeLocalPort(tunnel, port)) setDraft(undefined);
+    setIsSaving(false);
+  };
+
+  if (draft !== undefined) {
+    return (
+      <Input
+        mono
+        inputMode="numeric"
+        aria-label={t('tunnels.table.localPort')}
+        className="w-20"
+        // The pen that opened it was pressed to type.
+        ref={(input) => input?.focus()}
+        onFocus={(event) => event.currentTarget.select()}
+        value={draft}
+        readOnly={isSaving}
+        onChange={(event) => setDraft(event.target.value)}
+        onBlur={() => void save()}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter') void save();
+          if (event.key === 'Escape') setDraft(undefined);
+        }}
+      />
+    );
+  }
+  return (
+    <span className="inline-flex items-center gap-1 font-mono text-xs text-text">
+      {localPort ? (
+        <button
+          type="button"
+          title={t('tunnels.row.copyLocalPort')}
+          onClick={() => void copyText(String(localPort), 'localPort')}
+          className="rounded-sm underline-offset-2 hover:underline"
+        >
+          {localPort}
+        </button>
+      ) : (
+        <span title={t('tunnels.row.noPort')}>—</span>
+      )}
+      <IconButton
+        size="small"
+        label={t('tunnels.row.editLocalPort')}
+        className="-mr-2 not-group-hover:not-group-focus-within:opacity-0 focus-visible:opacity-100"
+        onClick={() => setDraft(localPort ? String(localPort) : '')}
+      >
+        <Pencil aria-hidden />
+      </IconButton>
+    </span>
+  );
+}

@@ -1,0 +1,303 @@
+import { CircleUserRound, Plus, RefreshCw } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { isBedrockServer } from '#shared/rules/crossplay';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { isAccountLinked, useTunnelsStore } from '../../../stores/useTunnelsStore';
+import type { TabProps } from '../../servers/dashboard/tab-props';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { IconButton } from '../../ui/IconButton';
+import { Notice } from '../../ui/Notice';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { TabPage } from '../../ui/TabPage';
+import { Tooltip } from '../../ui/Tooltip';
+import { PlayitAccountDialog } from '../account/PlayitAccountDialog';
+import { PlayitLicenseModal } from '../account/PlayitLicenseModal';
+import { suggestedKind } from '../add/kind-choices';
+import { TunnelTypeDialog } from '../add/TunnelTypeDialog';
+import { GeyserConfigBanner, GeyserConfigPanel } from '../geyser/GeyserConfigPanel';
+import { useGeyserConfigHealth } from '../geyser/useGeyserConfigHealth';
+import { PlayitPingButton } from '../latency/PlayitPingButton';
+import { AllowanceBadges } from '../limits/AllowanceBadges';
+import { PlayitUpgradeDialog, type Quota } from '../limits/PlayitUpgradeDialog';
+import { usePlayitLimits } from '../limits/playit-limits';
+import { legacyLinks } from '../links/link-rules';
+import { isRunning } from '../links/tunnel-use';
+import { PlayitRegionChangeButton } from '../regions/PlayitRegionChangeButton';
+import { PlayitRegionChangeDialog } from '../regions/PlayitRegionChangeDialog';
+import { type TunnelQuestion, TunnelsTable } from './TunnelsTable';
+import { ConvertTunnelDialog, DeleteTunnelDialog, TunnelChangeConfirm } from './tunnel-questions';
+import { rowsOf, unusedTunnels } from './tunnel-rows';
+import {
+  addTunnel,
+  convertToVoice,
+  moveTunnel,
+  refreshTunnels,
+  removeTunnel,
+  retireLegacyTunnels,
+  useTunnelCreations,
+} from './tunnel-work';
+
+/**
+ * Geyser no longer takes players from plain UDP tunnels: they are switched off when somebody looks at the server.
+ * Returns whether to say so.
+ */
+function useLegacyTunnels(
+  server: ServerRecord,
+  tunnels: readonly TunnelInfo[],
+  isGeyserServer: boolean,
+): boolean {
+  const handled = useRef(new Set<string>());
+  const [hasRetired, setHasRetired] = useState(false);
+  useEffect(() => {
+    const ids = new Set(legacyLinks(server, tunnels).map(({ tunnelId }) => tunnelId));
+    const found = tunnels.filter(({ tunnelId }) => ids.has(tunnelId) && !handled.current.has(tunnelId));
+    if (found.length === 0) return;
+    for (const { tunnelId } of found) handled.current.add(tunnelId);
+    setHasRetired(true);
+    void retireLegacyTunnels(server.id, found);
+  }, [server, tunnels]);
+  const isLeft = server.tunnels?.some(
+    (link) =>
+      link.mainVoiceChat !== true &&
+      tunnels.some(
+        ({ tunnelId, tunnelType }) => tunnelId === link.tunnelId && tunnelType === 'minecraft-bedrock',
+      ),
+  );
+  return Boolean(isLeft) && !isBedrockServer(server) && (isGeyserServer || hasRetired);
+}
+
+type OpenDialog = TunnelQuestion | 'add' | 'quota' | 'take' | 'licence' | 'account' | 'link';
+
+/** How players reach the server from outside: its tunnels, and the account that they belong to. */
+export function ServerTunnelsManagement({ server }: TabProps) {
+  const { t } = useTranslation('dashboard');
+  const tunnels = useTunnelsStore((state) => state.tunnels);
+  const isLinked = useTunnelsStore(isAccountLinked);
+  const { accountStatus, connectionState } = useTunnelsStore((state) => state.meta);
+  const servers = useServerListStore((state) => state.servers);
+  const creations = useTunnelCreations();
+  const limits = usePlayitLimits();
+  const geyser = useGeyserConfigHealth(server);
+  const hasLegacyTunnels = useLegacyTunnels(server, tunnels, geyser.isGeyserServer);
+  const rows = useMemo(() => rowsOf(server, tunnels, creations), [server, tunnels, creations]);
+  const unused = useMemo(() => unusedTunnels(tunnels, servers, creations), [tunnels, servers, creations]);
+
+  const [open, setOpen] = useState<OpenDialog>();
+  const [chosen, setChosen] = useState<TunnelInfo>();
+  const [kind, setKind] = useState<TunnelType>('minecraft-java');
+  const [quota, setQuota] = useState<Quota>('tcp');
+  const [holder, setHolder] = useState('');
+  const [isRefreshing, setIsRefreshing] = useState(false);
+  const close = () => setOpen(undefined);
+  /** One that ends late does not close what was opened after it. */
+  const show = (dialog: OpenDialog, isShown: boolean) =>
+    setOpen((shown) => (isShown ? dialog : shown === dialog ? undefined : shown));
+
+  const refresh = async () => {
+    setIsRefreshing(true);
+    await refreshTunnels();
+    setIsRefreshing(false);
+  };
+  const explain = (wanted: Quota) => {
+    setQuota(wanted);
+    setOpen('quota');
+  };
+  const add = () => {
+    if (limits.bothAtLimit) return explain('both');
+    setKind(suggestedKind(limits, isBedrockServer(server)));
+    setOpen('add');
+  };
+  const ask = (question: TunnelQuestion, tunnel: TunnelInfo) => {
+    setChosen(tunnel);
+    setOpen(question);
+  };
+  /** Takes it from a server that stands still, and asks before it takes it from one that runs. */
+  const link = (tunnelId: string) => {
+    close();
+    const has = (each: ServerRecord) => each.tunnels?.some((linked) => linked.tunnelId === tunnelId);
+    const tunnel = tunnels.find((each) => each.tunnelId === tunnelId);
+    if (!tunnel) return void toast.error(t('tunnels.toasts.tunnelNotFound'));
+    if (has(server)) {
+      return void toast.info(t('tunnels.toasts.alreadyLinked'), {
+        description: t('tunnels.toasts.alreadyLinkedDesc'),
+      });
+    }
+    const { statuses } = useServerStatusStore.getState();
+    const user = servers.find((each) => has(each) && isRunning(statuses.get(each.id)?.status));
+    if (!user) return void moveTunnel(server, tunnel);
+    setHolder(user.name);
+    setChosen(tunnel);
+    setOpen('take');
+  };
+
+  const accountText = !isLinked
+    ? 'tunnels.linkAccountBtn'
+    : accountStatus === 'guest'
+      ? 'tunnels.convertGuestTooltip'
+      : 'tunnels.accountDetailsTooltip';
+  const addButton = (
+    <Button variant="main" disabled={!isLinked} onClick={add}>
+      <Plus aria-hidden />
+      {t('tunnels.addTunnel')}
+    </Button>
+  );
+  const badges = isLinked && <AllowanceBadges limits={limits} onAsk={explain} />;
+
+  return (
+    <div className="@container h-full">
+      <TabPage
+        fills
+        title={
+          <>
+            {t('tunnels.title')}
+            {connectionState === 'reconnecting' && (
+              <Badge tone="starting" className="ml-2 align-text-bottom">
+                {t('tunnels.reconnecting')}
+              </Badge>
+            )}
+          </>
+        }
+        description={
+          <>
+            <span className={badges ? '@max-[54rem]:hidden' : undefined}>{t('tunnels.subtitle')}</span>
+            {badges && <span className="inline-flex pt-0.5 @min-[54rem]:hidden">{badges}</span>}
+          </>
+        }
+        actions={
+          <>
+            {badges && <span className="mr-1 @max-[54rem]:hidden">{badges}</span>}
+            <IconButton label={t(accountText)} onClick={() => setOpen(isLinked ? 'account' : 'link')}>
+              <CircleUserRound aria-hidden />
+            </IconButton>
+            <IconButton
+              label={t('tunnels.refreshList')}
+              loading={isRefreshing}
+              onClick={() => void refresh()}
+            >
+              <RefreshCw aria-hidden />
+            </IconButton>
+            <PlayitRegionChangeButton server={server} />
+            <PlayitPingButton iconOnly />
+            {isLinked ? (
+              addButton
+            ) : (
+              <Tooltip text={t('tunnels.linkAccountTooltip')}>
+                {/* A disabled button takes no pointer. */}
+                <span>{addButton}</span>
+              </Tooltip>
+            )}
+          </>
+        }
+      >
+        <div className="flex h-full flex-col">
+          <ScrollArea fade className="min-h-0 flex-1">
+            <div className="flex flex-col gap-3 p-4">
+              {hasLegacyTunnels && <Notice tone="warning" title={t('tunnels.legacyUdpWarning')} />}
+              <GeyserConfigBanner geyser={geyser} />
+              {rows.length === 0 &&
+                (isLinked ? (
+                  <EmptyState
+                    title={t('tunnels.empty.noTunnelsTitle')}
+                    description={t('tunnels.empty.noTunnelsDesc')}
+                  />
+                ) : (
+                  <EmptyState
+                    title={t('tunnels.empty.noAccountTitle')}
+                    description={t('tunnels.empty.noAccountDesc')}
+                    action={
+                      <Button variant="main" onClick={() => setOpen('link')}>
+                        {t('tunnels.empty.linkAccountBtn')}
+                      </Button>
+                    }
+                  />
+                ))}
+              {rows.length + unused.length > 0 && (
+                <TunnelsTable
+                  server={server}
+                  rows={rows}
+                  unused={unused}
+                  onAsk={ask}
+                  onLink={({ tunnelId }) => link(tunnelId)}
+                />
+              )}
+              {geyser.isGeyserServer && <GeyserConfigPanel geyser={geyser} server={server} />}
+            </div>
+          </ScrollArea>
+          <p className="shrink-0 px-4 pt-1 pb-4 text-xs text-muted">
+            {t('tunnels.utilizesPlayit')} ·{' '}
+            <button
+              type="button"
+              onClick={() => setOpen('licence')}
+              className="rounded-sm underline underline-offset-2 hover:text-text"
+            >
+              {t('tunnels.viewLicense')}
+            </button>
+          </p>
+        </div>
+      </TabPage>
+
+      <TunnelTypeDialog
+        open={open === 'add'}
+        onClose={() => show('add', false)}
+        server={server}
+        selectedTunnelType={kind}
+        onTunnelTypeChange={setKind}
+        onConfirm={(region) => {
+          close();
+          void addTunnel(server, kind, region);
+        }}
+        onLinkExisting={link}
+      />
+      <PlayitUpgradeDialog
+        open={open === 'quota'}
+        onClose={close}
+        quota={quota}
+        limits={limits}
+        onLinkExisting={() => setOpen('add')}
+      />
+      <PlayitLicenseModal open={open === 'licence'} onClose={close} />
+      <PlayitAccountDialog
+        showGuestAccountInfo={open === 'account'}
+        setShowGuestAccountInfo={(isShown) => show('account', isShown)}
+        showLoginPrompt={open === 'link'}
+        setShowLoginPrompt={(isShown) => show('link', isShown)}
+      />
+      {chosen && (
+        <>
+          <TunnelChangeConfirm
+            open={open === 'take'}
+            onClose={close}
+            serverName={holder}
+            additionalMessage={t('tunnels.unlinkConfirmMessage')}
+            onConfirm={() => void moveTunnel(server, chosen)}
+          />
+          <DeleteTunnelDialog
+            open={open === 'delete'}
+            onClose={close}
+            tunnel={chosen}
+            onConfirm={() => removeTunnel(chosen)}
+          />
+          <ConvertTunnelDialog
+            open={open === 'convert'}
+            onClose={close}
+            tunnel={chosen}
+            onConfirm={() => convertToVoice(server, chosen)}
+          />
+          <PlayitRegionChangeDialog
+            open={open === 'region'}
+            onClose={close}
+            target={{ tunnelId: chosen.tunnelId }}
+            tunnels={[chosen]}
+          />
+        </>
+      )}
+    </div>
+  );
+}

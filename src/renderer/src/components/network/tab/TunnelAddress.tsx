@@ -1,0 +1,65 @@
+import { Copy } from 'lucide-react';
+import { getTunnelPingTargetId } from '#shared/rules/playit-ping';
+import type { TunnelInfo } from '#shared/types/tunnels';
+import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
+import { PlayitPingSignal } from '../latency/PlayitPingSignal';
+import { addressText, publicAddressOf } from '../links/tunnel-address';
+import { copyText } from './copy-text';
+
+const TEXT = 'rounded-sm underline-offset-2 hover:underline';
+
+/** Where players join. Host and port are copied each on its own where they are entered so, and together by the icon. */
+export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
+  const { t } = useTranslation('dashboard');
+  const address = publicAddressOf(tunnel);
+  const whole = addressText(tunnel);
+  if (!address || !whole) return <span title={t('tunnels.row.noAddress')}>—</span>;
+  const { host, port } = address;
+  const isBedrock = tunnel.tunnelType === 'nethernet';
+  const copyHost = isBedrock ? 'tunnels.row.copyBedrockAddress' : 'tunnels.row.copyIp';
+  return (
+    <span
+      className={cx(
+        'flex min-w-0 items-center gap-1 font-mono text-xs',
+        tunnel.status !== 'enabled' && 'text-muted',
+      )}
+    >
+      <span className="mr-1.5 flex shrink-0">
+        <PlayitPingSignal targetId={getTunnelPingTargetId(tunnel.region)} />
+      </span>
+      <button
+        type="button"
+        title={t(port ? copyHost : 'tunnels.row.copyPublicAddress')}
+        onClick={() => void copyText(host, port ? (isBedrock ? 'bedrockAddress' : 'ip') : 'publicAddress')}
+        className={cx(TEXT, 'truncate')}
+      >
+        {host}
+      </button>
+      {port && (
+        <>
+          <span className="text-muted">:</span>
+          <button
+            type="button"
+            title={t(isBedrock ? 'tunnels.row.copyBedrockPort' : 'tunnels.row.copyPort')}
+            onClick={() => void copyText(String(port), isBedrock ? 'bedrockPort' : 'port')}
+            className={TEXT}
+          >
+            {port}
+          </button>
+        </>
+      )}
+      <button
+        type="button"
+        // The address itself does the same for whoever uses the keyboard.
+        tabIndex={port ? undefined : -1}
+        aria-label={t('tunnels.row.copyPublicAddress')}
+        title={t('tunnels.row.copyPublicAddress')}
+        onClick={() => void copyText(whole, 'publicAddress')}
+        className="grid size-6 shrink-0 place-items-center rounded-md text-muted transition-colors hover:bg-raised hover:text-text"
+      >
+        <Copy className="size-3.5" aria-hidden />
+      </button>
+    </span>
+  );
+}

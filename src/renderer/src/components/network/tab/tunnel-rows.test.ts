@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest';
+import type { TunnelInfo } from '#shared/types/tunnels';
+import { readPort, rowsOf, unusedTunnels } from './tunnel-rows';
+
+const tunnel = (tunnelId: string, more: Partial<TunnelInfo> = {}) =>
+  ({ tunnelId, tunnelType: 'nethernet', domain: `${tunnelId}.example`, ...more }) as TunnelInfo;
+
+const server = {
+  id: 'a',
+  name: 'A',
+  isModpack: false,
+  hasCustomStartScript: false,
+  vezorivariveContentEnabled: false,
+  tunnels: [{ tunnelId: 'ready' }, { tunnelId: 'young' }, { tunnelId: 'unknown' }],
+};
+
+it('shows the tunnels of a server, with or without an address, and then those on their way', () => {
+  const creations = [
+    { tunnelId: 'pending-1', tunnelType: 'raw-tcp', serverId: 'a' },
+    { tunnelId: 'pending-2', tunnelType: 'raw-tcp', serverId: 'b' },
+  ] as const;
+  const rows = rowsOf(server, [tunnel('ready'), tunnel('young', { domain: null })], creations);
+  expect(rows.map(({ link, tunnelType, tunnel }) => [link.tunnelId, tunnelType, tunnel?.domain])).toEqual([
+    ['ready', 'nethernet', 'ready.example'],
+    ['young', 'nethernet', undefined],
+    ['unknown', 'minecraft-java', undefined],
+    ['pending-1', 'raw-tcp', undefined],
+  ]);
+});
+
+it('offers the tunnels that no server has, but not one that is being made', () => {
+  const tunnels = [
+    tunnel('ready'),
+    tunnel('free'),
+    tunnel('young', { domain: null }),
+    tunnel('new', { tunnelType: 'minecraft-java' }),
+  ];
+  const creations = [{ tunnelId: 'pending-1', tunnelType: 'minecraft-java', serverId: 'a' }] as const;
+  expect(unusedTunnels(tunnels, [server], creations)).toEqual([tunnels[1]]);
+});
+
+it.each([
+  ['25565', 25565],
+  [' 1 ', 1],
+  ['65535', 65535],
+  ['', 'none'],
+  ['abc', 'none'],
+  ['0', 'invalid'],
+  ['65536', 'invalid'],
+  ['25565.5', 'invalid'],
+])('reads "%s" as %s', (text, port) => {
+  expect(readPort(text)).toBe(port);
+});

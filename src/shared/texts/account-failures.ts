@@ -1,0 +1,30 @@
+/** Why somebody could not sign in or out, or change their account. Part of the table of all failures. */
+export const ACCOUNT_FAILURES = {
+  accountServiceNotSetUp: 'This application has no account service.',
+  emailMissing: 'Missing email',
+  signInCodeIncomplete: 'Enter the 6-digit code from your email',
+  signInWithoutSession: 'No session returned',
+  signInLinkMissing: 'Missing url',
+  signInLinkEmpty: 'No tokens or code found in URL',
+  signInLinkOfOthers:
+    'This sign-in link does not belong to a sign-in that was begun on this computer, or it was used already. Sign in once more.',
+  /** A question: the window asks it, and hands the link over once more when the user agrees. */
+  signInLinkUnasked:
+    'A link wants to sign this computer in as {{email}}. Agree only if this is your account and you have opened the link yourself.',
+  accountDataLate:
+    'You are signed in, but your friends and servers cannot be read at the moment. They appear as soon as the account service answers.',
+  signOutNotStored:
+    'You are signed out, but the stored sign-in could not be deleted, and the next start would use it. Delete {{file}} yourself.',
+  notSignedIn: 'Not signed in',
+  notAuthenticated: 'Not authenticated',
+  userNotFound: 'User with username "{{username}}" not found',
+  userIsMember: 'User "{{username}}" is already a member of this server.',
+  usersMissing: 'No user IDs provided',
+  memberNotRemoved:
+    'The member was not removed. Only the owner of a server can remove others, and nobody can remove its owner.',
+  serverNotLeft: 'You are no member of this server any more.',
+  pictureNotAnImage: 'Invalid image format',
+  pictureTooLarge: 'Image is too large',
+  usernameTaken: 'The name {{username}} is taken. Choose another one.',
+  websiteLinkMissing: 'No handoff URL returned',
+} as const;
