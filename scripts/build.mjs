@@ -51,20 +51,21 @@ export const nodeBuild = {
   format: 'esm',
   absWorkingDir: root,
   banner: { js: COMMONJS_HEAD },
-  external: ['usocket', 'bufferutil', 'utf-8-validate'],
+  external: ['node-datachannel', 'usocket', 'bufferutil', 'utf-8-validate'],
   logLevel: 'warning',
   sourcemap: 'linked',
 };
 
 /**
  * Pieces are named after their content, and an application that runs meanwhile may still load its own: those of
- * earlier builds go only after a day.
+ * earlier builds go only after an hour. A day of work with many builds would fill gigabytes.
  */
 function removeOld(folder) {
   if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
     const file = join(folder, name);
-    if (Date.now() - statSync(file).mtimeMs > 24 * 60 * 60 * 1000) rmSync(file, { force: true });
+    const { mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}; // another build may have removed it
+    if (Date.now() - mtimeMs > 60 * 60 * 1000) rmSync(file, { force: true });
   }
 }
 

@@ -22,7 +22,7 @@ const WINDOW_FLOORS = [
   ['lib', 'locales'],
   ['stores', 'hooks'],
   ['components/ui'],
-  ['components/app', 'components/content', 'components/servers'],
+  ['components/app', 'components/content', 'components/network', 'components/online', 'components/servers'],
   ['app', 'main.tsx'],
 ].map((places) => places.map((place) => `src/renderer/src/${place}`));
 /** Programs of their own: beside `shared` (and `node`, for the service) they see nothing of the others. */

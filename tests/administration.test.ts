@@ -44,24 +44,49 @@ it('keeps order among the players, restores a broken world and restarts by itsel
   await button('Stop').waitFor();
   await page.keyboard.press('Alt+3');
 
-  const player = (name: string) => page.getByRole('listitem').filter({ hasText: name });
+  const player = (name: string) =>
+    page.getByRole('listitem').filter({ has: page.getByRole('checkbox', { name }) });
   await player('Mara').getByRole('button').first().click();
   await dialog.getByRole('button', { name: 'Add to Whitelist' }).click();
   await page.keyboard.press('Enter');
   await player('Mara').getByText('WHITELISTED').waitFor();
-  await page.evaluate(() =>
-    window.hostBridge.ipc.invoke('server-send-command', { serverId: 'friday', command: 'join Juno' }),
-  );
-  await page.getByRole('complementary').getByRole('button', { name: 'Juno' }).click();
+  const say = (command: string) =>
+    page.evaluate(
+      (command) => window.hostBridge.ipc.invoke('server-send-command', { serverId: 'friday', command }),
+      command,
+    );
+  await say('join Juno');
+  const online = (name: string) => page.getByRole('complementary').getByRole('button', { name });
+  await online('Juno').click();
   await dialog.getByRole('button', { name: 'Kick Player' }).click();
   await page.keyboard.type('Be  nice');
   await page.keyboard.press('Enter');
-  await application.until(() => expect(log()).toMatch(/kick Juno Be nice\b/));
+  await application.until(() => expect(log()).toContain('Juno lost connection: Be nice'));
   await dialog.waitFor({ state: 'hidden' });
+  await online('Juno').waitFor({ state: 'hidden' });
+  await say('join Juno');
+  await online('Juno').waitFor();
   await page.getByRole('checkbox', { name: 'Juno' }).click();
   await button('Actions (1)').click();
   await page.getByRole('menuitem', { name: 'Ban', exact: true }).click();
   await player('Juno').getByText('BANNED').waitFor();
+  await online('Juno').waitFor({ state: 'hidden' });
+  await say('join Juno');
+  await application.until(() => expect(log()).toContain('You are banned from this server.\nReason'));
+
+  // And back again, by mouse.
+  await player('Juno').getByRole('button').first().click();
+  await dialog.getByRole('button', { name: 'Unban Player' }).click();
+  await dialog.getByRole('button', { name: 'Confirm' }).click();
+  await player('Juno').getByText('BANNED').waitFor({ state: 'hidden' });
+  await say('join Juno');
+  await online('Juno').waitFor();
+  await say('join Mara 10.0.0.7');
+  await online('Mara').click();
+  await dialog.getByRole('button', { name: 'Ban IP' }).click();
+  await dialog.getByRole('button', { name: 'Confirm' }).click();
+  await online('Mara').waitFor({ state: 'hidden' });
+  expect(readFileSync(join(folder, 'banned-ips.json'), 'utf8')).toContain('10.0.0.7');
 
   await page.keyboard.press('Alt+4');
   await button('Backup Server Now').click();

@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { isAlive } from '#node/processes';
 
 /** Tests and benchmarks run in the project's folder, wherever their own code was built to. */
 const ROOT = process.cwd();
@@ -19,6 +20,15 @@ export async function freePort(): Promise<number> {
       server.listen(port, () => server.close(() => resolve(true)));
     });
     if (isFree) return port;
+  }
+}
+
+/** The home names its process: one that was killed could not clear up behind itself. */
+function removeAbandoned(homes: string): void {
+  for (const name of readdirSync(homes)) {
+    const [, pid] = /^user-(\d+)-/.exec(name) ?? [];
+    if (pid && !isAlive(Number(pid)))
+      rmSync(join(homes, name), { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
@@ -40,7 +50,8 @@ export class TestUser {
   constructor() {
     const homes = join(ROOT, 'dist', 'test-users');
     mkdirSync(homes, { recursive: true });
-    this.home = mkdtempSync(join(homes, 'user-'));
+    removeAbandoned(homes);
+    this.home = mkdtempSync(join(homes, `user-${process.pid}-`));
     this.userData = join(this.home, 'user-data');
   }
 

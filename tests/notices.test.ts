@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { forge } from '../sandbox/stand-ins/loaders';
 import { webApi } from '../sandbox/stand-ins/web-api';
@@ -16,18 +16,16 @@ afterEach(async () => {
   await world.stop();
 });
 
-/** The names of the buttons of a dialog that lie below a notice. */
-const coveredButtons = (page: Page) =>
-  page.evaluate(() => {
-    const notices = [...document.querySelectorAll('[data-sonner-toast]')].map((each) =>
-      each.getBoundingClientRect(),
-    );
-    return [...document.querySelectorAll('[data-dialog] button')]
+/** The names of the buttons that lie below a notice: in a dialog, or everywhere while there is none. */
+const coveredButtons = (notice: Locator) =>
+  notice.evaluate((element) => {
+    const over = element.getBoundingClientRect();
+    const place = document.querySelector('[data-dialog]') ?? document.body;
+    return [...place.querySelectorAll('button, input')]
       .filter((button) => {
         const { left, right, top, bottom } = button.getBoundingClientRect();
-        return notices.some(
-          (over) => left < over.right && over.left < right && top < over.bottom && over.top < bottom,
-        );
+        const isBelow = left < over.right && over.left < right && top < over.bottom && over.top < bottom;
+        return isBelow && !element.contains(button);
       })
       .map((button) => button.getAttribute('aria-label') ?? button.textContent);
   });
@@ -47,7 +45,7 @@ it('shows notices beside the buttons of a dialog, and a resting pointer does not
   const notice = page.locator('[data-sonner-toast]', { hasText: 'Deep Caves added' });
   await notice.waitFor();
   await page.waitForTimeout(300);
-  expect(await coveredButtons(page)).toEqual([]);
+  expect(await coveredButtons(notice)).toEqual([]);
   await notice.hover();
   await notice.waitFor({ state: 'detached', timeout: 8000 });
 
@@ -57,9 +55,20 @@ it('shows notices beside the buttons of a dialog, and a resting pointer does not
   await button('Open browser').click();
   const lasting = page.locator('[data-sonner-toast]', { hasText: 'Another file came from CurseForge' });
   await lasting.waitFor();
-  await page.waitForTimeout(300);
-  expect(await coveredButtons(page)).toEqual([]);
+  const expectNothingCovered = async () => {
+    for (const [width, height] of [
+      [800, 600],
+      [1280, 800],
+    ] as const) {
+      await page.setViewportSize({ width, height });
+      await page.waitForTimeout(300);
+      expect(await coveredButtons(lasting), `at ${width}×${height}`).toEqual([]);
+    }
+  };
+  await expectNothingCovered();
   await button('Done').click();
+  await page.locator('[data-dialog]').waitFor({ state: 'detached' });
+  await expectNothingCovered();
   await lasting.getByRole('button', { name: 'Cancel' }).click();
   await lasting.waitFor({ state: 'detached' });
 });

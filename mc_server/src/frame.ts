@@ -23,6 +23,7 @@ import { Refusal } from './refusal';
 import { route } from './route';
 import { registerSyncRoute } from './sync';
 import { registerUpdateRoute } from './update';
+import { registerVoiceChatRoutes } from './voice-chat';
 
 /** Everything that the service answers, family by family. */
 const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
@@ -40,6 +41,7 @@ const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
   registerPluginRoutes,
   registerModpackRoutes,
   registerGeyserRoutes,
+  registerVoiceChatRoutes,
 ];
 
 /** Whole folders come as lists and icons as pictures: more than the framework's 1 MiB. */

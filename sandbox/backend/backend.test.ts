@@ -228,14 +228,18 @@ it('shares a world with its members: settings, one host at a time, and backups',
   expect((await share(oleg)).error?.code).toBe('42501');
   await share(mara).throwOnError();
   await share(mara).throwOnError();
-  const added = mara.from('multihost_server_users').insert({ server_id: id, user_id: ILJA }).select();
-  expect((await added).data).toMatchObject([{ role: 'member', is_owner: false }]);
 
   const settings = (client: SupabaseClient) =>
     client
       .from('properties')
       .select('property_value')
       .in('property_key', ['server.properties', 'usercache.json']);
+  await notify(mara, { type: 'server_invites', receiver_id: ILJA, server_id: id });
+  await ilja.from('multihost_server_users').insert({ server_id: id, user_id: ILJA }).throwOnError();
+  expect((await settings(ilja)).data).toEqual([]);
+  const added = mara.from('multihost_server_users').insert({ server_id: id, user_id: ILJA }).select();
+  expect((await added).data).toMatchObject([{ role: 'member', is_owner: false }]);
+
   expect((await settings(ilja)).data).toEqual([{ property_value: 'motd=Hi' }, { property_value: '[]' }]);
   expect((await settings(oleg)).data).toEqual([]);
 

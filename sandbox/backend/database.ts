@@ -87,7 +87,9 @@ async function openEngine(keptFolder?: string): Promise<PGlite> {
   const image = join(IMAGES, `backend-${digest}`);
   if (!existsSync(image)) {
     await mkdir(IMAGES, { recursive: true });
-    const older = (await readdir(IMAGES)).filter((name) => /^backend-\w{12}$/.test(name));
+    const older = (await readdir(IMAGES)).filter(
+      (name) => /^backend-\w{12}$/.test(name) && !image.endsWith(name),
+    );
     await Promise.all(older.map((name) => rm(join(IMAGES, name), { recursive: true, force: true })));
     const unfinished = `${image}.${process.pid}`;
     const engine = await PGlite.create({ dataDir: unfinished, postgresqlconf: SMALL });

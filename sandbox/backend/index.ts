@@ -4,7 +4,7 @@ import { Database, type Row } from './database';
 import { LiveChanges } from './live';
 import { answerRest } from './rest';
 
-export { Accounts, userIdOf } from './accounts';
+export { userIdOf } from './accounts';
 
 const KEY = 'sandbox';
 const SILENCE_CHECK_MS = 30_000;

@@ -35,6 +35,8 @@ type Message = readonly [
 
 /** Values longer than this are left out of a change that does not concern them. */
 const LONGEST_UNCHANGED = 2000;
+/** The platform takes no longer lists, and tells nobody: their changes never come. */
+const MOST_VALUES = 100;
 const LONGEST_TIMER = 2 ** 31 - 1;
 
 /** Whether a row is what "column=eq.value" or "column=in.(a,b)" asks for. */
@@ -43,7 +45,7 @@ function fits(filter: string | undefined, row: Row): boolean {
   const [, column = '', operator, value = ''] = /^(\w+)=(eq|in)\.(.*)$/s.exec(filter) ?? [];
   if (!(column in row)) return false;
   const wanted = operator === 'in' ? value.replace(/^\(|\)$/g, '').split(',') : [value];
-  return wanted.includes(String(row[column]));
+  return wanted.length <= MOST_VALUES && wanted.includes(String(row[column]));
 }
 
 const keyOf = (row: Row, { columns }: FollowedTable): Row =>

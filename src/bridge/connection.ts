@@ -1,3 +1,4 @@
+import { type State, withKnownRows } from '#shared/rules/known-rows';
 import type { HostTransport, ToPage } from '#shared/types/core/bridge-protocol';
 
 /*
@@ -38,12 +39,15 @@ function refusalOf({ message, failure }: Extract<ToPage, { kind: 'refusal' }>): 
   return error;
 }
 
+type HostEvent = Extract<ToPage, { kind: 'event' }>;
+
 export type Connection = ReturnType<typeof connect>;
 
 /** Requests, one-way messages and subscriptions over the shell's transport. Any channel passes here. */
 export function connect(transport: HostTransport) {
   const waiting = dictionary<Waiting>();
   const subscriptions = dictionary<readonly Subscription[]>();
+  const states = dictionary<State>();
   let lastId = 0;
 
   function post(kind: 'request' | 'message', channel: string, args: readonly unknown[], id?: number): void {
@@ -72,9 +76,19 @@ export function connect(transport: HostTransport) {
     }
   }
 
+  /** Nothing when the state before it went to a page that is gone; the whole one follows. */
+  function wholeState({ channel, args, isShortened }: HostEvent): readonly unknown[] | undefined {
+    const last = states[channel];
+    if (isShortened && !last) return undefined;
+    const state = withKnownRows(args[0] as State, last ?? {});
+    states[channel] = state;
+    return [withKnownRows(state, {})]; // lists of its own: the page may sort them
+  }
+
   transport.onMessage((message) => {
     if (message.kind === 'event') {
-      deliver(message.channel, message.args);
+      const args = message.isState ? wholeState(message) : message.args;
+      if (args) deliver(message.channel, args);
       return;
     }
     const asker = waiting[message.id];

@@ -52,6 +52,28 @@ test('the bridge has 96 functions and 12 groups with 36 more, all frozen', () =>
   expect(bridge.files.getLocalPath(new File([], 'world.zip'))).toBe('/home/user/world.zip');
 });
 
+test('a state is heard whole, though only the news of it travels', () => {
+  const { bridge, tell } = open();
+  const heard: unknown[] = [];
+  const hear = (state: { friends: readonly unknown[] }) => {
+    heard.push(structuredClone(state));
+    (state.friends as unknown[]).reverse(); // a page may do that with what it was given
+  };
+  const send = (friends: unknown[], isShortened?: true) =>
+    tell({
+      kind: 'event',
+      channel: 'supabase-cache-updated',
+      args: [{ friends }],
+      isState: true,
+      ...(isShortened && { isShortened }),
+    });
+  bridge.ipc.on('supabase-cache-updated', hear as never);
+  send([0, 1], true); // meant for the page before this one
+  send(['Tom', 'Eve']);
+  send([0, 'Ida', 1], true);
+  expect(heard).toEqual([{ friends: ['Tom', 'Eve'] }, { friends: ['Tom', 'Ida', 'Eve'] }]);
+});
+
 test.each<[string, (bridge: Untyped) => unknown, string, unknown[]]>([
   ['nothing, whatever it was given', (b) => b.clearCfCache({}), 'clear-cf-cache', []],
   ['its one argument', (b) => b.getServerPath('a', 'b'), 'get-server-path', ['a']],

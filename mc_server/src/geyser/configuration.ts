@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Document } from 'yaml';
 import { codeOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
@@ -11,18 +12,26 @@ import {
   serializeServerPropertiesRobust,
   updateServerPropertiesRobust,
 } from '#shared/rules/server-properties';
+import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import { config } from '../configuration';
 import { changeServerProperties, readServerPort, recordFileWrite } from '../files';
-import { configPathOf, detectInstalledGeyser, flavourOf, hasFloodgate } from './flavours';
-import { moddedGeyserConfig, paperGeyserConfig } from './templates';
+import { configPathOf, detectInstalledGeyser, flavourOf, type GeyserFlavour, hasFloodgate } from './flavours';
+import { clearStaleProvider } from './provider-state';
+import { moddedGeyserConfig, paperGeyserConfig, productMotd } from './templates';
+import { isTunnelOfOurs, noteTunnel } from './tunnel-note';
 
-type Setting = readonly [path: readonly string[], value: string | number | boolean];
+/** Without a value the setting is taken out. */
+type Setting = readonly [path: readonly string[], value: string | number | boolean | undefined];
 
 /** Sets values in a document, whose comments and other values stay. Answers whether one of them was another. */
 async function apply(document: Document, settings: readonly Setting[]): Promise<boolean> {
   const { isMap } = await import('./yaml');
   const changes = settings.filter(([path, value]) => document.getIn(path) !== value);
   for (const [path, value] of changes) {
+    if (value === undefined) {
+      document.deleteIn(path);
+      continue;
+    }
     for (let depth = 1; depth < path.length; depth++) {
       const parent = path.slice(0, depth);
       if (!isMap(document.getIn(parent, true))) document.setIn(parent, document.createNode({}));
@@ -32,10 +41,16 @@ async function apply(document: Document, settings: readonly Setting[]): Promise<
   return changes.length > 0;
 }
 
-async function parse(text: string): Promise<Document> {
-  const document = (await import('./yaml')).parseDocument(text);
-  if (document.errors[0]) throw document.errors[0];
-  return document;
+/** The library's own messages quote the file, which may hold the key to a tunnel. */
+export async function parseConfig(text: string, relPath: string): Promise<Document> {
+  const document = (await import('./yaml')).parseDocument(text, { prettyErrors: false });
+  const [error] = document.errors;
+  if (!error) return document;
+  const line = text.slice(0, error.pos[0]).split('\n').length;
+  throw new FailureError('geyserConfigUnreadable', {
+    file: join(config().serverDir, relPath),
+    line: String(line),
+  });
 }
 
 async function write(relPath: string, document: Document | string): Promise<void> {
@@ -45,7 +60,7 @@ async function write(relPath: string, document: Document | string): Promise<void
 }
 
 /** Undefined when there is none. */
-async function readConfig(relPath: string): Promise<string | undefined> {
+export async function readConfig(relPath: string): Promise<string | undefined> {
   try {
     return await readFile(join(config().serverDir, relPath), 'utf8');
   } catch (error) {
@@ -68,19 +83,44 @@ function bedrockPortFor(javaPort: number, present?: unknown): number {
 }
 
 /** What lets the games of today in, which speak nothing but NetherNet and call this server itself. */
-const bedrockSettings = (port: number): readonly Setting[] => [
+const bedrockSettings = (port: number, mode: 'builtin' | 'nxs' = 'builtin'): readonly Setting[] => [
   [['bedrock', 'port'], port],
   [['bedrock', 'clone-remote-port'], false],
   [['bedrock', 'transport'], 'nethernet'],
-  [['bedrock', 'signaling', 'mode'], 'builtin'],
+  [['bedrock', 'signaling', 'mode'], mode],
 ];
+
+/** Behind a tunnel the games ask its service for the way. An address named here would lead them past it. */
+const tunnelSettings = (port: number, { token }: NetherNetTunnel): readonly Setting[] => [
+  ...bedrockSettings(port, 'nxs'),
+  [['bedrock', 'address'], '0.0.0.0'],
+  [['bedrock', 'webrtc-port'], 0],
+  [['bedrock', 'advertise-addresses'], undefined],
+  [['bedrock', 'signaling', 'advertise-addresses'], undefined],
+  [['bedrock', 'signaling', 'nxs', 'endpoint'], services().tunnels.netherNetSignalling],
+  ...(token ? [[['bedrock', 'signaling', 'nxs', 'token'], token] as const] : []),
+];
+
+const GEYSER_MOTD = ['Geyser', 'Another Geyser server.'];
+
+/** In the place of what Geyser says by itself. What the user has written stays. */
+const motdSettings = (document: Document): readonly Setting[] =>
+  Object.entries(productMotd(services().webDomain))
+    .map(([key, line]) => [['motd', key], line] as const)
+    .filter(([path]) => GEYSER_MOTD.includes(String(document.getIn(path))));
+
+const templateFor = (flavour: GeyserFlavour): string =>
+  (flavour === 'paper' ? paperGeyserConfig : moddedGeyserConfig)(services().webDomain);
 
 /** The configuration of a Paper server that gets Geyser. One that is there from before keeps its other settings. */
 export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   const relPath = configPathOf('paper');
-  const template = () => parse(paperGeyserConfig(services().webDomain));
   const present = await readConfig(relPath);
-  const document = present === undefined ? await template() : await parse(present).catch(template);
+  const document = await parseConfig(present ?? templateFor('paper'), relPath).catch(async () => {
+    const path = join(config().serverDir, relPath);
+    await copyFile(path, `${path}.unreadable`); // somebody may have put work into it
+    return parseConfig(templateFor('paper'), relPath);
+  });
   await apply(document, [
     ...bedrockSettings(bedrockPortFor(javaPort, document.getIn(['bedrock', 'port']))),
     [['remote', 'port'], javaPort],
@@ -89,22 +129,56 @@ export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   await write(relPath, document);
 }
 
-/** Brings the ports in Geyser's configuration in line with the server's. Returns the one for Bedrock players. */
-export async function placeGeyser(serverType: unknown, bedrockPort?: number): Promise<number | undefined> {
+/** Whether the user has brought Geyser behind a tunnel that we know nothing of. */
+async function hasOwnTunnel(document: Document): Promise<boolean> {
+  const { mode, nxs } = document.toJS()?.bedrock?.signaling ?? {};
+  return mode === 'nxs' && Boolean(nxs?.token) && !(await isTunnelOfOurs(nxs.token));
+}
+
+interface Way {
+  /** Where Geyser is to listen for Bedrock players. */
+  readonly port?: number;
+  /** Null when players come without one. While nobody knows, the way that is set stays. */
+  readonly tunnel?: NetherNetTunnel | null;
+}
+
+/** Has Geyser call the Java server where that listens, and let Bedrock players in the way they come. Returns their port. */
+export async function placeGeyser(
+  serverType: unknown,
+  { port: wanted, tunnel }: Way,
+): Promise<number | undefined> {
+  const flavour = await detectInstalledGeyser(serverType);
+  if (!flavour) return undefined;
+  const relPath = configPathOf(flavour);
+  const present = await readConfig(relPath);
+  const document = await parseConfig(present ?? templateFor(flavour), relPath);
+  const javaPort = await readServerPort();
+  // Players behind a tunnel come to the usual port, whatever else is said.
+  const kept = tunnel ? undefined : document.getIn(['bedrock', 'port']);
+  const port = bedrockPortFor(javaPort, wanted ?? kept);
+  if (tunnel) await clearStaleProvider(relPath, document, tunnel);
+  if (tunnel?.token) await noteTunnel(tunnel.token);
+  const way = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);
+  const isWayKept = tunnel === undefined || (tunnel === null && (await hasOwnTunnel(document)));
+  const isChanged = await apply(document, [
+    ...(isWayKept ? way.slice(0, 1) : way),
+    ...motdSettings(document),
+    ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod it runs inside the server
+    ...(present === undefined ? authType((await hasFloodgate(flavour)) ? 'floodgate' : 'online') : []),
+  ]);
+  if (isChanged || present === undefined) await write(relPath, document);
+  return port;
+}
+
+/** Where Geyser listens for Bedrock players, as its configuration says. */
+export async function readGeyserPort(serverType: unknown): Promise<number | undefined> {
   const flavour = await detectInstalledGeyser(serverType);
   const relPath = flavour && configPathOf(flavour);
   const text = relPath && (await readConfig(relPath));
   if (!text) return undefined;
-  const document = await parse(text);
-  if (document.getIn(['bedrock', 'clone-remote-port']) === true) return undefined; // it shares the server's port
-  const javaPort = await readServerPort();
-  const port = bedrockPortFor(javaPort, bedrockPort ?? document.getIn(['bedrock', 'port']));
-  const isChanged = await apply(document, [
-    [['bedrock', 'port'], port],
-    ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod it runs inside the server
-  ]);
-  if (isChanged) await write(relPath, document);
-  return port;
+  const document = await parseConfig(text, relPath);
+  if (document.getIn(['bedrock', 'clone-remote-port']) === true) return readServerPort();
+  return Number(document.getIn(['bedrock', 'port'])) || undefined;
 }
 
 /** Bedrock players cannot sign their messages, and a server that asks for that keeps them from chatting. */
@@ -123,7 +197,7 @@ export async function ensureModdedGeyserConfig(serverType: unknown): Promise<voi
   if (!flavour || flavour === 'paper') return;
   const relPath = configPathOf(flavour);
   if (existsSync(join(config().serverDir, relPath))) return;
-  const document = await parse(moddedGeyserConfig(services().webDomain));
+  const document = await parseConfig(templateFor(flavour), relPath);
   await apply(document, bedrockSettings(bedrockPortFor(await readServerPort())));
   await write(relPath, document);
 }
@@ -156,6 +230,6 @@ export async function patchGeyserAuthType(
   if (!text) return;
   const hasIt =
     namesFloodgate(selectedPlugins) || namesFloodgate(required_mods) || (await hasFloodgate(flavour));
-  const document = await parse(text);
+  const document = await parseConfig(text, relPath);
   if (await apply(document, authType(hasIt ? 'floodgate' : 'online'))) await write(relPath, document);
 }

@@ -4,7 +4,8 @@ import { readServerPort } from '../files';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
-import { placeGeyser } from './configuration';
+import { placeGeyser, readGeyserPort } from './configuration';
+import { checkGeyserHealth } from './health';
 import { installPaperGeyserAndFloodgate } from './installation';
 import { updateInstalledGeyser } from './updates';
 
@@ -25,9 +26,17 @@ export function registerGeyserRoutes(app: FastifyInstance): void {
     }),
   );
 
-  route(app, 'POST /geyser/port', async ({ body: { serverType, port } }) => ({
-    port: await placeGeyser(serverType, port),
+  route(app, 'POST /geyser/place', async ({ body: { serverType, ...way } }) => ({
+    port: await placeGeyser(serverType, way),
   }));
+
+  route(app, 'POST /geyser/port', async ({ body: { serverType } }) => ({
+    port: await readGeyserPort(serverType),
+  }));
+
+  route(app, 'POST /geyser/health', ({ body: { serverType, tunnel } }) =>
+    checkGeyserHealth(serverType, tunnel),
+  );
 
   route(app, 'POST /paper/geyser-first-setup', ({ body: { port, version = '' } }) => {
     refuseWhileRunning();

@@ -1,3 +1,9 @@
+/** What Bedrock players see in their list of servers. */
+export const productMotd = (webDomain: string) => ({
+  'primary-motd': 'Created using VezorIvarive',
+  'secondary-motd': `Self host your own server today at ${webDomain}`,
+});
+
 /**
  * Geyser's own configuration file, in its seventh form. The game's players see the product's name in their list.
  * `remote` is its last section: how Geyser reaches the Java server. Mods run inside it and need nothing.
@@ -28,8 +34,9 @@ java:
 
 # What Bedrock players see in their list of servers
 motd:
-  primary-motd: Created using VezorIvarive
-  secondary-motd: Self host your own server today at ${webDomain}
+  ${Object.entries(productMotd(webDomain))
+    .map(([key, line]) => `${key}: ${line}`)
+    .join('\n  ')}
   # Shows the message of the Java server in place of these two
   passthrough-motd: true
   max-players: 100

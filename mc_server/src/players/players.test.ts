@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { parsePlayerCommand } from '#shared/rules/player-commands';
 import { installGame } from '../../../sandbox/game';
@@ -72,6 +73,36 @@ describe('a service', () => {
     ]);
   });
 
+  test('nobody gets on a list under the name of somebody else', async () => {
+    const profile = createHash('md5').update('mara').digest('hex');
+    const uuid = profile.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+    const files = { 'usercache.json': '[{"name":"Bo","uuid":"1-2","xuid":"25"},{"name":"Mara","uuid":"1"}]' };
+    put(stage.serverDir, files);
+    const claim = (player: string, playerId: string, isBedrock = false) =>
+      service.post('/players/modify', { command: `whitelist add ${player}`, playerId, isBedrock });
+    for (const [player, playerId, isBedrock] of [
+      ['Mara', '1-2', false],
+      ['Zoe', profile, false],
+      ['Bo', '26', true],
+    ] as const) {
+      const error = expect.stringContaining(`does not belong to "${player}"`);
+      expect(await claim(player, playerId, isBedrock)).toMatchObject({ status: 500, body: { error } });
+    }
+    expect(tree(stage.serverDir)).toEqual(files);
+
+    expect(await claim('Bo', '12')).toEqual(done);
+    expect(await claim('Mara', profile)).toEqual(done); // the name was that of somebody else before
+    expect(await claim('Bo', uuid, true)).toEqual(done);
+    put(stage.serverDir, { 'server.properties': 'online-mode=false' });
+    expect(await claim('Zoe', uuid)).toEqual(done);
+    expect(file('whitelist.json')).toEqual([
+      { uuid: '1-2', name: 'Bo' },
+      { uuid, name: 'Mara' },
+      { uuid: '612b1184-0422-3096-9b94-5d850d6dd001', name: 'Zoe' },
+    ]);
+    expect(file('allowlist.json')).toEqual([{ name: 'Bo', xuid: '25' }]);
+  });
+
   test('Bedrock players are known from having played, and a running game hears of them', async () => {
     put(stage.serverDir, { 'usercache.json': '[{"name":"bob smith","xuid":"25"},{"name":"Ann"}]' });
     const watch = await play('bedrock');
@@ -118,21 +149,20 @@ describe('a service', () => {
 
   test('a player is deleted after they have left, so that the game does not save them again', async () => {
     const watch = await play();
-    const rows = JSON.stringify([
-      { uuid: '1', name: 'Mara' },
-      { uuid: '2', name: 'Bo' },
-    ]);
-    const data = 'Über den Bergen/playerdata/1.dat';
-    put(stage.serverDir, { 'ops.json': rows, 'usercache.json': rows, [data]: 'before' });
     await service.post('/command', { command: 'join Mara' });
     await watch.until(/Mara joined the game/);
-    const removed = service.request('DELETE', '/players/Mara', { playerId: '1' });
-    await watch.until(/kick Mara Player data has been deleted\./);
-    put(stage.serverDir, { [data]: 'saved on leaving' });
-    await service.post('/command', { command: 'leave Mara' });
-    expect(await removed).toEqual(done);
-    expect(watch.lines.join('\n')).toMatch(/whitelist[\s\S]*deop Mara[\s\S]*pardon Mara/);
-    expect(Object.keys(tree(stage.serverDir))).not.toContain(data);
+    const [, uuid = ''] = /UUID of player Mara is (\S+)/.exec(watch.lines.join('\n')) ?? [];
+    const rows = JSON.stringify([
+      { uuid, name: 'Mara' },
+      { uuid: '2', name: 'Bo' },
+    ]);
+    put(stage.serverDir, { 'ops.json': rows, 'usercache.json': rows });
+    expect(await service.request('DELETE', '/players/Mara', { playerId: uuid })).toEqual(done);
+    await watch.until(/The player isn't banned/);
+    expect(watch.lines.join('\n')).toMatch(
+      /Kicked Mara: Player data has been deleted\.[\s\S]*is not whitelisted[\s\S]*is not an operator/,
+    );
+    expect(Object.keys(tree(stage.serverDir)).filter((path) => path.includes('playerdata/'))).toEqual([]);
     expect([file('ops.json'), file('usercache.json')]).toEqual(Array(2).fill([{ uuid: '2', name: 'Bo' }]));
   });
 });

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { FailureError } from '#node/failure';
 import { requestJson } from '#node/http';
@@ -31,12 +32,16 @@ function tellGame(command: string): void {
 const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<PlayerRow | undefined> =>
   (await readJsonList('usercache.json')).find((row) => sameName(row.name, name) && row[id]);
 
+const withoutDashes = (uuid: string): string => uuid.replaceAll('-', '').toLowerCase();
+const withDashes = (uuid: string): string =>
+  uuid.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+
 /** Asks the game vendor. */
 async function lookupProfileUuid(name: string): Promise<string | undefined> {
   try {
     const url = `${services().minecraftProfiles}/users/profiles/minecraft/${encodeURIComponent(name)}`;
     const { id } = (await requestJson(url)) as { readonly id: string };
-    return id.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+    return withDashes(id);
   } catch {
     return undefined;
   }
@@ -44,13 +49,35 @@ async function lookupProfileUuid(name: string): Promise<string | undefined> {
 
 const CACHED_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** The ids of somebody who is to be put on a list. A player on Bedrock is known only from having been here. */
-async function identify(name: string, isBedrock: boolean): Promise<PlayerRow> {
+/** The id that a server gives to a name when it does not ask the vendor who somebody is. */
+function offlineUuid(name: string): string {
+  const bytes = createHash('md5').update(`OfflinePlayer:${name}`).digest();
+  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x30, 6);
+  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
+  return withDashes(bytes.toString('hex'));
+}
+
+/**
+ * The ids of somebody who is to be put on a list. A player on Bedrock is known only from having been here. Whoever claims
+ * an id gets on it only if the name belongs to that id.
+ */
+async function identify(name: string, isBedrock: boolean, claimedId?: string): Promise<PlayerRow> {
   const cached = await findCached(name, isBedrock ? 'xuid' : 'uuid');
-  if (cached) return cached;
-  if (isBedrock) throw new FailureError('playerNeverJoined', { player: name });
-  const uuid = await lookupProfileUuid(name);
+  if (isBedrock) {
+    if (!cached) throw new FailureError('playerNeverJoined', { player: name });
+    // The id of a Java account says nothing here.
+    const isOther = /^\d+$/.test(claimedId ?? '') && claimedId !== cached.xuid;
+    if (isOther) throw new FailureError('playerIsSomebodyElse', { player: name });
+    return cached;
+  }
+  // Such a server believes everybody's name, so that there is no id to compare.
+  const isOffline = (await readServerProperty('online-mode')) === 'false';
+  const isClaimed = (uuid = '') =>
+    claimedId === undefined || isOffline || withoutDashes(uuid) === withoutDashes(claimedId);
+  if (cached && isClaimed(cached.uuid)) return cached;
+  const uuid = isOffline ? offlineUuid(name) : await lookupProfileUuid(name);
   if (!uuid) throw new FailureError('playerNotFound', { player: name });
+  if (!isClaimed(uuid)) throw new FailureError('playerIsSomebodyElse', { player: name });
   const expires = new Date(Date.now() + CACHED_MS).toISOString();
   const row = { uuid, name, expiresOn: `${expires.slice(0, 10)} ${expires.slice(11, 19)} +0000` };
   await addToList('usercache.json', row, (other) => other.uuid === uuid);
@@ -104,8 +131,19 @@ const CHANGES: ReadonlyMap<string, { readonly list: List; readonly adds: boolean
   ['pardon', { list: LISTS.bans, adds: false }],
 ]);
 
+interface Particulars {
+  /** Of a ban. */
+  readonly reason?: string;
+  /** Who the player claims to be. */
+  readonly playerId?: string;
+}
+
 /** Changes a list as a console command says, and has a running game do the same. */
-export async function modifyPlayerList(text: string, isBedrock: boolean, reason = ''): Promise<void> {
+export async function modifyPlayerList(
+  text: string,
+  isBedrock: boolean,
+  { reason = '', playerId }: Particulars = {},
+): Promise<void> {
   if (/[\r\n]/.test(reason)) throw new FailureError('reasonWithLineBreak');
   const command = parsePlayerCommand(text);
   if (!command?.playerName) throw new Error('Missing player name');
@@ -114,7 +152,9 @@ export async function modifyPlayerList(text: string, isBedrock: boolean, reason 
   const change = CHANGES.get([cmd, ...(subcmd ? [subcmd] : [])].join(' '));
   if (!change) throw new Error(`Unsupported command: ${cmd}`);
   const { list, adds } = change;
-  const known = adds ? await identify(name, isBedrock) : await findCached(name, isBedrock ? 'xuid' : 'uuid');
+  const known = adds
+    ? await identify(name, isBedrock, playerId)
+    : await findCached(name, isBedrock ? 'xuid' : 'uuid');
   const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
   tellGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
   const file = isBedrock ? list.bedrock : list.java;

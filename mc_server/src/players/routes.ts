@@ -14,10 +14,11 @@ export function registerPlayerRoutes(app: FastifyInstance): void {
   route(app, 'GET /players/banned', async () => ({ players: await readJsonList('banned-players.json') }));
 
   route(app, 'POST /players/modify', async ({ body }) => {
-    const { command, isBedrock, reason = '' } = body;
+    const { command, isBedrock, reason = '', playerId } = body;
     if (typeof command !== 'string' || command === '') throw new Refusal(400, 'command required');
     if (typeof reason !== 'string') throw new Refusal(400, 'invalid reason');
-    await modifyPlayerList(command, isBedrock === true, reason);
+    if (playerId !== undefined && typeof playerId !== 'string') throw new Refusal(400, 'invalid playerId');
+    await modifyPlayerList(command, isBedrock === true, { reason, playerId });
     return done;
   });
 

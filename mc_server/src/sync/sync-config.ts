@@ -129,7 +129,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
       syncGeyserAssets(geyser, wantsContent && geyser === 'paper'),
     );
   }
-  await run('geyserAuthType', managesGeyser, undefined, () =>
+  await run('geyserAuthType', managesGeyser && request.manageGeyserConfig !== false, undefined, () =>
     patchGeyserAuthType(serverType, { selectedPlugins, required_mods }),
   );
 

@@ -159,7 +159,13 @@ language plpgsql set search_path = ''
 as $$
 begin
   if current_user = 'authenticated' then
-    new.role := case when rules.owns_server(new.server_id) then 'member' else 'guest' end;
+    new.role := 'guest';
+    if rules.owns_server(new.server_id) then
+      new.role := 'member';
+      -- A guest becomes a member.
+      delete from public.multihost_server_users
+      where server_id = new.server_id and user_id = new.user_id and role = 'guest';
+    end if;
   end if;
   return new;
 end

@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type {
   EventChannel,
   EventContract,
@@ -44,13 +45,17 @@ export function listen<Channel extends MessageChannel>(
   return () => ofChannel.delete(listener as Handler);
 }
 
+/** They carry all that the host knows of something, again after each change of it. */
+const STATES: ReadonlySet<EventChannel> = new Set([IPC_CHANNELS.SUPABASE_CACHE_UPDATED]);
+
 /** Tells one window. Never throws: an event for a window that is gone is dropped. */
 export function sendToWindow<Channel extends EventChannel>(
   window: ShellWindow | undefined,
   channel: Channel,
   ...args: EventContract[Channel]
 ): void {
-  if (window && !window.destroyed) window.post({ kind: 'event', channel, args });
+  if (!window || window.destroyed) return;
+  window.post({ kind: 'event', channel, args, ...(STATES.has(channel) && { isState: true }) });
 }
 
 /** Takes everything that the page of a window says; the shell calls it. */

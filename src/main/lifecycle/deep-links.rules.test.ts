@@ -30,3 +30,15 @@ it('keeps links for a page that listens, and takes only an immediate repeat for 
   links.pageListens(window);
   expect(heard).toEqual([LINK, LINK, `${LINK}2`]);
 });
+
+it('tells the page of a link with tokens, and keeps the tokens', () => {
+  const heard: string[] = [];
+  const post = (said: ToPage) => void (said.kind === 'event' && heard.push(String(said.args[0])));
+  const links = new DeepLinks();
+  links.pageListens({ destroyed: false, post } as unknown as ShellWindow);
+  const link = 'vezorivarive://auth-callback#access_token=a&refresh_token=secret';
+  links.handleDeepLink(link);
+  expect(heard).toEqual([expect.stringMatching(/^vezorivarive:\/\/auth-callback\?link=[\w-]+$/)]);
+  expect(heard.map(links.wholeLink)).toEqual([link]);
+  expect(links.wholeLink(LINK)).toBe(LINK);
+});

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToWindow } from '../channels';
 import type { ShellWindow } from '../shell';
@@ -19,6 +20,11 @@ export class DeepLinks {
   #last: { readonly url: string; readonly at: number } | undefined;
   #waiting: string[] = [];
   #window: ShellWindow | undefined;
+  /** Links with tokens, by what the page was told in their place. */
+  readonly #secret = new Map<string, string>();
+
+  /** The link behind what the page was told. */
+  readonly wholeLink = (told: string): string => this.#secret.get(told) ?? told;
 
   handleDeepLink(url: string | undefined, now = performance.now()): void {
     if (!url) return;
@@ -38,7 +44,14 @@ export class DeepLinks {
   #deliver(): void {
     if (!this.#window || this.#window.destroyed) return;
     for (const url of this.#waiting.splice(0)) {
-      sendToWindow(this.#window, IPC_CHANNELS.SUPABASE_AUTH_CALLBACK, url);
+      sendToWindow(this.#window, IPC_CHANNELS.SUPABASE_AUTH_CALLBACK, this.#withoutTokens(url));
     }
+  }
+
+  #withoutTokens(url: string): string {
+    if (!url.includes('refresh_token=')) return url;
+    const told = `${DEEP_LINK_SCHEME}://auth-callback?link=${randomUUID()}`;
+    this.#secret.set(told, url);
+    return told;
   }
 }

@@ -4,10 +4,12 @@ import { listen, receiveFromPage, sendToWindow } from '../channels';
 import { setBroadcastRendererWindow } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
 import { putAway } from '../services/app/tray';
+import { cleanupSubscriptionsForWindow } from '../services/online/mirror';
 import { openMainWindow, type ShellWindow } from '../shell';
 import type { DeepLinks } from './deep-links';
 import type { Host } from './host';
 import { openLink } from './page-requests';
+import { forgetUnsavedChanges, quitOrAsk } from './quit-question';
 import { ShowHandshake } from './show-handshake';
 import { mainWindowOptions, startsHidden } from './window-options';
 
@@ -58,7 +60,7 @@ function mayClose(window: ShellWindow, host: Host): boolean {
     putAway(window).catch((error) => console.error('[Window] It stays in sight:', error));
     return false;
   }
-  host.quit();
+  quitOrAsk(host, pageListens ? window : undefined);
   return false;
 }
 
@@ -67,6 +69,8 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
   current = window;
   const pageIsGone = () => {
     pageListens = false;
+    forgetUnsavedChanges();
+    cleanupSubscriptionsForWindow(window);
     host.deepLinks.pageListens(undefined);
   };
   handshake = new ShowHandshake({

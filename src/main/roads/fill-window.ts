@@ -4,6 +4,7 @@ import { whenWindowSettled } from '../lifecycle/main-window';
 import { sendToRenderer } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
 import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
+import { broadcastSnapshot } from '../services/online/mirror';
 import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
 import {
@@ -30,6 +31,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'statuses', run: broadcastAllCachedStatuses, after: ['server list'] },
   { name: 'servers that come into being', run: broadcastRunningCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
+  { name: 'account and friends', run: broadcastSnapshot },
   { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
   { name: 'properties of the servers', run: readProperties, waited: 'no' },
 ];

@@ -1,4 +1,7 @@
+import type { AccountRoads } from '../services/online/account';
 import type { ServerRoads } from '../services/servers/running';
+import { openAccount, signIn } from './sign-in';
+import { signOut } from './sign-out';
 import { serverIsOnline, startServer } from './start-server';
 import { beforeServerStops, stopServer } from './stop-server';
 
@@ -11,3 +14,6 @@ export const serverRoads: ServerRoads = {
   beforeStop: beforeServerStops,
   stop: stopServer,
 };
+
+/** What an account goes through on this computer. */
+export const accountRoads: AccountRoads = { signIn, open: openAccount, signOut };

@@ -8,6 +8,8 @@ import { errorRingBufferService } from '../services/app/failures';
 import { stopTunnelAgent } from '../services/network/agent';
 import { exposuresClosed } from '../services/network/exposure';
 import { tunnelsClosed } from '../services/network/tunnels';
+import { endPresence } from '../services/online/account';
+import { showServers } from '../services/online/server-rows';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
 import { stopAllServers } from '../services/servers/running';
@@ -47,8 +49,8 @@ export const quitSteps: readonly Step<Quit>[] = [
     unlessInHurry({ name: 'unfinished creations', run: endCreations, limitMs: 20_000, notFor }),
   ),
   unlessInHurry({
-    name: "tunnels and friends' access off",
-    run: () => Promise.all([tunnelsClosed(), exposuresClosed()]),
+    name: 'goodbyes',
+    run: () => Promise.all([tunnelsClosed(), exposuresClosed(), showServers(), endPresence()]),
     after: ['games and creations'],
     limitMs: 5000,
     notFor,

@@ -6,6 +6,7 @@ import { placeGeyser } from '../services/network/geyser';
 import { startPublicStatusPollingForServer } from '../services/network/reachability';
 import { openTunnels, serverPortOf } from '../services/network/tunnels';
 import { placeVoiceChat } from '../services/network/voice-chat';
+import { showServers } from '../services/online/server-rows';
 import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { updateServerInList } from '../services/servers/list';
@@ -151,6 +152,7 @@ export const serverIsOnline: readonly Step<Run>[] = [
     run: ({ record }) => handleTunnelExposure(record, serverPortOf(record)),
     waited: 'no',
   },
+  { name: 'shown online', run: showServers, waited: 'no' },
   {
     name: 'reachability',
     run: ({ serverId, signal }) => startPublicStatusPollingForServer(serverId, signal),

@@ -32,11 +32,18 @@ import { registerJarHandlers } from '../services/content/jars';
 import { registerModpackHandlers } from '../services/content/packs';
 import { registerAgentHandlers, startTunnelAgent } from '../services/network/agent';
 import { registerNetworkDiagnosisHandlers } from '../services/network/diagnosis';
+import { followFriends } from '../services/network/exposure';
 import { registerGeyserHandlers } from '../services/network/geyser';
 import { registerPlayitPingHandlers } from '../services/network/latency';
 import { registerReachabilityHandlers } from '../services/network/reachability';
 import { registerTunnelHandlers } from '../services/network/tunnels';
 import { registerVoiceChatHandlers } from '../services/network/voice-chat';
+import { registerAccountHandlers, takeUpSession } from '../services/online/account';
+import { registerFriendsHandlers } from '../services/online/friends';
+import { registerInvitationHandlers } from '../services/online/invitations';
+import { registerMirrorHandlers } from '../services/online/mirror';
+import { registerPublicServersHandlers } from '../services/online/public-servers';
+import { followRemovals } from '../services/online/server-rows';
 import { registerBackupHandlers } from '../services/servers/backups';
 import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
@@ -64,7 +71,7 @@ import {
 import { registerTaskHandlers } from '../services/servers/tasks';
 import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
-import { createServer, serverRoads } from '.';
+import { accountRoads, createServer, serverRoads } from '.';
 import { fillWindow, setServersGoing } from './fill-window';
 
 const mainWindow = currentMainWindow;
@@ -122,6 +129,17 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'Geyser', run: registerGeyserHandlers },
   { name: 'voice chat', run: registerVoiceChatHandlers },
   { name: 'account for tunnels', run: ({ desktop }) => registerAgentHandlers(desktop) },
+  { name: 'rows of the backend', run: registerMirrorHandlers },
+  { name: 'friends', run: registerFriendsHandlers },
+  { name: "friends' access to servers", run: followFriends },
+  { name: 'invitations', run: registerInvitationHandlers },
+  { name: 'public servers', run: registerPublicServersHandlers },
+  {
+    name: 'account',
+    run: ({ desktop, deepLinks: { wholeLink } }) =>
+      registerAccountHandlers({ desktop, wholeLink, roads: accountRoads }),
+  },
+  { name: 'rows of removed servers', run: followRemovals },
   { name: 'this computer', run: () => registerSystemInfoHandler() },
 ];
 
@@ -146,6 +164,7 @@ export const startSteps: readonly Step<Host>[] = [
   // Until then the machine is the window's.
   { name: 'window before the user', run: whenWindowSettled, after: ['window'] },
   { name: 'servers', run: setServersGoing, waited: 'no' },
+  { name: 'account of the last run', run: takeUpSession, after: ['account'], waited: 'no' },
   // It holds its log open.
   { name: 'tunnel agent', run: startTunnelAgent, after: ['old logs', 'account for tunnels'], waited: 'no' },
   // A desktop may take its time to answer, or have no tray at all.

@@ -1,6 +1,7 @@
 import type { Step } from '#node/steps';
 import { cleanupTunnelExposure } from '../services/network/exposure';
 import { closeTunnels } from '../services/network/tunnels';
+import { showServers } from '../services/online/server-rows';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
 import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
 import { activeProcesses, clearOnlinePlayersForServer, noteServerEnd } from '../services/servers/live';
@@ -28,6 +29,7 @@ export const stopServer: readonly Step<Run>[] = [
     run: ({ serverId }) => cleanupTunnelExposure(serverId),
     waited: 'no',
   },
+  { name: 'shown offline', run: showServers, waited: 'no' },
   { name: 'mark of a running server', run: ({ serverId }) => activeProcesses.delete(serverId) },
   {
     name: 'control service',

@@ -16,10 +16,13 @@ beforeAll(async () => {
   const file = join(stage.folder, 'services.json');
   writeServicesFile(standIns, file);
   vi.stubEnv('VEZORIVARIVE_SERVICES', file);
-  cloud.tables['friends'] = [{}];
   const { backendClient } = await import('../services/online/backend');
   const client = await backendClient();
-  await client?.auth.signInWithPassword({ email: 'mara@example.org', password: 'secret' });
+  const credentials = { email: 'mara@example.org', password: 'secret' };
+  const id = (await client?.auth.signInWithPassword(credentials))?.data.user?.id ?? '';
+  cloud.tables['users'] = [{ id, username: 'Mara' }];
+  cloud.tables['friends'] = [{ requester_user: id, receiver_user: 'ilja' }];
+  await (await import('../services/online/mirror')).initializeSupabaseCache(id);
 });
 afterAll(async () => {
   await stage.leave();
@@ -45,5 +48,5 @@ it('a server is open to friends, and says whether others can come in, exactly wh
   await stage.runtime.stopExistingServer('cove', { waitForFullState: true });
   expect(reachability()).toEqual({});
   await vi.waitFor(() => expect(home.state.open.size).toBe(0), 5000);
-  await vi.waitFor(() => expect(cloud.requests.at(-1)?.method).toBe('DELETE'), 5000);
+  await vi.waitFor(() => expect(cloud.requests.map(({ method }) => method)).toContain('DELETE'), 5000);
 }, 60_000);

@@ -27,11 +27,18 @@ export interface Browser {
   close(): Promise<void>;
 }
 
+/** What a browser finds around it; the way to it leads past the disk. */
+export const browserEnvironment = (): Promise<NodeJS.ProcessEnv> => withTemporaryFolder(unicodeEnvironment());
+
 /** Fails when the program cannot be started at all. */
-export async function startBrowser(program: string, switches: readonly string[]): Promise<Browser> {
+export async function startBrowser(
+  program: string,
+  switches: readonly string[],
+  env: NodeJS.ProcessEnv,
+): Promise<Browser> {
   const child = startProgram(program, switches, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    env: await withTemporaryFolder(unicodeEnvironment()),
+    env,
   });
   const [, , complaints, toBrowser, fromBrowser] = child.stdio;
   await new Promise<void>((resolve, reject) => {

@@ -6,7 +6,7 @@ import { services } from '#node/services';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { application, switchValue } from '../../application';
 import type { MainWindowOptions, NativeWindow, PageHost, ShellWindow } from '../types';
-import { type Browser, startBrowser } from './browser';
+import { type Browser, browserEnvironment, startBrowser } from './browser';
 import { deferred } from './deferred';
 import { PageSession } from './devtools';
 import { findBrowsers, profileDirOf } from './find-browser';
@@ -167,23 +167,28 @@ export class MainWindow implements ShellWindow {
     const { platform, env } = process;
     const screen = this.#screen as Screen;
     const profileDir = profileDirOf(program, options.profileDir, { env, exists: existsSync });
-    const isFirst = await prepareProfile(profileDir);
-    await freeProfile(profileDir);
+    const [isFirst, environment] = await Promise.all([
+      prepareProfile(profileDir),
+      browserEnvironment(),
+      freeProfile(profileDir),
+    ]);
     const switches = browserSwitches({
       platform,
       display: screen.display,
       isRoot: process.getuid?.() === 0,
       profileDir,
       isFirst,
-      // The browser remembers the window's size by this address, so it stays the same from version to version.
+      // The browser remembers the window's size by this address, so it stays the same from version to version. It does
+      // not do so for a host whose name holds a dot, as that of the page does.
       startPage: `data:text/html,<title>${application.name}</title><body bgcolor="${encodeURIComponent(options.backgroundColor)}">`,
       windowClass: application.name.toLowerCase(),
       debuggingPort: switchValue(application.argv, 'remote-debugging-port'),
     });
-    const browser = await startBrowser(program, switches);
-    options.called?.();
+    const browser = await startBrowser(program, switches, environment);
     const target = onlyPage(browser.devTools, options.developerTools);
     const native = screen.windowOf(browser, target, application.name);
+    // The rest of the host keeps this thread busy while it loads: by then somebody must be looking for the window.
+    void screen.looksForWindows().then(options.called);
     const run: Run = { browser, target, native, crashes: 0, shown: false };
     this.#run = run;
     if (this.#closing) void browser.close();

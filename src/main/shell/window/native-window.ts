@@ -31,9 +31,11 @@ export function minimising({ devTools }: Browser, targetId: string): NativeWindo
 
 /** Where this machine shows windows, and the windows that browsers open there. */
 export class Screen {
+  #system: Promise<WindowSystem> | undefined;
+
   private constructor(
     readonly display: Display,
-    private readonly system?: Promise<WindowSystem>,
+    private readonly createSystem?: () => Promise<WindowSystem>,
   ) {}
 
   /**
@@ -42,18 +44,32 @@ export class Screen {
    */
   static async open(backgroundColor: string, { platform, env }: NodeJS.Process = process): Promise<Screen> {
     if (platform === 'linux' && !env.DISPLAY) return new Screen(env.WAYLAND_DISPLAY ? 'wayland' : 'none');
-    const system = createWindowSystem(backgroundColor, platform);
-    system.catch(() => {}); // told when a window is looked for
-    if (platform !== 'linux') return new Screen('native', system);
-    const isUsable = !env.WAYLAND_DISPLAY || (await system.then(Boolean, () => false));
-    return isUsable ? new Screen('x11', system) : new Screen('wayland');
+    const screen = new Screen(platform === 'linux' ? 'x11' : 'native', () =>
+      createWindowSystem(backgroundColor, platform),
+    );
+    const isUsable = !env.WAYLAND_DISPLAY || (await screen.#windows().then(Boolean, () => false));
+    return isUsable ? screen : new Screen('wayland');
+  }
+
+  /** Loaded while the browser starts, which would otherwise wait for it. */
+  async #windows(): Promise<WindowSystem | undefined> {
+    this.#system ??= this.createSystem?.();
+    return this.#system;
+  }
+
+  /** Resolves when a window that was asked for cannot be missed any more, or when none can be found here. */
+  looksForWindows(): Promise<void> {
+    return this.#windows().then(
+      () => {},
+      () => {},
+    );
   }
 
   /** The window of a browser that has just been started, out of sight wherever that is possible. */
   async windowOf(browser: Browser, page: Promise<OpenedPage>, title: string): Promise<NativeWindow> {
     if (this.display === 'none') return unseen;
     try {
-      const found = await (await this.system)?.find(browser.pid, title);
+      const found = await (await this.#windows())?.find(browser.pid, title);
       if (found) return found;
     } catch (error) {
       console.warn('[Window] Hiding only minimises:', messageOf(error));
@@ -62,6 +78,6 @@ export class Screen {
   }
 
   async close(): Promise<void> {
-    await (await this.system?.catch(() => undefined))?.close();
+    await (await this.#system?.catch(() => undefined))?.close();
   }
 }

@@ -4,6 +4,7 @@ import type { PageSession } from './devtools';
 import { ORIGIN, type PageServer } from './page-server';
 import { type PageEnd, preambleSource } from './preamble';
 import type { Events, RemoteObject } from './protocol';
+import { SentRows } from './sent-rows';
 
 /** All that a page may ask the user for, but the camera, the microphone and the screen. */
 const PERMISSIONS = [
@@ -48,6 +49,7 @@ export class Page {
   /** The page's end of the line; without it nobody listens there. */
   #end: string | undefined;
   #outbox: string[] = [];
+  #sent = new SentRows();
   /** What the browser is doing when it asks the page whether it may go; nothing of these when the user closes it. */
   #leaving: 'reload' | 'elsewhere' | undefined;
 
@@ -79,6 +81,8 @@ export class Page {
     this.#prepared = Promise.all([
       session.send('Page.enable', {}),
       session.send('Runtime.enable', {}),
+      // For each error that a script makes, thrown or not, the browser would otherwise read the whole script again.
+      session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }).catch(() => {}),
       session.send('Inspector.enable', {}),
       session.send('Runtime.addBinding', { name: this.#secret }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -97,7 +101,8 @@ export class Page {
 
   /** Sends what was posted in one turn of the event loop together, in its order. */
   post(message: ToPage): void {
-    if (this.#outbox.push(JSON.stringify(message)) > 1) return;
+    const text = JSON.stringify(this.#end ? this.#sent.shorten(message) : message);
+    if (this.#outbox.push(text) > 1) return;
     setImmediate(() => {
       const messages = this.#outbox;
       this.#outbox = [];
@@ -134,6 +139,7 @@ export class Page {
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
       if (!auxData?.isDefault || auxData.frameId !== targetId) return;
       if (this.#end) options.left();
+      this.#sent = new SentRows();
       this.#context = origin === ORIGIN ? id : undefined;
       this.#end = undefined;
     });

@@ -84,6 +84,7 @@ export interface Commands {
     { readonly result: RemoteObject; readonly exceptionDetails?: { readonly text: string } }
   >;
   'Runtime.enable': Command<Nothing>;
+  'Runtime.setMaxCallStackSizeToCapture': Command<{ readonly size: number }>;
   'Runtime.releaseObject': Command<{ readonly objectId: string }>;
   'Target.closeTarget': Command<{ readonly targetId: string }>;
   'Target.createBrowserContext': Command<

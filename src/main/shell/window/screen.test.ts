@@ -1,5 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
 import { XConnection } from '../window-system/x11-connection';
@@ -91,6 +94,31 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     await window.minimize();
     await window.hide();
     expect(await inTaskbar()).toEqual([]);
+  });
+
+  test('the window has the size again that its user gave it last', async () => {
+    const profiles = await mkdtemp(join(tmpdir(), 'window-test-'));
+    onTestFinished(() => rm(profiles, { recursive: true, force: true }));
+    const open = async () => {
+      const stage = await openStage({ 'index.html': '' }, { profileDir: join(profiles, 'profile') });
+      onTestFinished(() => stage.end());
+      await stage.window.show();
+      return stage;
+    };
+    const first = await open();
+    const { windowId } = await first.command<{ windowId: number }>('Browser.getWindowForTarget');
+    const sizeIn = (stage: typeof first) => stage.evaluate<number[]>('[innerWidth, innerHeight]');
+    // A window that is just leaving its largest size takes no other yet.
+    await until(async () => {
+      for (const bounds of [{ windowState: 'normal' }, { width: 900, height: 650 }]) {
+        await first.command('Browser.setWindowBounds', { windowId, bounds });
+      }
+      return Math.abs(((await sizeIn(first))[0] ?? 0) - 900) < 50;
+    });
+    const size = await sizeIn(first);
+    await first.end();
+    const second = await open();
+    await vi.waitFor(async () => expect(await sizeIn(second)).toEqual(size), 5000);
   });
 
   test('after its browser was killed the window is as it was: hidden or shown', async () => {

@@ -29,6 +29,8 @@ const UNWANTED_FEATURES = [
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'PreconnectToSearch',
+  // Keeps a process ready for the next site. There is none, and at the start it takes time from the page's own.
+  'SpareRendererForSitePerProcess',
   'Translate',
   'msForceBrowserSignIn',
 ];

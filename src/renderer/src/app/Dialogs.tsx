@@ -8,13 +8,16 @@ interface DialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
+const DIALOGS: Readonly<Partial<Record<DialogName, ComponentType<DialogProps>>>> = {
   settings: loadLater(async () => (await import('../components/app/settings/SettingsDialog')).SettingsDialog),
   'close-behavior': loadLater(
     async () => (await import('../components/app/CloseBehaviorDialog')).CloseBehaviorDialog,
   ),
   'edit-server': loadLater(
     async () => (await import('../components/servers/edit/EditServerModal')).EditServerModal,
+  ),
+  'playit-ping': loadLater(
+    async () => (await import('../components/network/latency/PlayitPingModal')).PlayitPingModal,
   ),
 };
 
@@ -28,6 +31,7 @@ export function Dialogs() {
 
   return [...dialogs].map(([name, open]) => {
     const Dialog = DIALOGS[name];
+    if (!Dialog) return null;
     return (
       <Suspense key={name}>
         <Dialog open={open} onOpenChange={(open) => change(name, open)} />

@@ -1,12 +1,18 @@
+import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
+import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
+import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
+import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
 import { takePartInCreation } from '../stores/useServerStartupStore';
 import { useServerStatusStore } from '../stores/useServerStatusStore';
+import { useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
+import { useTunnelsStore } from '../stores/useTunnelsStore';
 import { useUserPreferencesGlobalStore } from '../stores/useUserPreferencesGlobalStore';
 import { onMainRequestShow } from './show-handshake';
 
@@ -22,6 +28,21 @@ function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
 /** What is not sent is not known any more. */
 const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability, lastEnd }: LiveStatus) =>
   useServerStatusStore.getState().updateStatus(serverId, { status, onlinePlayers, reachability, lastEnd });
+
+const announceNotifications = notificationAnnouncer();
+
+function onSupabaseCacheUpdated(snapshot: CacheSnapshot): void {
+  useSupabaseCacheStore.getState().setSnapshot(snapshot);
+  announceNotifications(snapshot);
+}
+
+/** Changes that come before the answer say more than the answer. */
+async function readRecentlyJoined(): Promise<void> {
+  const before = useRecentlyJoinedStore.getState().servers;
+  const servers = await host().ipc.invoke(IPC_CHANNELS.GET_RECENTLY_JOINED_SERVERS);
+  if (useRecentlyJoinedStore.getState().servers === before)
+    useRecentlyJoinedStore.getState().setServers(servers);
+}
 
 /**
  * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
@@ -49,10 +70,23 @@ export function initializeGlobalEventListeners(): () => void {
         useServerPropertiesStore.getState().setProperties(serverId, properties),
       ),
     );
+    until(
+      ipc.on(IPC_CHANNELS.TUNNELS_UPDATED, ({ tunnels, meta }) =>
+        useTunnelsStore.getState().setTunnels(tunnels, meta),
+      ),
+    );
+    until(ipc.on(IPC_CHANNELS.SUPABASE_CACHE_UPDATED, onSupabaseCacheUpdated));
+    until(ipc.on(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, useRecentlyJoinedStore.getState().setServers));
+    until(
+      ipc.on(IPC_CHANNELS.REQUEST_GUEST_PINNED, () =>
+        ipc.send(IPC_CHANNELS.REPLY_GUEST_PINNED, getGuestPinned()),
+      ),
+    );
     until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
     until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
     until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
+    readRecentlyJoined().catch((error) => console.error('[Window] Recently joined servers:', error));
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

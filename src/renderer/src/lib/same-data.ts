@@ -10,3 +10,22 @@ export function isSameData(one: unknown, other: unknown): boolean {
   for (const key in other) if (other[key] !== undefined && one[key] === undefined) return false;
   return true;
 }
+
+/**
+ * The host sends whole lists for every change. What says the same as before stays the same object, and so does the
+ * list, so that only what changed is drawn anew.
+ */
+export function keepUnchanged<Item>(
+  current: readonly Item[],
+  next: readonly Item[],
+  idOf: (item: Item) => string,
+): readonly Item[] {
+  const known = new Map(current.map((item) => [idOf(item), item]));
+  const kept = next.map((item) => {
+    const before = known.get(idOf(item));
+    return before && isSameData(before, item) ? before : item;
+  });
+  return kept.length === current.length && kept.every((item, index) => item === current[index])
+    ? current
+    : kept;
+}

@@ -1,5 +1,6 @@
 import type { Failure } from '#shared/texts/failures';
 import { type Stage, withProgress } from '#shared/texts/stages';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerErrorDescription, ServerErrorInfo } from '#shared/types/server-error-info';
 import { useTranslation } from './useTranslation';
 
@@ -18,13 +19,16 @@ export function useHostTexts() {
   const { t } = useTranslation(['causes', 'failures', 'stages']);
   const stageText = ({ code, values, progress }: Stage): string =>
     withProgress(t(`stages:${code}`, { defaultValue: code, ...values }), progress);
+  const failureText = ({ code, values }: Failure): string =>
+    t(`failures:${code}`, { defaultValue: code, ...values });
   return {
     stageText,
+    failureText,
     /** What came with a phrase in the user's language, and everything else as it is. */
-    said: ({ text, phrase }: { readonly text: string; readonly phrase?: Stage }): string =>
-      phrase ? stageText(phrase) : text,
-    failureText: ({ code, values }: Failure): string =>
-      t(`failures:${code}`, { defaultValue: code, ...values }),
+    said: ({ text, phrase }: { readonly text: string; readonly phrase?: ConsolePhrase }): string => {
+      if (!phrase) return text;
+      return 'failure' in phrase ? failureText(phrase.failure) : stageText(phrase);
+    },
     /** One of the causes that were found for a failure. */
     causeText: (
       { category, title, description }: ServerErrorDescription,

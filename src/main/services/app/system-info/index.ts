@@ -6,6 +6,8 @@ import { handle } from '../../../channels';
 import { getLanIpv4 } from './lan-address';
 import { usableMemory } from './usable-memory';
 
+export { getLanIpv4 } from './lan-address';
+
 const inMegabytes = (bytes: number): number => Math.round(bytes / 1024 / 1024);
 
 function systemInfo(): SystemInfo {

@@ -86,7 +86,8 @@ it('renews a token that is about to end, once for all who ask', async () => {
   await client?.removeAllChannels();
 
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  service.behave({ refuse: 400 });
+  const headers = { authorization: `Bearer ${forced}` };
+  await fetch(`${service.url}/auth/v1/logout`, { method: 'POST', headers });
   await expect(ensureFreshSupabaseAuth(true)).resolves.toBe(forced);
 });
 

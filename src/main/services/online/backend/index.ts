@@ -2,7 +2,9 @@ import { join } from 'node:path';
 import type { SupabaseClient, WebSocketLikeConstructor } from '@supabase/supabase-js';
 import { services } from '#node/services';
 import { application } from '../../../application';
+import { patientFetch } from './patient-fetch';
 import { SessionFile } from './session-file';
+import { askWebApiAs, type WebApiRequest } from './web-api';
 
 export { withSupabaseRetry } from './retry';
 
@@ -17,7 +19,15 @@ async function load(): Promise<SupabaseClient | undefined> {
   const { createClient } = await import('@supabase/supabase-js');
   const { WebSocket } = await import('ws');
   return createClient(url, anonymousKey, {
-    auth: { persistSession: true, autoRefreshToken: true, detectSessionInUrl: false, storage: sessionFile },
+    auth: {
+      persistSession: true,
+      autoRefreshToken: true,
+      detectSessionInUrl: false,
+      storage: sessionFile,
+      // A link that comes back from the browser is of use only where the sign-in has begun.
+      flowType: 'pkce',
+    },
+    global: { fetch: patientFetch },
     // Node 20 brings no WebSocket of its own. The two differ only in how they type the events of a browser.
     realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
   });
@@ -35,8 +45,26 @@ export function backendClient(): Promise<SupabaseClient | undefined> {
   return client;
 }
 
-/** Forgets the stored sign-in. */
+/** Whether somebody was signed in when the application last ran. Does not load the client. */
+export const isSignInStored = (): Promise<boolean> => sessionFile.holdsAnything();
+
+/** Forgets the stored sign-in. Fails when it is still there. */
 export const clearAuthStorage = (): Promise<void> => sessionFile.clear();
+
+/** The token of the signed-in user for the product's web interface. Never fails. */
+export async function resolveAccessToken(): Promise<string | undefined> {
+  try {
+    const { data, error } = (await (await backendClient())?.auth.getSession()) ?? {};
+    if (error) console.warn('[resolveAccessToken] getSession failed', error.message);
+    return data?.session?.access_token;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Asks the product's web interface once, as the signed-in user. What it refuses, it says in the message. */
+export const askWebApi = async (path: string, request: WebApiRequest): Promise<unknown> =>
+  askWebApiAs(await resolveAccessToken(), path, request);
 
 async function refreshAuth(force: boolean): Promise<string | null> {
   try {

@@ -36,8 +36,14 @@ export class SessionFile {
     return this.#store(this.#file.update(({ [key]: _removed, ...others }) => others));
   }
 
+  async holdsAnything(): Promise<boolean> {
+    const members = await this.#file.read().catch((): Members => ({}));
+    return Object.keys(members).length > 0;
+  }
+
+  /** Fails when the sign-in is still there: the next start would take it up again. */
   clear(): Promise<void> {
-    return this.#store(this.#file.write({}));
+    return this.#file.write({});
   }
 
   async #store(writing: Promise<unknown>): Promise<void> {

@@ -1,6 +1,5 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
 import { WallClock } from '#node/wall-clock';
 import {
   afterAutoBackup,
@@ -13,7 +12,7 @@ import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { analyticsService } from '../../app/analytics';
 import { getServerListSnapshot, isServerFolderHeld, onServerListChange, updateServerInList } from '../list';
-import { addLogLineToCache } from '../live';
+import { warnInConsole } from '../live';
 import type { Run } from '../running';
 import { performBackup } from './archives';
 import { tellBackups } from './subscriptions';
@@ -79,7 +78,7 @@ async function makeBackup({ id, name, maxBackupsToKeep }: StoredServer, isMissed
     console.error(`[BackupScheduler] Automatic backup failed for ${id}:`, detail);
     void analyticsService.track('backup_failed', { ...why, error: detail });
     if (!running.has(id)) return false;
-    addLogLineToCache(id, new FailureError('autoBackupFailed', { server: name, detail }).message);
+    warnInConsole(id, { code: 'autoBackupFailed', values: { server: name, detail } });
     return true;
   }
 }

@@ -6,6 +6,7 @@ import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { ServerRecord } from '#shared/types/server-record';
+import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { analyticsService } from '../../app/analytics';
 import { withCurseForgeFiles } from '../../content/curseforge';
@@ -27,12 +28,17 @@ export interface Creation {
   readonly config: WizardConfig;
   /** The folders of the other creations. */
   readonly begunFolders: readonly string[];
+  readonly tunnelSelection?: TunnelSelection;
   readonly progress: CreationProgress;
+  /** Aborted when the user cancels the creation. */
+  readonly signal: AbortSignal;
   /** As it will stand in the list. Each step knows more of it. */
   server: ServerRecord & { readonly serverPath: string };
   hasFolder: boolean;
   hasFetchedJava: boolean;
   port: number;
+  /** Why not everybody can join the finished server. */
+  tunnelFailure?: Failure;
 }
 
 /** Removes what a creation has put into its folder. What was in the way there is none of it. */

@@ -95,9 +95,13 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   expect(results[0]).toMatchObject({ value: { javaDownloaded: true, resolvedJavaPath: javaPath } });
   const steps = stage.updatesOf('vanilla').filter(({ kind }) => kind === 'layout' || kind === 'step_done');
   expect(steps).toMatchObject([
-    { stepLabels: ['Preparing server files', 'Starting Minecraft server'] },
+    {
+      stepLabels: ['Preparing server files', 'Starting Minecraft server', 'Setting up Playit.gg tunnel'],
+    },
     { stepIndex: 0, success: true },
     { stepIndex: 1, success: true },
+    // Nobody has linked this computer. The server plays all the same.
+    { stepIndex: 2, success: false, failure: { code: 'tunnelAgentNotReady' } },
   ]);
 });
 
@@ -280,7 +284,8 @@ it('gives a folder to the first of two creations that want it', async () => {
 });
 
 it('leaves a folder alone that comes back with its drive while Java is fetched', async () => {
-  stage.outside.java.behave({ delayMs: 3000 });
+  // Shorter than the silence after which the host looks whether there is a connection at all.
+  stage.outside.java.behave({ delayMs: 1000, times: 1 });
   const { length } = stage.outside.java.requests;
   const creation = stage.create(stage.request('drive', { javaPath: 'jdk-8', javaMajorVersion: 8 }));
   await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(length), 20_000);

@@ -41,7 +41,7 @@ export function broadcastRunningCreations(): void {
 
 /** Creates a server beside those that are on their way already. Who asks for one of these, shares it. */
 export function createServer(
-  { serverId, config }: CompactWizardRequest,
+  { serverId, config, tunnelSelection }: CompactWizardRequest,
   road: readonly Step<Creation>[],
 ): Promise<Outcome> {
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
@@ -65,7 +65,9 @@ export function createServer(
     const creation: Creation = {
       config,
       begunFolders,
+      tunnelSelection,
       progress,
+      signal,
       server: await newServerRecord(serverId, config, await readServerList()),
       hasFolder: false,
       hasFetchedJava: false,

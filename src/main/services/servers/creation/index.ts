@@ -10,6 +10,7 @@ import type { Creation } from './creation-steps';
 import { cancelCreation, createServer } from './creations';
 import { registerPropertiesChannels } from './properties-channels';
 import { foldersOf } from './server-folder';
+import { retryTunnels } from './tunnels';
 
 export {
   addToList,
@@ -28,6 +29,7 @@ export {
 export { broadcastRunningCreations, endCreations } from './creations';
 export { addOwnJars, checkOwnFiles } from './own-files';
 export { settleFolderWork } from './server-folder';
+export { giveTunnels } from './tunnels';
 
 export interface CreationParts {
   /** What a new server goes through until it stands in the list. */
@@ -37,6 +39,7 @@ export interface CreationParts {
 /** Answers what the window wants of servers that do not exist yet. */
 export function registerMinecraftHandlers({ road }: CreationParts): void {
   wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, road));
+  handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, (_event, request) => retryTunnels(request));
   registerPropertiesChannels();
   handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {

@@ -5,6 +5,7 @@ import { type AppError, failure, type Result, success } from '#shared/types/resu
 import { clearLogCacheForServer } from '../live';
 import type { Creation } from './creation-steps';
 import { explainPreparation, explainStart } from './explain';
+import { wantsTunnels } from './tunnels';
 
 /** What the player sees as one step each. */
 const SHOWN_STEPS = [stageOf('preparingFiles'), stageOf('startingMinecraft')];
@@ -19,7 +20,8 @@ export async function runWizardCreationPipeline(
   const { id, name } = creation.server;
   let problem: AppError | undefined;
   clearLogCacheForServer(id); // of an earlier attempt
-  progress.begin(SHOWN_STEPS);
+  const hasTunnels = wantsTunnels(creation.config, creation.tunnelSelection);
+  progress.begin([...SHOWN_STEPS, ...(hasTunnels ? [stageOf('settingUpTunnel')] : [])]);
   try {
     await walk(`Creation of ${name}`, road, {
       on: creation,
@@ -36,11 +38,12 @@ export async function runWizardCreationPipeline(
     if (problem) return failure(problem);
     throw error;
   }
-  const { server, port, hasFetchedJava } = creation;
+  const { server, port, hasFetchedJava, tunnelFailure } = creation;
   return success({
     alignedListenPort: port,
     resolvedJavaPath: server.javaPath ?? '',
     javaDownloaded: hasFetchedJava,
     startedPid: server.pid,
+    tunnelFailure,
   });
 }

@@ -1,3 +1,5 @@
+import { FAILURES, type Failure } from '#shared/texts/failures';
+import { wordPhrase } from '#shared/texts/phrase';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import type { CreationNews } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -42,6 +44,12 @@ export class CreationProgress {
   finishStep(): void {
     this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: true });
     this.#finishedSteps += 1;
+  }
+
+  /** The last step has come to nothing, and the server does without it. */
+  missStep(failure: Failure): void {
+    const errorMessage = wordPhrase(FAILURES, failure);
+    this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: false, errorMessage, failure });
   }
 
   fail({ userMessage, message, failure }: AppError): void {

@@ -97,10 +97,14 @@ describe('copies of the list', () => {
   ])('says why one with %s is of no use', async (_case, content, message) => {
     const path = await put('servers_backup.json', content());
     for (const channel of ['preview-backup-content', 'recover-from-specific-backup']) {
-      expect(await ask(channel, path)).toEqual({ success: false, message: expect.stringContaining(message) });
+      expect(await ask(channel, path)).toMatchObject({
+        success: false,
+        message: expect.stringContaining(message),
+        failure: { code: expect.stringMatching(/^list/) },
+      });
     }
     expect(await ask('check-for-backup-files')).toEqual({ hasBackups: false, backupCount: 0 });
-    expect(await ask('recover-servers-from-backup')).toEqual({
+    expect(await ask('recover-servers-from-backup')).toMatchObject({
       success: false,
       message: 'No valid backup files found',
     });
@@ -127,8 +131,9 @@ describe('copies of the list', () => {
       servers: [{ id: 'a', isModpack: false }, { id: 'c' }],
     });
     expect(await stage.stored()).toEqual([server('new')]);
-    expect(await ask('recover-servers-from-backup')).toEqual({
+    expect(await ask('recover-servers-from-backup')).toMatchObject({
       success: true,
+      missing: 1,
       message: `Recovered 2 servers from servers_backup_2.json ${filtered}`,
     });
     expect(await stage.stored()).toEqual([there('a'), there('c')]);
@@ -137,9 +142,11 @@ describe('copies of the list', () => {
 
   it('takes no other file for one', async () => {
     const path = await put('other.json', [there('a')]);
-    const refusal = { success: false, message: 'Backup file not found' };
-    expect(await ask('recover-from-specific-backup', path)).toEqual(refusal);
-    expect(await ask('preview-backup-content', join(stage.userData, 'servers_backup.json'))).toEqual(refusal);
+    const refusal = { success: false, failure: { code: 'listBackupNotThere' } };
+    expect(await ask('recover-from-specific-backup', path)).toMatchObject(refusal);
+    expect(await ask('preview-backup-content', join(stage.userData, 'servers_backup.json'))).toMatchObject(
+      refusal,
+    );
   });
 });
 

@@ -1,3 +1,4 @@
+import { Listeners } from '#node/listeners';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
@@ -31,10 +32,16 @@ list.onChange((servers) => {
   safeUpdateTrayMenu();
 });
 
+const removed = new Listeners<[StoredServer]>('Removed servers');
+
+/** Hears of each server that the user has removed, when it is off the list. The returned function ends it. */
+export const onServerRemoved = (listener: (server: StoredServer) => unknown): (() => void) =>
+  removed.add(listener);
+
 let registeredRemoval: ServerRemoval | undefined;
 
 export function registerServerListHandlers(runtime: ServerRuntime): void {
-  const removal = new ServerRemoval(list, runtime, folderJournal);
+  const removal = new ServerRemoval(list, runtime, folderJournal, (server) => removed.tell(server));
   const relocation = new ServerRelocation(list, runtime, folderJournal);
   const backups = new ServerListBackups(list, runtime);
   registerServerListChannels({ list, runtime, removal, relocation, backups });

@@ -1,8 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { exists } from '#node/places';
 import type { ServerListBackup, ServerListBackupAnswer } from '#shared/types/contract/servers/list';
+import type { ServerRecord } from '#shared/types/server-record';
 import { BACKUP_NAMES } from './list-file';
 import { serverFromRow } from './rows';
 import { followFiles, type ServerRuntime } from './runtime';
@@ -27,16 +29,17 @@ async function contentOf(path: string): Promise<Content> {
   return { total: entries.length, servers: found.flat() };
 }
 
-function problemWith({ total, servers }: Content): string | undefined {
-  if (total === undefined) return 'Backup file contains invalid data';
-  if (total === 0) return 'Backup file is empty';
-  return servers.length === 0 ? 'No servers found with valid paths' : undefined;
+function checkUsable({ total, servers }: Content): void {
+  if (total === undefined) throw new FailureError('listBackupInvalid');
+  if (total === 0) throw new FailureError('listBackupEmpty');
+  if (servers.length === 0) throw new FailureError('listBackupWithoutFolders');
 }
 
-function leftOut({ total = 0, servers }: Content): string {
-  const count = total - servers.length;
-  return count > 0 ? ` (${count} servers with missing paths filtered out)` : '';
-}
+const leftOut = (count: number): string =>
+  count > 0 ? ` (${count} servers with missing paths filtered out)` : '';
+
+const refusal = (error: FailureError) =>
+  ({ success: false, message: error.message, failure: error.failure }) as const;
 
 /** The copies that the list keeps of itself, for a user who misses servers. */
 export class ServerListBackups {
@@ -73,47 +76,53 @@ export class ServerListBackups {
   }
 
   previewBackupContent(path: string): Promise<ServerListBackupAnswer> {
-    return this.#use(path, 'Preview failed', async (content) => ({
-      servers: await Promise.all(content.servers.map(withDerivedServerFields)),
-      message: `Preview loaded: ${content.servers.length} servers${leftOut(content)}`,
-    }));
+    return this.#use(path, 'listBackupNotRead', async (found, missing) => {
+      const servers = await Promise.all(found.map(withDerivedServerFields));
+      return { servers, message: `Preview loaded: ${servers.length} servers${leftOut(missing)}` };
+    });
   }
 
   /** Puts a copy in the place of the list, which then is the older one of the two copies. */
-  recoverFromSpecificBackup(path: string): Promise<ServerListBackupAnswer> {
-    return this.#use(path, 'Recovery failed', async (content) => {
-      const servers = await this.list.change(() => content.servers);
+  recoverFromSpecificBackup(path: string, name = 'backup'): Promise<ServerListBackupAnswer> {
+    return this.#use(path, 'listNotRecovered', async (found, missing) => {
+      const servers = await this.list.change(() => found);
       for (const { id } of servers) followFiles(id, this.runtime);
-      return { servers, message: `Recovered ${servers.length} servers from backup${leftOut(content)}` };
+      return { servers, message: `Recovered ${servers.length} servers from ${name}${leftOut(missing)}` };
     });
   }
 
   /** The same with the newest copy that can be used. */
-  async recoverFromBackup(): Promise<{ readonly success: boolean; readonly message: string }> {
+  async recoverFromBackup(): Promise<ServerListBackupAnswer> {
     for (const { name, path, isValid } of await this.getAvailableBackups()) {
       if (!isValid) continue;
-      const { success, message } = await this.recoverFromSpecificBackup(path);
-      if (success) return { success, message: message.replace('from backup', `from ${name}`) };
-      console.warn(`Failed to restore from ${name}:`, message);
+      const answer = await this.recoverFromSpecificBackup(path, name);
+      if (answer.success) return answer;
+      console.warn(`Failed to restore from ${name}:`, answer.message);
     }
-    return { success: false, message: 'No valid backup files found' };
+    return refusal(new FailureError('listBackupsMissing'));
   }
 
   async #use(
     path: string,
-    failure: string,
-    use: (content: Content) => Promise<Omit<ServerListBackupAnswer & { success: true }, 'success'>>,
+    failure: 'listBackupNotRead' | 'listNotRecovered',
+    use: (
+      servers: StoredServers,
+      missing: number,
+    ) => Promise<{ readonly servers: readonly ServerRecord[]; readonly message: string }>,
   ): Promise<ServerListBackupAnswer> {
     try {
       // Another file of the user is no copy of the list, whatever it holds.
       if (!this.#paths.includes(resolve(path)) || !(await exists(path))) {
-        return { success: false, message: 'Backup file not found' };
+        throw new FailureError('listBackupNotThere');
       }
       const content = await contentOf(path);
-      const problem = problemWith(content);
-      return problem ? { success: false, message: problem } : { success: true, ...(await use(content)) };
+      checkUsable(content);
+      const missing = (content.total ?? 0) - content.servers.length;
+      return { success: true, missing, ...(await use(content.servers, missing)) };
     } catch (error) {
-      return { success: false, message: `${failure}: ${messageOf(error)}` };
+      return refusal(
+        error instanceof FailureError ? error : new FailureError(failure, { detail: messageOf(error) }),
+      );
     }
   }
 }

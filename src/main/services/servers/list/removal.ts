@@ -55,6 +55,8 @@ export class ServerRemoval {
     private readonly list: ServerList,
     private readonly runtime: ServerRuntime,
     private readonly journal: FolderJournal,
+    /** Hears of each server that is off the list for good. */
+    private readonly onRemoved: (server: StoredServer) => void = () => {},
   ) {}
 
   /** Removes a server with everything that belongs to it. */
@@ -67,7 +69,7 @@ export class ServerRemoval {
       }
       return holdingFolder(server, async () => {
         await this.#letGo(server);
-        return this.#takeOff(serverId, [server.serverPath, server.backupPath]);
+        return this.#takeOff(server, [server.serverPath, server.backupPath]);
       });
     });
   }
@@ -86,7 +88,7 @@ export class ServerRemoval {
         return holdingFolder(server, async () => {
           await this.#letGo(server);
           await this.#endWork(path);
-          return this.#takeOff(server.id, [path]);
+          return this.#takeOff(server, [path]);
         });
       }
       await abortableSleep(LET_GO_UNLISTED_MS);
@@ -115,7 +117,8 @@ export class ServerRemoval {
    * Takes a server off the list, then deletes its folders, and returns those that are still there. Whatever cuts this
    * short, the server is listed and whole, or gone with all that it had once the application has started again.
    */
-  async #takeOff(serverId: string, folders: readonly (string | undefined)[]): Promise<readonly string[]> {
+  async #takeOff(server: StoredServer, folders: readonly (string | undefined)[]): Promise<readonly string[]> {
+    const { id: serverId } = server;
     const own: string[] = [];
     const left: string[] = [];
     for (const folder of folders) {
@@ -139,6 +142,7 @@ export class ServerRemoval {
       for (const folder of own) await this.journal.finish(folder).catch((kept) => log(folder, kept));
       throw error;
     }
+    this.onRemoved(server);
     for (const folder of own) {
       const rest = await this.#delete(folder);
       // The player is told, and decides what becomes of it.

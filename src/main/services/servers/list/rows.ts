@@ -62,6 +62,7 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   visibility: text,
   selectedPlugins: rows,
   required_mods: rows,
+  removedJars: texts,
   additionalMods: rows,
   curseForgeAdditionalMods: rows,
   vezorivariveContentEnabled: flag,

@@ -2,8 +2,8 @@ import type { StoredServer } from '#shared/types/server-record';
 
 /** What makes the address of a tunnel. */
 export interface TunnelAddress {
-  readonly domain?: string;
-  readonly portStart?: number;
+  readonly domain?: string | null;
+  readonly portStart?: number | null;
 }
 
 export type TunnelLookup = (tunnelId: string) => TunnelAddress | undefined;

@@ -1,6 +1,8 @@
 import { Listeners } from '#node/listeners';
 import { physicalLines } from '#shared/rules/console-line';
-import type { Stage } from '#shared/texts/stages';
+import { FAILURES, type Failure } from '#shared/texts/failures';
+import { wordPhrase } from '#shared/texts/phrase';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
 import { clearOnlinePlayersForServer, trackPlayers } from './online-players';
@@ -10,7 +12,7 @@ const MAX_LOG_LINES = 200;
 
 interface ConsoleLine {
   readonly text: string;
-  readonly phrase?: Stage;
+  readonly phrase?: ConsolePhrase;
 }
 
 const serverLogCache = new Map<string, ConsoleLine[]>();
@@ -18,7 +20,7 @@ const logLineListeners = new Map<string, Listeners<[line: string]>>();
 const logSubscribers = new WindowSubscriptions();
 
 /** Takes in one message of a server's console: keeps it, hands it on and learns from it who comes and goes. */
-export function addLogLineToCache(serverId: string, line: string, phrase?: Stage): void {
+export function addLogLineToCache(serverId: string, line: string, phrase?: ConsolePhrase): void {
   const lines = serverLogCache.get(serverId) ?? [];
   serverLogCache.set(serverId, lines);
   lines.push({ text: line, phrase });
@@ -30,6 +32,10 @@ export function addLogLineToCache(serverId: string, line: string, phrase?: Stage
   }
   for (const physicalLine of physicalLines(line)) trackPlayers(serverId, physicalLine);
 }
+
+/** Tells in the console of a server what does not work. */
+export const warnInConsole = (serverId: string, failure: Failure): void =>
+  addLogLineToCache(serverId, wordPhrase(FAILURES, failure), { failure });
 
 /** Hears of every later line of a server. The returned function ends it. */
 export function addLogLineListener(serverId: string, listener: (line: string) => void): () => void {
@@ -46,7 +52,7 @@ export function addLogLineListener(serverId: string, listener: (line: string) =>
 export const getLogCacheForServer = (serverId: string): readonly string[] =>
   (serverLogCache.get(serverId) ?? []).map(({ text }) => text);
 
-const phrasesOf = (serverId: string): Readonly<Record<string, Stage>> =>
+const phrasesOf = (serverId: string): Readonly<Record<string, ConsolePhrase>> =>
   Object.fromEntries(
     (serverLogCache.get(serverId) ?? []).flatMap(({ text, phrase }) => (phrase ? [[text, phrase]] : [])),
   );

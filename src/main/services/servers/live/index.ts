@@ -13,6 +13,7 @@ export {
   addLogLineToCache,
   clearLogCacheForServer,
   getLogCacheForServer,
+  warnInConsole,
 } from './console-log';
 export { initializeAllStatusesOffline, noteServerEnd } from './last-ends';
 export { refreshOnlinePlayersViaListCommand } from './list-command';

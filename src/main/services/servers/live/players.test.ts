@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { lstat, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -67,3 +68,28 @@ it('adds Bedrock players to the usercache of a Java server that lets them in by 
   await expect(add()).rejects.toThrow('is not a list');
   expect(await readFile(path, 'utf8')).toBe('[{"name":"Ste');
 });
+
+it.runIf(process.platform !== 'win32')(
+  'waits only briefly for a usercache on a drive that is away, and goes on with the others',
+  async () => {
+    const folders = await Promise.all(
+      ['away', 'here'].map((name) => mkdtemp(join(tmpdir(), `usercache-${name}-`))),
+    );
+    onTestFinished(async () => {
+      for (const folder of folders) await rm(folder, { recursive: true });
+    });
+    const [away = '', here = ''] = folders;
+    execFileSync('mkfifo', [join(away, 'usercache.json')]); // opening it waits for somebody who writes
+    const first = expect(addToUsercache(away, true, '1', 'Ann')).rejects.toMatchObject({
+      name: 'TimeoutError',
+    });
+    await addToUsercache(here, true, '2', 'Bo');
+    await first;
+    expect(JSON.parse(await readFile(join(here, 'usercache.json'), 'utf8'))).toEqual([
+      { xuid: '2', name: 'Bo' },
+    ]);
+    // The drive is back: what was begun there comes to its end.
+    await writeFile(join(away, 'usercache.json'), '[]');
+    await vi.waitFor(async () => expect((await lstat(join(away, 'usercache.json'))).isFile()).toBe(true));
+  },
+);

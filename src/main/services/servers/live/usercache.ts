@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
+import { inAnsweringFolder } from '#node/folders/answering';
+import { exists } from '#node/places';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { readList } from './player-rows';
@@ -22,8 +23,11 @@ export function floodgateUuid(id: string): string {
 const gameTime = (time: number): string =>
   new Date(time).toISOString().replace('T', ' ').replace('Z', ' +0000');
 
-const hasGeyser = (folder: string): boolean =>
-  ['Geyser-Spigot.jar', 'Floodgate-Spigot.jar'].every((jar) => existsSync(join(folder, 'plugins', jar)));
+async function hasGeyser(folder: string): Promise<boolean> {
+  const jars = ['Geyser-Spigot.jar', 'Floodgate-Spigot.jar'];
+  const found = await Promise.all(jars.map((jar) => exists(join(folder, 'plugins', jar))));
+  return found.every(Boolean);
+}
 
 const writes = new SerialQueue();
 
@@ -32,21 +36,24 @@ const writes = new SerialQueue();
  * All other entries stay as they are.
  */
 export function addToUsercache(folder: string, isBedrock: boolean, id: string, name: string): Promise<void> {
-  return writes.run(async () => {
-    if (!existsSync(folder) || (!isBedrock && !hasGeyser(folder))) return;
-    const key = isBedrock ? 'xuid' : 'uuid';
-    const entry = isBedrock
-      ? { xuid: id, name }
-      : { name, uuid: floodgateUuid(id), expiresOn: gameTime(Date.now() + WEEK_MS) };
-    const path = join(folder, 'usercache.json');
-    const text = await readFile(path, 'utf8').catch((error) => {
-      if (codeOf(error) === 'ENOENT') return '[]';
-      throw error;
-    });
-    const entries = readList(text || '[]');
-    if (!entries) throw new Error(`${path} is not a list`);
-    const ownId = Reflect.get(entry, key);
-    const others = entries.filter((each) => (each as Record<string, unknown> | null)?.[key] !== ownId);
-    await replaceFile(path, JSON.stringify([...others, entry], null, 2));
+  // All servers share the queue: one on a drive that is away must not keep the others waiting.
+  return writes.run(() => inAnsweringFolder(folder, () => add(folder, isBedrock, id, name)));
+}
+
+async function add(folder: string, isBedrock: boolean, id: string, name: string): Promise<void> {
+  if (!(await exists(folder)) || !(isBedrock || (await hasGeyser(folder)))) return;
+  const key = isBedrock ? 'xuid' : 'uuid';
+  const entry = isBedrock
+    ? { xuid: id, name }
+    : { name, uuid: floodgateUuid(id), expiresOn: gameTime(Date.now() + WEEK_MS) };
+  const path = join(folder, 'usercache.json');
+  const text = await readFile(path, 'utf8').catch((error) => {
+    if (codeOf(error) === 'ENOENT') return '[]';
+    throw error;
   });
+  const entries = readList(text || '[]');
+  if (!entries) throw new Error(`${path} is not a list`);
+  const ownId = Reflect.get(entry, key);
+  const others = entries.filter((each) => (each as Record<string, unknown> | null)?.[key] !== ownId);
+  await replaceFile(path, JSON.stringify([...others, entry], null, 2));
 }

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from '#node/errors';
@@ -53,7 +52,7 @@ export function setSnapshotRawText(serverId: string, file: string, text: string)
 /** The tasks once lay directly in the server's folder. */
 export async function migrateScheduledTasksPathIfNeeded(serverPath: string): Promise<void> {
   const [from, to] = [join(serverPath, 'scheduled-tasks.json'), join(serverPath, SCHEDULED_TASKS_FILE)];
-  if (existsSync(to) || !existsSync(from)) return;
+  if ((await exists(to)) || !(await exists(from))) return;
   await mkdir(dirname(to), { recursive: true });
   await rename(from, to);
 }

@@ -54,6 +54,17 @@ async function modifyPlayer(serverId: string, command: string, reason?: string):
   return {};
 }
 
+/** Puts a player on the whitelist who says that this is their id. Fails when it is that of somebody else. */
+export async function addToWhitelist(serverId: string, player: string, playerId: string): Promise<void> {
+  const server = await findServer(serverId);
+  const command = `whitelist add ${nameInCommand(checkedName(player))}`;
+  const service = await getOrSpawnMcConnectionForServerId(serverId);
+  const body = { command, isBedrock: isBedrock(server), playerId };
+  await askService(service, 'POST /players/modify', { body }).catch((error) => {
+    throw errorOf(failureOf(error), { cause: error });
+  });
+}
+
 async function deletePlayerData(serverId: string, playerId: string, playerName?: string) {
   const server = await findServer(serverId);
   if (!playerId) {

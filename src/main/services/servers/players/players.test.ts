@@ -43,17 +43,22 @@ it('changes the lists of a server, offline and while it runs, and lets nothing e
   expect(await ask('modify-player', { command: 'whitelist add Bo' })).toEqual({ success: true });
   for (const name of ['Mara', 'Bo', 'Zoe']) await stage.runtime.sendCommand('a', `join ${name}`);
   await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('a')).toHaveLength(3), 10_000);
-  // The stand-in for the game knows neither command.
-  const refused = { success: false, failure: { code: 'gameRefused', values: { server: 'a' } } };
-  expect(await ask('kick-non-whitelisted', {})).toMatchObject(refused);
-  expect(await ask('ban-player', { playerName: 'Bo', reason: 'too loud' })).toMatchObject(refused);
+  expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
+  const online = (names: string[]) =>
+    vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('a')).toEqual(names), 10_000);
+  await online(['Mara', 'Bo']); // an operator and a guest
+  expect(log()).toContain('Zoe lost connection: You are not on the whitelist');
+  expect(await ask('ban-player', { playerName: 'Bo', reason: 'too loud' })).toEqual({ success: true });
+  expect(await ask('ban-player', { playerName: 'No.Body' })).toMatchObject({
+    success: false,
+    failure: { code: 'gameRefused', values: { server: 'a', answer: 'That player does not exist' } },
+  });
   expect(await ask('add-whitelist-player', { playerName: 'Zoe' })).toEqual({ success: true });
   expect(await ask('modify-player', { command: 'ban Mara', reason: 'too late' })).toEqual({ success: true });
-  await vi.waitFor(() => expect(log()).toContain('ban Mara too late<--'), 10_000);
-  expect(JSON.parse(read('banned-players.json'))).toMatchObject([{ name: 'Mara', reason: 'too late' }]);
-  await vi.waitFor(() => expect(log()).toContain('ban Bo too loud<--'), 10_000);
-  expect(log().match(/kick \w+ You are not on the whitelist/g)).toEqual([
-    'kick Zoe You are not on the whitelist',
+  await online([]);
+  expect(JSON.parse(read('banned-players.json'))).toMatchObject([
+    { name: 'Bo', reason: 'too loud' },
+    { name: 'Mara', reason: 'too late' },
   ]);
 
   for (const [channel, request, error] of [

@@ -1,6 +1,13 @@
 export { ensureCleanLogs } from './current-log';
 export { registerServerRunHandlers } from './handlers';
-export { claimFreePort, getAvailablePort, releaseListenPort } from './listen-port';
+export {
+  claimFreePort,
+  claimPortBeside,
+  claimRelayPort,
+  getAvailablePort,
+  portBeside,
+  releaseListenPort,
+} from './listen-port';
 export type { Run, StartReason } from './run';
 export { endOf } from './run-end';
 export type { ServerRoads } from './runner';
@@ -28,7 +35,6 @@ export {
   findJava,
   greet,
   launchGame,
-  takeGeyserPort,
   takePorts,
   tellStage,
 } from './starting';

@@ -1,21 +1,32 @@
 import { randomUUID } from 'node:crypto';
 import { createSocket } from 'node:dgram';
-import { createServer } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { listensOf, type PortRange, portProperties } from '#shared/rules/listen-ports';
 import { type Protocol, SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { RequestArgs } from '#shared/types/core/ipc-contract';
 import type { StoredServer } from '#shared/types/server-record';
+import type { TunnelInfo } from '#shared/types/tunnels';
+import { portsBehindOtherTunnels, tunnelsSnapshot } from '../../network/tunnels';
 import { getServerListSnapshot } from '../list';
 import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
 
 /** The ports of the servers that run, start or come into being, and of searches under way. */
 const claims = new Map<string, readonly PortRange[]>();
 
-/** Geyser listens beside the server that it belongs to. */
-const geyserOf = (serverId: string) => `Geyser of ${serverId}`;
+/** What listens beside the server that it belongs to, on a port of its own. */
+const COMPANIONS = {
+  geyser: SERVER_KINDS.bedrock.protocols,
+  voiceChat: ['udp'],
+  friends: ['tcp'],
+} as const satisfies Readonly<Record<string, readonly Protocol[]>>;
+
+export type Companion = keyof typeof COMPANIONS;
+
+const companionOf = (serverId: string, companion: Companion) => `${companion} of ${serverId}`;
 
 const overlap = (one: PortRange, other: PortRange): boolean =>
   one.protocol === other.protocol && one.first <= other.last && other.first <= one.last;
@@ -43,6 +54,16 @@ const hindranceAt = (port: number, protocol: Protocol): Promise<unknown> =>
     socket.once('listening', () => answer());
     if ('bind' in socket) socket.bind({ port, exclusive: true });
     else socket.listen({ port, exclusive: true });
+  });
+
+/** Whichever port the system gives out. */
+const anyPort = (): Promise<number> =>
+  new Promise((resolve, reject) => {
+    const server = createServer().once('error', reject);
+    server.listen(0, () => {
+      const { port } = server.address() as AddressInfo;
+      server.close(() => resolve(port));
+    });
   });
 
 interface Hindrance {
@@ -85,8 +106,16 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
   const text = await readServerProperties(serverPath).catch(() => '');
   const { properties } = parseServerPropertiesRobust(text);
   const ports = listensOf(serverType, properties);
+  if (ports.length === 0 && server.tunnels?.length) {
+    // It takes any port, but its tunnels have to lead to one.
+    const fixed = portProperties(serverType, await anyPort(), properties);
+    claims.set(id, listensOf(serverType, fixed));
+    await updateServerProperties({ id, serverPath }, fixed);
+    return undefined;
+  }
   const isKept = holds(id, ports);
-  const taken = await claim(id, ports);
+  const taken =
+    (isKept ? undefined : firstAmong(ports, openPortsOfOthers(id))?.first) ?? (await claim(id, ports));
   const [{ first: from } = { first: 0 }] = ports;
   if (taken === undefined) return undefined;
   if (isKept) throw new FailureError('portOfOtherProgram', { port: taken, server: name });
@@ -102,29 +131,65 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
   return to === from ? undefined : { from, to };
 }
 
-/** Takes the port on which Geyser lets Bedrock players into a server: the wanted one, or else the next free one. */
-export async function claimGeyserPort({ id }: StoredServer, wanted: number): Promise<number> {
-  const owner = geyserOf(id);
-  if (holds(owner, geyserPorts(wanted))) return wanted;
-  if ((await claim(owner, geyserPorts(wanted))) === undefined) return wanted;
-  return claimPort({ owner, first: wanted + 1, listens: geyserPorts, reserved: portsOfOthers(id) });
+/** Takes the port on which Geyser or the voice chat of a server listens: the wanted one, or else the next free one. */
+export async function claimPortBeside(
+  companion: Companion,
+  { id }: StoredServer,
+  wanted: number,
+): Promise<number> {
+  const owner = companionOf(id, companion);
+  const listens = (port: number) => companionPorts(companion, port);
+  if (holds(owner, listens(wanted))) return wanted;
+  const isOpen = firstAmong(listens(wanted), openPortsOfOthers(id)) !== undefined;
+  if (!isOpen && (await claim(owner, listens(wanted))) === undefined) return wanted;
+  return claimPort({ owner, first: wanted + 1, listens, reserved: portsOfOthers(id) });
 }
+
+/** Takes a port beside the game for friends who come another way. No server on the list has to give way to them. */
+export const claimRelayPort = ({ id }: StoredServer, gamePort: number): Promise<number> =>
+  claimPort({
+    owner: companionOf(id, 'friends'),
+    first: gamePort + 1,
+    listens: (port) => companionPorts('friends', port),
+    reserved: portsOfOthers(id),
+  });
+
+/** Where Geyser or the voice chat of a server listens, while it runs. */
+export const portBeside = (companion: Companion, serverId: string): number | undefined =>
+  claims.get(companionOf(serverId, companion))?.[0]?.first;
 
 export function releaseListenPort(owner: string): void {
   claims.delete(owner);
-  claims.delete(geyserOf(owner));
+  for (const companion of Object.keys(COMPANIONS)) claims.delete(companionOf(owner, companion as Companion));
 }
 
-const geyserPorts = (port: number): readonly PortRange[] =>
-  SERVER_KINDS.bedrock.protocols.map((protocol) => ({ protocol, first: port, last: port }));
+const companionPorts = (companion: Companion, port: number): readonly PortRange[] =>
+  COMPANIONS[companion].map((protocol) => ({ protocol, first: port, last: port }));
+
+const portsBehind = (tunnels: readonly TunnelInfo[]): readonly PortRange[] =>
+  tunnels.flatMap(({ tunnelType, localPort }) =>
+    ((tunnelType && TUNNEL_KINDS[tunnelType]?.listens) ?? []).map((protocol) => ({
+      protocol,
+      first: localPort,
+      last: localPort,
+    })),
+  );
+
+/** A tunnel that could not be switched off with its server would let that server's players in here. */
+const openPortsOfOthers = (serverId: string) => portsBehind(portsBehindOtherTunnels(serverId));
 
 /** Where the other servers on the list listen when they run. They want to find their ports free. */
-const portsOfOthers = (serverId: string): readonly PortRange[] =>
-  getServerListSnapshot().flatMap(({ id, serverType, bedrockPort }) => {
+const portsOfOthers = (serverId: string): readonly PortRange[] => [
+  ...openPortsOfOthers(serverId),
+  ...getServerListSnapshot().flatMap(({ id, serverType, bedrockPort }) => {
     const properties = id === serverId ? undefined : getCachedServerProperties(id);
     if (!properties) return [];
-    return [...listensOf(serverType, properties), ...(bedrockPort ? geyserPorts(bedrockPort) : [])];
-  });
+    return [
+      ...listensOf(serverType, properties),
+      ...(bedrockPort ? companionPorts('geyser', bedrockPort) : []),
+    ];
+  }),
+];
 
 const LONGEST_SEARCH = 100;
 const LAST_PORT = 65_535;
@@ -145,8 +210,8 @@ async function claimPort(search: Search): Promise<number> {
   const { owner, first, listens, reserved = [], sharesFirst } = search;
   for (let port = first; port <= Math.min(first + LONGEST_SEARCH, LAST_PORT); port++) {
     const ports = listens(port);
-    if (firstAmong(ports, reserved)) continue;
-    if (conflictOf(ports, owner) && !(sharesFirst && port === first)) continue;
+    const isShared = sharesFirst && port === first;
+    if (!isShared && (firstAmong(ports, reserved) || conflictOf(ports, owner))) continue;
     claims.set(owner, ports); // before the look, so that nobody else takes it meanwhile
     if ((await hindrancesAt(ports)).length === 0) return port;
   }
@@ -184,5 +249,6 @@ export async function getAvailablePort({
     first: preferredPort,
     listens: (port) => protocols.map((protocol) => ({ protocol, first: port, last: port })),
     sharesFirst: skipInitialTunnelCheck,
+    reserved: portsBehind(tunnelsSnapshot().tunnels),
   }).finally(() => releaseListenPort(owner));
 }

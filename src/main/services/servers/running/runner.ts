@@ -2,8 +2,7 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
 import { type Step, walk } from '#node/steps';
-import { FAILURES, type Failure } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import type { Failure } from '#shared/texts/failures';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
@@ -12,7 +11,7 @@ import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
 import { safeUpdateTrayMenu } from '../../app/tray';
 import { getServerRecord, updateServerInList } from '../list';
-import { activeProcesses, addLogLineToCache, setCachedServerStatus } from '../live';
+import { activeProcesses, setCachedServerStatus, warnInConsole } from '../live';
 import { endGame, listenToGame } from './game';
 import { releaseListenPort } from './listen-port';
 import { Run, type StartReason } from './run';
@@ -194,7 +193,7 @@ export class ServerRunner {
     }
     run.isLaunched = true;
     if (!this.#enter('launched', run)) return;
-    for (const warning of warnings) addLogLineToCache(serverId, wordPhrase(FAILURES, warning));
+    for (const warning of warnings) warnInConsole(serverId, warning);
     activeProcesses.add(serverId);
     listenToGame(run, {
       ready: () => this.#goOnline(run, warnings),

@@ -21,6 +21,7 @@ const folderSettings = (server: StoredServer, hasCompanionContent: boolean) => (
   required_mods: server.required_mods,
   vezorivariveContentEnabled: hasCompanionContent,
   manageGeyser: true,
+  manageGeyserConfig: server.manageGeyserConfig,
   maxPlayers: server.maxPlayers,
   motd: server.motd,
   difficulty: server.difficulty,

@@ -4,19 +4,18 @@ import { inAnsweringFolder } from '#node/folders/answering';
 import { endGameIn, gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/held-worlds';
 import { exists } from '#node/places';
-import { serverKindOf } from '#shared/rules/server-kinds';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
-import { askService, getMcConnectionForDir } from '../control-service';
+import { getMcConnectionForDir } from '../control-service';
 import { checkAndFixJavaPath } from '../java';
 import { checkFolderNotHeld, getServerRecord, updateServerInList } from '../list';
 import { addLogLineToCache, sendCommand } from '../live';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
 import { startMcServerWithSecurity } from './java-security';
-import { claimGeyserPort, claimListenPort } from './listen-port';
+import { claimListenPort } from './listen-port';
 import { whatIsNotInLine } from './not-in-line';
 import type { Run } from './run';
 import { syncFolder, trackFailedUpdates } from './settings';
@@ -65,22 +64,6 @@ export async function takePorts({ record, notes }: Run): Promise<void> {
   const moved = await claimListenPort(record);
   if (!moved) return;
   notes.push({ code: 'portMoved', values: { server: record.name, taken: moved.from, port: moved.to } });
-}
-
-/** The same for Bedrock players, whom Geyser lets in on a port of its own. */
-export async function takeGeyserPort({ service, serverId, record, notes }: Run): Promise<void> {
-  const { name, serverType = '', manageGeyserConfig = true } = record;
-  if (!service || !manageGeyserConfig || !serverKindOf(serverType)?.takesGeyser) return;
-  const place = (port?: number) =>
-    askService(service, 'POST /geyser/port', { body: { serverType, ...(port && { port }) } });
-  const { port: taken } = await place();
-  if (!taken) return;
-  const port = await claimGeyserPort(record, taken);
-  if (port !== taken) {
-    await place(port);
-    notes.push({ code: 'bedrockPortMoved', values: { server: name, taken, port } });
-  }
-  if (port !== record.bedrockPort) await updateServerInList(serverId, { bedrockPort: port });
 }
 
 /** Tells the player what a start does at this moment. */

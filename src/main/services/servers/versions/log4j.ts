@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { download } from '#node/download';
+import { exists } from '#node/places';
 import { services } from '#node/services';
 import type { ServiceAddresses } from '#shared/settings/services';
 import type { Log4jPatchInfo } from '#shared/types/contract/servers/versions';
@@ -39,7 +39,7 @@ export function log4jPatchFor(releaseTime: string): Log4jPatchInfo {
 export async function placeLog4jSettings(serverPath: string, jvmArgs: readonly string[]): Promise<void> {
   for (const [name, url] of Object.entries(services().log4jSettings)) {
     const target = join(serverPath, name);
-    if (!jvmArgs.includes(SETTINGS_ARGUMENT + name) || existsSync(target)) continue;
+    if (!jvmArgs.includes(SETTINGS_ARGUMENT + name) || (await exists(target))) continue;
     const [, sha1] = /\/([0-9a-f]{40})\/[^/]+$/.exec(url) ?? [];
     try {
       if (!sha1) throw new Error(`${url} names no SHA-1`);

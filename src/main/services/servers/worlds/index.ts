@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join, normalize } from 'node:path';
 import { TimeoutError } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
+import { exists } from '#node/places';
 import type { AcceptedWorld, WorldImportResult } from '#shared/types/contract/servers/worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
@@ -43,7 +43,14 @@ function explained(error: unknown, path: string): unknown {
   return isForbidden ? new FailureError('worldNotReadable', { path }, { cause: error }) : error;
 }
 
-const ifThere = (folder: string | null) => (folder && existsSync(folder) ? folder : undefined);
+/** The user waits for the dialog: a home on a drive that is away holds it up only briefly. */
+const LOOK_MS = 1000;
+
+async function ifThere(folder: string | null): Promise<string | undefined> {
+  if (!folder) return undefined;
+  const isThere = await inAnsweringFolder(folder, () => exists(folder), LOOK_MS).catch(() => false);
+  return isThere ? folder : undefined;
+}
 
 /** Answers which worlds the player has, and whether a new server can start with one. */
 export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): void {
@@ -52,13 +59,13 @@ export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): vo
     return isAbsolute(picked) ? normalize(picked) : null;
   };
 
-  handle(IPC_CHANNELS.PICK_DIRECTORY, (_event, { directory } = {}) => {
+  handle(IPC_CHANNELS.PICK_DIRECTORY, async (_event, { directory } = {}) => {
     const isForBedrock = directory === 'BEDROCK_WORLDS';
     if (directory && !isForBedrock) {
       const title = text('main.serverDirectory.selectServerFolder');
       return choose({ kind: 'folder', title, startIn: normalize(directory) });
     }
-    const startIn = ifThere(isForBedrock ? getBedrockWorldsPath() : getMinecraftSavesPath());
+    const startIn = await ifThere(isForBedrock ? getBedrockWorldsPath() : getMinecraftSavesPath());
     return choose({ kind: 'folder', title: text('main.worldDialog.selectWorldFolder'), startIn });
   });
   handle(IPC_CHANNELS.PICK_BEDROCK_WORLD_IMPORT, async () => {
@@ -66,7 +73,7 @@ export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): vo
       kind: 'file',
       title: text('main.worldDialog.importWorld'),
       buttonLabel: text('main.worldDialog.importButton'),
-      startIn: ifThere(getBedrockWorldsPath()) ?? ifThere(join(homedir(), 'Downloads')),
+      startIn: (await ifThere(getBedrockWorldsPath())) ?? (await ifThere(join(homedir(), 'Downloads'))),
       filters: [{ name: 'Minecraft Worlds', extensions: ['mcworld'] }],
     });
     return path === null ? null : { path, isArchive: isWorldArchive(path) };

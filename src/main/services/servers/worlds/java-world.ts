@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
-import { access, readdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { access, readdir, realpath } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
 import { FailureError } from '#node/failure';
 import { isHeld } from '#node/held-file';
 import { isWithin, placeOf } from '#node/places';
@@ -91,6 +91,39 @@ async function checkIsInOnePlace(world: string): Promise<void> {
   }
 }
 
+/** Where a world keeps its parts, and its nether and end what they consist of. */
+const PART_FOLDERS = [
+  '',
+  'DIM-1',
+  'DIM1',
+  'dimensions',
+  ...['', '/overworld', '/the_nether', '/the_end'].map((name) => `dimensions/minecraft${name}`),
+];
+/** A server may keep them beside its world. */
+const BESIDE = ['_nether', '_the_end'];
+
+/** Links that lead out of a world are not followed when it is copied: what the new server has to do without. */
+async function partsElsewhere(world: string): Promise<readonly string[]> {
+  const whole = await placeOf(world);
+  const [around, name] = [dirname(whole), basename(whole)];
+  const linksIn = async (folder: string) => {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    return entries.flatMap((entry) => (entry.isSymbolicLink() ? join(folder, entry.name) : []));
+  };
+  const within = await Promise.all(PART_FOLDERS.map((folder) => linksIn(join(whole, folder))));
+  const beside = (await linksIn(around)).filter((link) =>
+    BESIDE.some((suffix) => basename(link) === name + suffix),
+  );
+  const leadOut = async (link: string) => {
+    const place = await realpath(link).catch(() => undefined); // nothing is missed where it leads nowhere
+    return place === undefined || isWithin(place, whole)
+      ? []
+      : relative(whole, link).replace(/^\.\.[\\/]/, '');
+  };
+  const found = await Promise.all([...within.flat(), ...beside].map(leadOut));
+  return found.flat().map((part) => part.replaceAll('\\', '/'));
+}
+
 /** Fails with what the player can do about it when a new server could not play in the chosen world. */
 export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
   const world = await findWorld(chosen);
@@ -109,9 +142,11 @@ export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
   const { version } = await readJavaLevel(world).catch((cause) => {
     throw new FailureError('worldDamaged', { world: name }, { cause });
   });
+  const elsewhere = await partsElsewhere(world);
   return {
     worldPath: world,
     worldName: name,
     ...(version && { minecraftVersion: version }),
+    ...(elsewhere.length > 0 && { partsElsewhere: elsewhere }),
   };
 }

@@ -234,6 +234,18 @@ it('a world without its terrain, which is only linked, is refused when it is cho
   expect(await importJava(place('link'))).toMatchObject({ success: true });
 });
 
+it('what a link leads to outside of a world is told, since it stays behind', async () => {
+  const world = putFiles(place('Alpha'), { ...javaWorldFiles(), 'DIM-1/region/r.0.0.mca': '' });
+  putFiles(place('other disk'), { 'data/map_0.dat': '' });
+  for (const link of ['Alpha/poi', 'Alpha/DIM-1/data', 'Alpha_nether', 'Alpha_old', 'Beta_nether']) {
+    symlinkSync(place('other disk'), place(link), 'junction');
+  }
+  symlinkSync(join(world, 'region'), join(world, 'same'), 'junction');
+  symlinkSync(place('gone'), join(world, 'nothing'), 'junction');
+  const partsElsewhere = ['poi', 'DIM-1/data', 'Alpha_nether'];
+  expect(await importJava(world)).toMatchObject({ success: true, partsElsewhere });
+});
+
 describe('a world of the Bedrock Edition', () => {
   it('is a folder', async () => {
     const world = putFiles(place('x1y2='), bedrockWorldFiles({ name: 'Castle' }));

@@ -108,6 +108,7 @@ function RadioCard({ option, disabled }: ChoiceProps) {
               {option.help}
             </Explanation>
           )}
+          {option.end && <span className="ml-auto flex gap-1">{option.end}</span>}
         </div>
         {note && (
           <p id={`${id}-description`} className="text-xs text-muted">
@@ -115,7 +116,6 @@ function RadioCard({ option, disabled }: ChoiceProps) {
           </p>
         )}
       </div>
-      {option.end && <span className="pointer-events-none relative flex gap-1">{option.end}</span>}
       <span className={cx('mt-0.5', disabled && 'opacity-45')}>
         <Circle />
       </span>

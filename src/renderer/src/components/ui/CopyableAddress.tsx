@@ -9,20 +9,22 @@ interface Props {
   readonly port?: number;
   /** What kind of address it is: "Java". */
   readonly label?: string;
+  /** For a label that stands in a column, or gives way when the room is short. */
+  readonly labelClass?: string;
   readonly className?: string;
 }
 
 const PART = 'rounded-sm underline-offset-2 hover:underline';
 
 /** Where players join. A click copies it, and a tick says that it did. */
-export function CopyableAddress({ address, port, label, className }: Props) {
+export function CopyableAddress({ address, port, label, labelClass, className }: Props) {
   const { t } = useTranslation('dashboard');
   const { copied, copy } = useCopy();
   const whole = port === undefined ? address : `${address}:${port}`;
   const title = t('serverHeader.clickToCopyAddress', { type: label ?? '' }).replace(/ {2,}/g, ' ');
   return (
     <span className={cx('inline-flex min-w-0 items-center gap-1.5 text-xs', className)}>
-      {label && <span className="shrink-0 text-muted">{label}</span>}
+      {label && <span className={cx('shrink-0 text-muted', labelClass)}>{label}</span>}
       <span className="flex min-w-0 items-center gap-1 font-mono">
         <button
           type="button"

@@ -1,21 +1,11 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
-import { Check, ChevronsUpDown, Search } from 'lucide-react';
+import { Check, ChevronsUpDown } from 'lucide-react';
 import { Popover } from 'radix-ui';
-import {
-  type KeyboardEvent,
-  type ReactElement,
-  type ReactNode,
-  useId,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactElement, type ReactNode, useId, useMemo, useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
 import { FieldContext, useField } from './field-context';
-import { Input } from './Input';
 import { LayerContext, useLayer } from './layer-context';
-import { findOptions, moveInList } from './picker-rules';
-import { ScrollArea } from './ScrollArea';
+import { PickerList } from './PickerList';
+import { findOptions } from './picker-rules';
 import { Skeleton } from './Skeleton';
 import { TEXT_CONTROL } from './text-control';
 
@@ -134,122 +124,56 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
   const { options, value, onValueChange, searchLabel, nothingFound, filter, rows } = props;
   const [search, setSearch] = useState('');
   const found = useMemo(() => findOptions(options ?? [], search), [options, search]);
-  const [active, setActive] = useState(() =>
-    Math.max(
-      0,
-      found.findIndex((option) => option.value === value),
-    ),
-  );
-  const position = Math.min(active, found.length - 1);
-  const listId = useId();
-  const viewport = useRef<HTMLDivElement>(null);
-  const virtualizer = useVirtualizer({
-    count: found.length,
-    getScrollElement: () => viewport.current,
-    estimateSize: () => ROW_HEIGHT,
-    initialOffset: Math.max(0, position - 1) * ROW_HEIGHT,
-    initialRect: { width: 0, height: rows * ROW_HEIGHT },
-    paddingStart: 4,
-    paddingEnd: 4,
-    scrollPaddingStart: 4,
-    // Above the rows that fade.
-    scrollPaddingEnd: 40,
-    overscan: 4,
-  });
-
-  const choose = (option: PickerOption<Value> | undefined) => {
-    if (option && !option.disabled) onValueChange(option.value);
-  };
-  const press = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
-    const next = moveInList(event, position, found.length, rows - 1);
-    if (next !== undefined && found.length > 0) {
-      setActive(next);
-      virtualizer.scrollToIndex(next);
-    } else if (event.key === 'Enter') choose(found[position]);
-    else return;
-    event.preventDefault();
-  };
-  const searchFor = (text: string) => {
-    setSearch(text);
-    setActive(0);
-    virtualizer.scrollToOffset(0);
-  };
-
-  const height = Math.min(options?.length || rows, rows) * ROW_HEIGHT + 8;
   return (
-    <>
-      <div className="flex shrink-0 items-center gap-3 border-b p-1.5">
-        <Input
-          role="combobox"
-          aria-label={searchLabel}
-          aria-expanded
-          aria-autocomplete="list"
-          aria-controls={listId}
-          aria-activedescendant={found[position] && `${listId}-${position}`}
-          icon={<Search aria-hidden />}
-          placeholder={searchLabel}
-          value={search}
-          onChange={(event) => searchFor(event.target.value)}
-          onKeyDown={press}
-        />
-        {filter && <div className="shrink-0 pr-1.5">{filter}</div>}
-      </div>
-      <div className="flex min-h-9 flex-col" style={{ height }}>
-        <ScrollArea fade viewportRef={viewport} className="min-h-0 flex-1">
-          <div
-            id={listId}
-            role="listbox"
-            aria-label={searchLabel}
-            aria-busy={!options}
-            className="relative"
-            style={{ height: found.length ? virtualizer.getTotalSize() : undefined }}
-          >
-            {virtualizer.getVirtualItems().map(({ index, start }) => {
-              const option = found[index];
-              if (!option) return null;
-              const isChosen = option.value === value;
-              return (
-                // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are pressed in the search field.
-                // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the search field.
-                <div
-                  key={option.value}
-                  id={`${listId}-${index}`}
-                  role="option"
-                  aria-selected={isChosen}
-                  aria-disabled={option.disabled}
-                  aria-setsize={found.length}
-                  aria-posinset={index + 1}
-                  onPointerMove={() => setActive(index)}
-                  onClick={() => choose(option)}
-                  style={{ transform: `translateY(${start}px)`, height: ROW_HEIGHT }}
-                  className={cx(
-                    'absolute inset-x-1 flex items-center gap-2 rounded-md px-2',
-                    index === position && 'bg-raised',
-                    isChosen && 'font-medium',
-                    option.disabled ? 'text-faint' : 'cursor-pointer',
-                  )}
-                >
-                  <span className="min-w-0 flex-1 truncate">{option.label}</span>
-                  {option.end}
-                  {isChosen && <Check className="size-4 shrink-0 text-accent" aria-hidden />}
-                </div>
-              );
-            })}
-          </div>
-          {!options &&
-            Array.from({ length: rows }, (_, row) => row).map((row) => (
-              <div key={row} className="flex h-7 items-center px-3">
-                <Skeleton className="h-3 w-24" />
-              </div>
-            ))}
-          {options && found.length === 0 && (
+    <PickerList
+      entries={found}
+      keyOf={(option) => option.value}
+      value={value}
+      isDisabled={({ disabled }) => disabled}
+      onChoose={(option) => onValueChange(option.value)}
+      search={search}
+      onSearchChange={setSearch}
+      searchLabel={searchLabel}
+      isLoading={!options}
+      rowHeight={ROW_HEIGHT}
+      rows={rows}
+      height={Math.min(options?.length || rows, rows) * ROW_HEIGHT + 8}
+      isSetOff
+      rowClass={({ disabled }, { isChosen, isActive }) =>
+        cx(
+          'flex gap-2 rounded-md px-2',
+          isActive && 'bg-raised',
+          isChosen && 'font-medium',
+          disabled && 'text-faint',
+        )
+      }
+      beside={filter && <div className="shrink-0 pr-1.5">{filter}</div>}
+      instead={
+        options ? (
+          found.length === 0 && (
             <p role="status" className="absolute inset-0 grid place-items-center px-3 text-center text-muted">
               {nothingFound}
             </p>
-          )}
-        </ScrollArea>
-      </div>
-    </>
+          )
+        ) : (
+          <LoadingRows count={rows} />
+        )
+      }
+    >
+      {({ label, end }, { isChosen }) => (
+        <>
+          <span className="min-w-0 flex-1 truncate">{label}</span>
+          {end}
+          {isChosen && <Check className="size-4 shrink-0 text-accent" aria-hidden />}
+        </>
+      )}
+    </PickerList>
   );
 }
+
+const LoadingRows = ({ count }: { readonly count: number }) =>
+  Array.from({ length: count }, (_, row) => row).map((row) => (
+    <div key={row} className="flex h-7 items-center px-3">
+      <Skeleton className="h-3 w-24" />
+    </div>
+  ));

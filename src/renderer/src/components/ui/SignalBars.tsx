@@ -1,12 +1,12 @@
 import { cx } from '../../lib/cx';
 
-/** Up to which latency, in milliseconds, how many of the five bars are lit, and in which colour. */
+/** Below which latency, in milliseconds, how many of the five bars are lit, and in which colour. */
 const QUALITIES = [
-  { upTo: 50, lit: 5, colour: 'text-online' },
-  { upTo: 100, lit: 4, colour: 'text-online' },
-  { upTo: 170, lit: 3, colour: 'text-starting' },
-  { upTo: 250, lit: 2, colour: 'text-stopping' },
-  { upTo: Number.POSITIVE_INFINITY, lit: 1, colour: 'text-danger' },
+  { below: 50, lit: 5, colour: 'text-online' },
+  { below: 100, lit: 4, colour: 'text-online' },
+  { below: 160, lit: 3, colour: 'text-starting' },
+  { below: 250, lit: 2, colour: 'text-stopping' },
+  { below: Number.POSITIVE_INFINITY, lit: 1, colour: 'text-danger' },
 ] as const;
 
 const HEIGHTS = ['h-1', 'h-1.5', 'h-2', 'h-2.5', 'h-3'] as const;
@@ -19,7 +19,7 @@ interface Props {
 
 /** How good a connection is, at a glance. The figure stands beside it in words. */
 export function SignalBars({ latency, className }: Props) {
-  const quality = typeof latency === 'number' ? QUALITIES.find(({ upTo }) => latency <= upTo) : undefined;
+  const quality = typeof latency === 'number' ? QUALITIES.find(({ below }) => latency < below) : undefined;
   const hasFailed = latency === 'failed';
   return (
     <span

@@ -56,7 +56,6 @@ export function Toaster() {
       <Sonner
         // Dialogs have their buttons below and their cross at the top right.
         position={isInDialog ? 'top-center' : place}
-        className={pathname === ROUTES.serverStartup ? 'beside-column' : undefined}
         expand
         gap={8}
         offset={{

@@ -1,6 +1,10 @@
 import type { FAILURES } from '#shared/texts/failures';
 import type { Translated } from '../catalogue';
+import { esAccountFailures } from './account-failures';
+import { esNetworkFailures } from './network-failures';
 import { esResourcePackFailures } from './resource-pack-failures';
+import { esSocialFailures } from './social-failures';
+import { esTunnelFailures } from './tunnel-failures';
 
 export const esFailures: Translated<typeof FAILURES> = {
   unexpected: '{{detail}}',
@@ -24,6 +28,13 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverNameTaken: 'Ya existe un servidor con este nombre.',
   serverListUnreadable:
     'La lista de servidores no se puede leer: {{detail}}. Cierra otros programas que la tengan abierta e inténtalo de nuevo.',
+  listBackupNotThere: 'No se encontró la copia de la lista de servidores',
+  listBackupInvalid: 'La copia de la lista de servidores contiene datos no válidos',
+  listBackupEmpty: 'La copia de la lista de servidores está vacía',
+  listBackupWithoutFolders: 'Ya no existe la carpeta de ninguno de los servidores de la copia',
+  listBackupsMissing: 'No hay ninguna copia válida de la lista de servidores',
+  listBackupNotRead: 'No se pudo abrir la copia: {{detail}}',
+  listNotRecovered: 'No se pudo recuperar la lista: {{detail}}',
   serverFoldersLeft:
     'El servidor ya no está en la lista, pero estas carpetas no se pudieron eliminar: {{folders}}. Cierra lo que las usa y elimínalas tú.',
   serverFolderHeld: '{{server}} se está moviendo, copiando o eliminando',
@@ -87,6 +98,12 @@ export const esFailures: Translated<typeof FAILURES> = {
     'El puerto {{taken}} ya está en uso, así que {{server}} funciona ahora en el puerto {{port}}. Avisa a quienes se unen con su dirección.',
   bedrockPortMoved:
     'El puerto {{taken}} ya está en uso, así que los jugadores de Bedrock se unen ahora a {{server}} por el puerto {{port}}. Avísales.',
+  voiceChatPortMoved:
+    'El puerto {{taken}} ya está en uso, así que el chat de voz de {{server}} funciona ahora en el puerto {{port}}. Si abriste el puerto en tu router, abre allí el nuevo.',
+  voiceChatWithoutTunnel:
+    'El chat de voz de {{server}} no tiene túnel: tu cuenta ya tiene los {{allowed}} que puede tener. Los jugadores de tu red pueden hablar. Elimina un túnel para darle uno.',
+  noCompatibleBuild: 'No se encontró una versión compatible de {{name}} para {{version}} ({{loader}})',
+  voiceChatWithoutAddress: 'Falta voice_host (la dirección del túnel todavía no está lista)',
   serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
   serviceRefuses:
     '{{service}} no puede atender ahora (error {{status}}). Inténtalo de nuevo en unos minutos.',
@@ -102,6 +119,11 @@ export const esFailures: Translated<typeof FAILURES> = {
     'El desarrollador del juego solo ofrece servidores Bedrock para Windows y Linux. Elige un servidor Paper con Geyser: los jugadores de Bedrock también pueden unirse a él.',
   geyserUnavailable:
     'Los jugadores de Bedrock necesitan {{project}} y no se pudo obtener. Comprueba tu conexión a Internet o inténtalo más tarde.',
+  geyserNotForType: 'La configuración de Geyser no se puede corregir en servidores de este tipo: {{type}}',
+  geyserMissing:
+    '{{server}} todavía no tiene Geyser, así que no hay nada que corregir. Añade Geyser en sus mods o plugins.',
+  geyserConfigUnreadable:
+    'No se puede leer la configuración de Geyser en {{file}}: revisa la línea {{line}}. Corrige el archivo o bórralo para obtener uno nuevo.',
   geyserNeedsNewerGame:
     'Los jugadores de Bedrock no pueden unirse a un servidor de Minecraft {{version}}: Geyser necesita la versión {{oldest}} o una posterior. Elige una versión más reciente o prescinde de Geyser.',
   packDamaged:
@@ -199,5 +221,9 @@ export const esFailures: Translated<typeof FAILURES> = {
   logRefusedForSize: 'El archivo de registro supera el tamaño máximo de 25 MB.',
   logNotShared: 'La subida falló: {{detail}}',
   logServiceNotSetUp: 'Esta aplicación no tiene ningún servicio que muestre registros compartidos.',
+  ...esAccountFailures,
+  ...esNetworkFailures,
   ...esResourcePackFailures,
+  ...esSocialFailures,
+  ...esTunnelFailures,
 };

@@ -6,9 +6,13 @@ export const esStages: Translated<typeof STAGES> = {
   preparingFiles: 'Preparando los archivos del servidor',
   startingMinecraft: 'Iniciando el servidor de Minecraft',
   minecraftReady: 'El servidor de Minecraft está listo',
+  settingUpTunnel: 'Configurando el túnel de Playit.gg',
+  restartingForTunnels: 'Reiniciando el servidor una vez para que todos lo encuentren',
   startingServer: 'Iniciando el servidor',
   preparingSpawnArea: 'Preparando la zona de aparición',
   endingLeftoverGame: 'Este servidor sigue en marcha desde antes. Primero guarda y termina.',
+  onlyInYourNetwork:
+    'Solo se puede entrar desde tu red: no se pudo abrir el túnel. VezorIvarive lo sigue intentando.',
   beginningPreparation: 'Comenzando la preparación del servidor',
   preparationComplete: 'Preparación completada',
   creatingDirectories: 'Creando carpetas',

@@ -46,6 +46,7 @@ export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
     });
   return {
     create: (request: CompactWizardRequest) => ask('wizard-run-creation-pipeline', request),
+    retryTunnels: (request: CompactWizardRequest) => ask('wizard-retry-tunnel-provision', request),
     cancel: (serverId: string) => ask('cancel-server-startup', { serverId }),
   };
 }

@@ -1,40 +1,60 @@
-import { Copy } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { ServerRecord } from '#shared/types/server-record';
 import { useTranslation } from '../../../locales/useTranslation';
+import { usePublicJoinAddresses } from '../../network/reachability/join-addresses';
 import { Button } from '../../ui/Button';
+import { CopyableAddress } from '../../ui/CopyableAddress';
 import { NoNetwork } from '../shared/NoNetwork';
-import { copyLanAddress, useLanAddressOf } from '../shared/useLanAddress';
+import { useLanAddressOf } from '../shared/useLanAddress';
+
+const HINTS = {
+  Java: 'serverAddress.javaJoinInstruction',
+  Bedrock: 'serverAddress.bedrockJoinInstruction',
+} as const;
 
 interface Props {
+  readonly server: Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>;
   readonly port: number | undefined;
   readonly onComplete: () => void;
 }
 
 /** Where players find the finished server, and the way on to it. */
-export function ServerAddress({ port, onComplete }: Props) {
+export function ServerAddress({ server, port, onComplete }: Props) {
   const { t } = useTranslation(['setup', 'dashboard']);
-  const address = useLanAddressOf(port);
+  const lan = useLanAddressOf(port);
   return (
     <section className="flex animate-appear flex-col gap-4 border-t p-5">
       <h2 className="text-base font-semibold">{t('stages:minecraftReady')}</h2>
-      {address?.isOnlyHere && (
+      {usePublicJoinAddresses(server).map((address) => (
+        <Address key={address.label} {...address}>
+          {t(HINTS[address.label])}
+        </Address>
+      ))}
+      {lan?.isOnlyHere && (
         <div className="flex flex-col gap-1">
-          <NoNetwork address={address.text} />
+          <NoNetwork address={lan.text} />
           <p className="text-muted">{t('serverHeader.noNetworkDesc')}</p>
         </div>
       )}
-      {address && !address.isOnlyHere && (
-        <div className="flex h-8 items-center gap-2">
-          <span className="text-muted">LAN</span>
-          <code className="min-w-0 flex-1 truncate font-mono">{address.text}</code>
-          <Button onClick={() => void copyLanAddress(address.text)}>
-            <Copy aria-hidden />
-            {t('serverAddress.copy')}
-          </Button>
-        </div>
-      )}
+      {lan && !lan.isOnlyHere && <Address label="LAN" host={lan.text} />}
       <Button variant="main" size="large" className="w-full" onClick={onComplete}>
         {t('serverStartup.continueToDashboard')}
       </Button>
     </section>
   );
 }
+
+interface AddressProps {
+  readonly label: string;
+  readonly host: string;
+  readonly port?: number;
+  /** What to do with it. */
+  readonly children?: ReactNode;
+}
+
+const Address = ({ label, host, port, children }: AddressProps) => (
+  <div className="flex flex-col gap-0.5">
+    <CopyableAddress label={label} labelClass="w-14" address={host} port={port} className="text-sm" />
+    {children && <p className="text-xs text-muted">{children}</p>}
+  </div>
+);

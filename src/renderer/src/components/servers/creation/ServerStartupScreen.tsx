@@ -15,6 +15,7 @@ import { LANDFALL } from './landfall';
 import { ServerAddress } from './ServerAddress';
 import { ServerConsole } from './ServerConsole';
 import { StatusMessage } from './StatusMessage';
+import { TunnelMissing } from './TunnelMissing';
 
 const LOOKS = {
   running: { picture: BOAT, title: 'serverStartup.title' },
@@ -74,8 +75,15 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
             ))}
           </ol>
           {phase === 'failed' && <ErrorState install={install} />}
+          {created && install.tunnelFailure && (
+            <TunnelMissing server={created} install={install} failure={install.tunnelFailure} />
+          )}
           {phase === 'complete' ? (
-            <ServerAddress port={install.assignedPort} onComplete={onComplete} />
+            <ServerAddress
+              server={created ?? { id: serverId }}
+              port={install.assignedPort}
+              onComplete={onComplete}
+            />
           ) : (
             <ServerConsole install={install}>
               <CancelSetupButton install={install} />

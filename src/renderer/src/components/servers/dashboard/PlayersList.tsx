@@ -1,15 +1,22 @@
-import { PanelRightClose, PanelRightOpen, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { PanelRightClose, PanelRightOpen, RefreshCw, UserPlus } from 'lucide-react';
+import { Suspense, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
+import { openDialog } from '../../../lib/dialog-events';
+import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Button } from '../../ui/Button';
 import { Head } from '../../ui/Head';
 import { IconButton } from '../../ui/IconButton';
 import { ScrollArea } from '../../ui/ScrollArea';
+import { Tooltip } from '../../ui/Tooltip';
 import { usePlayerCount } from '../shared/usePlayerLimit';
 import { OnlinePlayerActions } from './players/OnlinePlayerActions';
 import { refreshPlayers, useIsRefreshing } from './players/usePlayerData';
+
+const InviteDialog = loadLater(async () => (await import('../../online/friends/InviteDialog')).InviteDialog);
 
 /** So many heads stand in the folded panel. */
 const SHOWN_FOLDED = 3;
@@ -72,6 +79,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
           </IconButton>
         </span>
       </header>
+      <InviteButton server={server} />
       {players.length > 0 ? (
         <ScrollArea className="min-h-0 flex-1">
           <ul className="px-2 pb-2">
@@ -104,5 +112,42 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
         />
       )}
     </aside>
+  );
+}
+
+/** Asks other users of the application to play here. */
+function InviteButton({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('dashboard');
+  const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
+  const [isOpen, setIsOpen] = useState<boolean>();
+  const isBedrock = server.serverType === 'bedrock';
+  const button = (
+    <Button
+      disabled={isBedrock}
+      className="w-full"
+      onClick={() => (isSignedIn ? setIsOpen(true) : openDialog('my-account'))}
+    >
+      <UserPlus aria-hidden />
+      {t('players.invite')}
+    </Button>
+  );
+  return (
+    <div className="px-2 pb-2">
+      {isBedrock ? (
+        <Tooltip text={t('players.bedrockInvitesNotSupported')} side="left">
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a disabled button tells nobody why it is disabled */}
+          <div tabIndex={0} className="rounded-lg">
+            {button}
+          </div>
+        </Tooltip>
+      ) : (
+        button
+      )}
+      {isOpen !== undefined && (
+        <Suspense>
+          <InviteDialog server={server} open={isOpen} onOpenChange={setIsOpen} />
+        </Suspense>
+      )}
+    </div>
   );
 }

@@ -9,6 +9,7 @@ import { readLocal, writeLocal } from '../../../lib/local-store';
 import { ROUTES } from '../../../lib/routes';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../stores/useUIStateStore';
+import { GeyserConfigPrompt } from '../../network/geyser/GeyserConfigPrompt';
 import { LoadingState } from '../../ui/LoadingState';
 import { controlServer } from '../shared/server-controls';
 import { AppSidebar } from './AppSidebar';
@@ -113,6 +114,7 @@ export function ServerDashboard({ server, askedTab }: Props) {
         </div>
         <PlayersList server={server} />
       </div>
+      <GeyserConfigPrompt server={server} />
     </div>
   );
 }

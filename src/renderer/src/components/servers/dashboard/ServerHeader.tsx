@@ -1,15 +1,15 @@
-import { ChevronLeft } from 'lucide-react';
+import { ChevronLeft, Pencil } from 'lucide-react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
-import { CopyableAddress } from '../../ui/CopyableAddress';
+import { JoinAddresses } from '../../network/reachability/JoinAddresses';
 import { IconButton } from '../../ui/IconButton';
-import { NoNetwork } from '../shared/NoNetwork';
+import { Tooltip } from '../../ui/Tooltip';
+import { editServer } from '../edit/edited-server';
 import { ServerControlButtons } from '../shared/ServerControlButtons';
 import { ServerIcon } from '../shared/ServerIcon';
 import { ServerStatusBadge } from '../shared/ServerStatusBadge';
-import { useLanAddress } from '../shared/useLanAddress';
 import { useServerMenu } from '../shared/useServerMenu';
 
 /** The modpack that a server plays, by the first name that is known of it. */
@@ -38,9 +38,21 @@ export function ServerHeader({ server, onBack }: Props) {
       <IconButton label={t('aria.backToServerList')} onClick={onBack}>
         <ChevronLeft />
       </IconButton>
-      <ServerIcon server={server} className="size-11 rounded-lg" />
+      <Tooltip text={t('aria.editServerIcon')} side="bottom">
+        <button
+          type="button"
+          aria-label={t('aria.editServerIcon')}
+          onClick={() => editServer(server.id)}
+          className="group relative shrink-0 rounded-lg"
+        >
+          <ServerIcon server={server} className="size-11 rounded-lg" />
+          <span className="absolute inset-0 grid place-items-center rounded-lg bg-background/60 opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100">
+            <Pencil aria-hidden className="size-4" />
+          </span>
+        </button>
+      </Tooltip>
       {/* The address gives way first: it is copied and not read. */}
-      <div className="min-w-40 flex-1">
+      <div className="min-w-0 flex-auto">
         <div className="flex items-baseline gap-3">
           <h1 title={server.name} className="truncate text-xl font-semibold">
             {server.name || t('serverHeader.defaultServerName')}
@@ -49,23 +61,10 @@ export function ServerHeader({ server, onBack }: Props) {
         </div>
         <p className="truncate text-xs text-muted">{kind.filter(Boolean).join(' · ')}</p>
       </div>
-      <JoinAddress server={server} />
+      <JoinAddresses server={server} />
       <div className="flex gap-1">
         <ServerControlButtons serverId={server.id} menu={menu} startVariant="main" />
       </div>
     </header>
-  );
-}
-
-function JoinAddress({ server }: { readonly server: ServerRecord }) {
-  const address = useLanAddress(server);
-  if (!address) return null;
-  if (address.isOnlyHere) return <NoNetwork address={address.text} className="px-2.5 text-xs text-muted" />;
-  return (
-    <CopyableAddress
-      label="LAN"
-      address={address.text}
-      className="h-8 rounded-lg border border-line-strong bg-card pr-1 pl-2.5"
-    />
   );
 }

@@ -7,6 +7,7 @@ import {
   Settings,
   SquareTerminal,
   Users,
+  Wifi,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import { SERVER_KINDS, type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
@@ -25,10 +26,11 @@ interface DashboardTab {
     | 'sidebar.scheduler'
     | 'sidebar.mods'
     | 'sidebar.pluginsAndMods'
+    | 'sidebar.tunnels'
     | 'sidebar.settings';
   readonly icon: LucideIcon;
   /** Together with Alt or Ctrl it opens the tab. */
-  readonly digit: number;
+  readonly digit?: number;
   /** Which kinds of server have it; left out where all do. */
   readonly isFor?: (kind: ServerKind | undefined) => boolean;
   /** Loaded when the tab is first opened. It fills the tab and scrolls what does not fit. */
@@ -41,6 +43,15 @@ const MODS_TAB = {
   icon: Package,
   digit: 7,
   Screen: loadLater(async () => (await import('./mods/ModsManagement')).ModsManagement),
+} as const;
+
+const TUNNELS_TAB = {
+  id: 'tunnels',
+  label: 'sidebar.tunnels',
+  icon: Wifi,
+  Screen: loadLater(
+    async () => (await import('../../network/tab/ServerTunnelsManagement')).ServerTunnelsManagement,
+  ),
 } as const;
 
 /** Every tab of the dashboard, in their order. A further one is one more entry. */
@@ -86,6 +97,9 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
     label: 'sidebar.mods',
     isFor: (kind) => kind !== SERVER_KINDS.bedrock && kind?.content !== 'plugins',
   },
+  // It has the digit of the mods where there are none.
+  { ...TUNNELS_TAB, digit: 7, isFor: (kind) => kind === SERVER_KINDS.bedrock },
+  { ...TUNNELS_TAB, isFor: (kind) => kind !== SERVER_KINDS.bedrock },
   {
     id: 'settings',
     label: 'sidebar.settings',

@@ -8,6 +8,7 @@ import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
+import { usePublicJoinAddresses } from '../../network/reachability/join-addresses';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
@@ -72,7 +73,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
             <p className="truncate text-xs text-muted">{kind}</p>
           </div>
         </header>
-        <div className="flex flex-1 flex-col gap-1 px-3.5 pt-2.5 text-xs text-muted">
+        <div className="flex flex-1 flex-col gap-0.5 px-3.5 pt-2.5 text-xs text-muted">
           <Row about={<Users className="size-3.5" aria-hidden />}>
             <strong className="font-semibold text-text">{playerCount}</strong> {t('serverCard.players')}
           </Row>
@@ -81,7 +82,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
               {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
             </Row>
           )}
-          {status !== 'offline' && <LanAddress server={server} />}
+          {status !== 'offline' && <Addresses server={server} />}
           {failure && <FailureRow failure={failure} openConsole={() => open('console')} />}
         </div>
         <footer className="flex items-center gap-1 border-t p-2">
@@ -133,8 +134,17 @@ function PinButton({ serverId }: { readonly serverId: string }) {
   );
 }
 
-function LanAddress({ server }: { readonly server: ServerRecord }) {
+/** The public ones are for everybody. Without any, players in the same network can still join. */
+function Addresses({ server }: { readonly server: ServerRecord }) {
+  const publicOnes = usePublicJoinAddresses(server);
   const address = useLanAddress(server);
+  if (publicOnes.length > 0) {
+    return publicOnes.map(({ label, host, port }) => (
+      <Row key={label} about={label}>
+        <CopyableAddress address={host} port={port} className="-my-0.5 max-w-full text-text" />
+      </Row>
+    ));
+  }
   if (!address) return null;
   if (address.isOnlyHere) return <NoNetwork address={address.text} className="h-5" />;
   return (

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useNow } from '../../../hooks/useNow';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
+import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { ROUTES } from '../../../lib/routes';
 import { extractUniqueServerVersions } from '../../../lib/versions';
@@ -11,6 +12,8 @@ import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerListUIStore } from '../../../stores/useServerListUIStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { FriendsSidebar } from '../../online/friends/FriendsSidebar';
+import { QuickplayBar } from '../../online/friends/QuickplayBar';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { FailedState } from '../../ui/FailedState';
@@ -23,14 +26,16 @@ import { InstallingServerCard } from './InstallingServerCard';
 import { SearchField } from './SearchField';
 import { ServerCard } from './ServerCard';
 import { ServerFiltersPopover } from './ServerFiltersPopover';
+import { useFriendsPanel } from './useFriendsPanel';
 import { type QuickCreate, useQuickCreate } from './useQuickCreate';
 import { useServerView } from './useServerView';
 
-/** The home screen: every server of this computer, and those on their way. */
+/** The home screen: every server of this computer, those on their way, and with whom one can play. */
 export function ServersList() {
   const { servers, serverListMarker } = useServerListStore();
   const installations = useServerStartupStore((state) => state.installations);
   const creation = useQuickCreate();
+  const friendsPanel = useFriendsPanel();
   useEffect(() => useUIStateStore.getState().setSelectedServerId(null), []);
 
   const installing = useMemo(() => {
@@ -40,11 +45,20 @@ export function ServersList() {
       .map(({ serverId }) => serverId);
   }, [installations, servers]);
 
+  let view = <EmptyServerState creation={creation} />;
   if (servers.length > 0 || installing.length > 0) {
-    return <LocalServers servers={servers} installing={installing} creation={creation} />;
-  }
-  if (serverListMarker !== 'NONE') return <AwaitedList />;
-  return <EmptyServerState creation={creation} />;
+    view = <LocalServers servers={servers} installing={installing} creation={creation} />;
+  } else if (serverListMarker !== 'NONE') view = <AwaitedList />;
+  return (
+    <div className="flex h-full flex-col">
+      <div className={cx('flex min-h-0 flex-1', friendsPanel.isFlat && 'flex-col')}>
+        <div className="@container min-h-0 min-w-0 flex-1">{view}</div>
+        <FriendsSidebar {...friendsPanel} />
+      </div>
+      <QuickplayBar />
+      {creation.question}
+    </div>
+  );
 }
 
 /** The host sends the list by itself. If it takes this long, the host could not read it. */

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { toastFailure } from '../../../lib/failure-text';
@@ -7,6 +7,8 @@ import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
+import { tunnelNeedsOf } from '../creation/tunnel-needs';
+import { useTunnelChoice } from '../creation/useTunnelChoice';
 import { type TemplateKind, templateConfig } from './quick-create';
 
 export interface QuickCreate {
@@ -14,6 +16,8 @@ export interface QuickCreate {
   readonly isPreparing: boolean;
   /** Without a version, it becomes the newest one that will do. */
   readonly create: (kind: TemplateKind, version?: string) => void;
+  /** What has to be asked before it begins. */
+  readonly question: ReactNode;
 }
 
 /** Somebody who is in the middle of something reads it later. */
@@ -27,6 +31,7 @@ const isUserBusy = (): boolean =>
 export function useQuickCreate(): QuickCreate {
   const { t } = useTranslation(['dashboard', 'setup']);
   const navigate = useNavigate();
+  const { choose, question } = useTunnelChoice();
   const [isPreparing, setIsPreparing] = useState(false);
   const isShown = useRef(false);
   useEffect(() => {
@@ -48,8 +53,10 @@ export function useQuickCreate(): QuickCreate {
     setIsPreparing(true);
     try {
       const config = await templateConfig(kind, folder, version);
-      const finished = useServerStartupStore.getState().startServerSetup(config);
+      const choice = await choose(tunnelNeedsOf(config));
       setIsPreparing(false);
+      if (!choice) return;
+      const finished = useServerStartupStore.getState().startServerSetup(config, choice.selection);
       const { getInstallingServers } = useServerStartupStore.getState();
       const wasAlone = getInstallingServers().length === 1;
       const serverId = await finished;
@@ -70,5 +77,5 @@ export function useQuickCreate(): QuickCreate {
       toastFailure(t('localServers.failedToStartServer'), error);
     }
   };
-  return { isPreparing, create: (kind, version) => void create(kind, version) };
+  return { isPreparing, create: (kind, version) => void create(kind, version), question };
 }

@@ -1,10 +1,6 @@
-import { toast } from 'sonner';
 import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerProperties } from '../../../hooks/server-hooks';
-import { toastFailure } from '../../../lib/failure-text';
-import { host } from '../../../lib/host';
-import { t } from '../../../locales/i18n';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 
 export interface LanAddress {
@@ -24,13 +20,4 @@ export function useLanAddressOf(port: number | undefined): LanAddress | undefine
 export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
   const { usualPort } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
   return useLanAddressOf(useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort)));
-}
-
-export async function copyLanAddress(address: string): Promise<void> {
-  const answer = await host().clipboard.writeText(address);
-  if (answer.success) {
-    toast.success(t('dashboard:serverHeader.lanAddressCopied'), {
-      description: t('dashboard:serverHeader.lanAddressCopiedDesc'),
-    });
-  } else toastFailure(t('common.error'), answer);
 }

@@ -129,6 +129,10 @@ export const tunnels = {
       linkCodeLabel: 'Link Code',
       linkCodeDesc: 'Paste the code generated from the Playit.gg linking page.',
       linkCodePlaceholder: 'Paste your Playit.gg link code here',
+      inBrowser: 'Link in the browser',
+      inBrowserDesc: 'Playit.gg asks you in the browser whether this computer may use your account.',
+      linkReplaces:
+        'Another account brings its own tunnels. Those of the present one are taken from all your servers.',
       toasts: {
         accountLinked: 'Account Linked',
         accountLinkedDesc: 'Your Playit.gg account has been linked to VezorIvarive.',

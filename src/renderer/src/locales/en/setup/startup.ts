@@ -33,6 +33,8 @@ export const startup = {
     tunnelWarningDesc:
       'Continuing without a tunnel means that no one outside your local network will be able to join unless you configure port forwarding on your router or create a tunnel later in the tunnel manager.',
     retryTunnel: 'Retry Tunnel',
+    onlyInYourNetwork: 'Only Players in Your Network Can Join',
+    bedrockOnlyInYourNetwork: 'Bedrock Players Can Join in Your Network Only',
     continue: 'Continue',
     fallbackErrorTitle: 'An error occurred',
     fallbackErrorDesc:

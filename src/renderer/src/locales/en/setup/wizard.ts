@@ -138,6 +138,11 @@ export const wizard = {
       locationBedrock: 'Typically located in com.mojang/minecraftWorlds folder or as a .mcworld archive',
       locationJava: 'Typically located in .minecraft/saves/ folder',
     },
+    partsElsewhereAlert: {
+      title: 'Some of the World Stays Behind',
+      description:
+        '{{parts}} of {{world}} is only linked to a place outside of the world, and does not come along. To bring it, copy the whole world into one folder and choose that.',
+    },
     versionMismatchAlert: {
       title: 'Potential Version Mismatch',
       description:

@@ -3,6 +3,7 @@ import { console } from './console';
 import { frame } from './frame';
 import { friends } from './friends';
 import { geyser } from './geyser';
+import { logAdvice } from './log-advice';
 import { mods } from './mods';
 import { motd } from './motd';
 import { multiHost } from './multi-host';
@@ -16,6 +17,7 @@ import { tunnels } from './tunnels';
 export const esDashboard = {
   ...frame,
   ...console,
+  ...logAdvice,
   ...geyser,
   ...players,
   ...settings,

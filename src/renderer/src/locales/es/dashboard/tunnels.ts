@@ -133,6 +133,10 @@ export const tunnels: Translated<typeof english> = {
       linkCodeLabel: 'Código de vinculación',
       linkCodeDesc: 'Pega el código generado desde la página de vinculación de Playit.gg.',
       linkCodePlaceholder: 'Pega aquí tu código de vinculación de Playit.gg',
+      inBrowser: 'Vincular en el navegador',
+      inBrowserDesc: 'Playit.gg te pregunta en el navegador si este ordenador puede usar tu cuenta.',
+      linkReplaces:
+        'Otra cuenta trae sus propios túneles. Los de la actual se quitan de todos tus servidores.',
       toasts: {
         accountLinked: 'Cuenta vinculada',
         accountLinkedDesc: 'Tu cuenta de Playit.gg ha sido vinculada a VezorIvarive.',

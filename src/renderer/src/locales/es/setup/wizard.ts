@@ -141,6 +141,11 @@ export const wizard: Translated<typeof english> = {
       locationBedrock: 'Normalmente ubicado en la carpeta com.mojang/minecraftWorlds o como archivo .mcworld',
       locationJava: 'Normalmente ubicado en la carpeta .minecraft/saves/',
     },
+    partsElsewhereAlert: {
+      title: 'Parte del Mundo no se Copiará',
+      description:
+        '{{parts}} de {{world}} es solo un enlace a un lugar fuera del mundo y no se copiará. Para incluirlo, copia el mundo entero en una carpeta y elígela.',
+    },
     versionMismatchAlert: {
       title: 'Posible Discrepancia de Versión',
       description:

@@ -14,7 +14,9 @@ import { Skeleton } from '../../../ui/Skeleton';
 import { Table } from '../../../ui/Table';
 import { openBackupsFolder } from './backup-work';
 
-/** More than a window shows; as many again are drawn when the user comes near their end. */
+/** What a usual window shows, so that the tab is there at once. */
+const AT_FIRST = 12;
+/** So many more are drawn when the user comes near their end. */
 const AT_ONCE = 30;
 const DATE = {
   year: 'numeric',
@@ -73,7 +75,7 @@ export const BackupHistory = memo(
 
 function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo[] } & Pick<Props, 'onAsk'>) {
   const { t, language } = useTranslation('dashboard');
-  const [drawn, setDrawn] = useState(AT_ONCE);
+  const [drawn, setDrawn] = useState(AT_FIRST);
   const end = useRef<HTMLDivElement>(null);
   const hasMore = drawn < backups.length;
   useEffect(() => {

@@ -95,7 +95,7 @@ interface InsightProps extends Actions {
 
 function Insight({ insight, places, onJumpToLine, onAction }: InsightProps) {
   const { t } = useTranslation('dashboard');
-  const { severity, title, description, lineIndices } = insight;
+  const { id, severity, lineIndices } = insight;
   const { solution, action } = adviceFor(insight, places);
   const { icon: Icon, colour } = SEVERITIES[severity];
   const hidden = lineIndices.length - SHOWN_LINES;
@@ -104,7 +104,7 @@ function Insight({ insight, places, onJumpToLine, onAction }: InsightProps) {
       <Icon className={cx('mt-0.5 size-4 shrink-0', colour)} aria-hidden />
       <div className="selectable min-w-0 flex-1">
         <p className="flex flex-wrap items-baseline gap-x-3">
-          <strong className="font-semibold">{title}</strong>
+          <strong className="font-semibold">{t(`logAdvice.${id}.title`)}</strong>
           <span className="flex items-baseline gap-1.5 text-xs text-muted">
             {t('logs.insights.foundAt')}
             {lineIndices.slice(0, SHOWN_LINES).map((lineIndex) => (
@@ -121,14 +121,14 @@ function Insight({ insight, places, onJumpToLine, onAction }: InsightProps) {
             {hidden > 0 && t('logs.insights.moreLines', { count: hidden })}
           </span>
         </p>
-        <p className="text-xs text-muted">{description}</p>
+        <p className="text-xs text-muted">{t(`logAdvice.${id}.description`)}</p>
         <p className="mt-1 text-xs">
-          <span className="font-medium">{t('logs.insights.suggestedFix')}</span> {solution}
+          <span className="font-medium">{t('logs.insights.suggestedFix')}</span> {t(solution)}
         </p>
       </div>
       {action && (
         <Button size="small" onClick={() => onAction(action)} className="self-center">
-          {action.label}
+          {t(`logAdvice.actions.${action.label}`)}
           {action.type === 'open-crash-report' ? <FileText aria-hidden /> : <ArrowRight aria-hidden />}
         </Button>
       )}

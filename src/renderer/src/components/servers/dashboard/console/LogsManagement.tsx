@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
+import { GeyserConfigLine } from '../../../network/geyser/GeyserConfigPrompt';
 import { openServerFolder } from '../../shared/open-server-folder';
 import type { TabProps } from '../tab-props';
 import { ConsoleBody } from './ConsoleBody';
@@ -59,6 +60,7 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
         {console.search !== undefined && !isFullScreen && <LogSearchBar console={console} />}
         <LogActions {...console.actions} share={share} isFullScreen={false} setFullScreen={setIsFullScreen} />
       </header>
+      <GeyserConfigLine server={server} />
       <ConsoleBody console={console} isBehind={isFullScreen} places={places} onAction={onAction} />
       <FullScreenConsole
         open={isFullScreen}

@@ -1,11 +1,13 @@
 import { toast } from 'sonner';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerLogFile } from '#shared/types/contract/servers/logs';
 import { changeLanguage, textsReady } from '../../../../locales/i18n';
 import { ConsoleSession } from './console-session';
 
-type Output = { readonly message: string; readonly phrase?: Stage } | { readonly cleared: true };
+type Output = { readonly message: string; readonly phrase?: ConsolePhrase } | { readonly cleared: true };
 
 /** The host of one server with its log files, whose console speaks through `say`. */
 class FakeHost {
@@ -13,7 +15,7 @@ class FakeHost {
   readonly asked: string[] = [];
   /** What it remembers of the console. */
   console: readonly string[] = [];
-  phrases: Readonly<Record<string, Stage>> = {};
+  phrases: Readonly<Record<string, ConsolePhrase>> = {};
   /** Reads are answered when this resolves. */
   reading: Promise<unknown> = Promise.resolve();
   #listener: ((output: { readonly serverId: string } & Output) => void) | undefined;
@@ -236,8 +238,15 @@ it("tells in the user's language what a start does, also what came before the vi
   const close = session.open();
   await vi.advanceTimersByTimeAsync(0);
   host.say({ message: wordStage(now), phrase: now });
+  const failure: Failure = { code: 'serverMustStop', values: { server: 'Friday' } };
+  host.say({ message: 'Friday is running. Stop it first.', phrase: { failure } });
   await vi.advanceTimersByTimeAsync(1000);
   close();
   await changeLanguage('en');
-  expect(shown()).toEqual(['0 Iniciando el servidor', '1 Hi', '2 Descargando el servidor 45%']);
+  expect(shown()).toEqual([
+    '0 Iniciando el servidor',
+    '1 Hi',
+    '2 Descargando el servidor 45%',
+    '3 Friday está en marcha. Detenlo primero.',
+  ]);
 });

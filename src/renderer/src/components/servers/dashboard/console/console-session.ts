@@ -1,6 +1,6 @@
 import { toast } from 'sonner';
 import { createStore } from 'zustand/vanilla';
-import type { Stage } from '#shared/texts/stages';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { LogCategory, ServerLogFile } from '#shared/types/contract/servers/logs';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import {
@@ -9,7 +9,7 @@ import {
   LOG_FLUSH_INTERVAL_MS,
   MAX_LOG_LINES,
 } from '../../../../lib/console-limits';
-import { toastFailure } from '../../../../lib/failure-text';
+import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { isSameData } from '../../../../lib/same-data';
 import { stageText } from '../../../../lib/stage-text';
@@ -60,8 +60,8 @@ export class ConsoleSession {
   #latest: readonly LogLine[] = [];
   /** Heard and not shown yet. */
   #pending: string[] = [];
-  /** The lines that the host has as stages too. They are compared as they came, and shown in the user's words. */
-  readonly #phrases = new Map<string, Stage>();
+  /** The lines that the host has as codes too. They are compared as they came, and shown in the user's words. */
+  readonly #phrases = new Map<string, ConsolePhrase>();
   /** The number of the next line. */
   #nextIndex = 0;
   #linesSinceAnalysis = 0;
@@ -260,7 +260,8 @@ export class ConsoleSession {
 
   #parse(text: string, index: number): LogLine {
     const phrase = this.#phrases.get(text);
-    return parseLogLine(phrase ? stageText(phrase) : text, index);
+    if (!phrase) return parseLogLine(text, index);
+    return parseLogLine('failure' in phrase ? failureText(phrase) : stageText(phrase), index);
   }
 
   #analyze(): void {

@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import type { Catalogue } from '../../../../locales/catalogue';
+import { logAdvice as english } from '../../../../locales/en/dashboard/log-advice';
 import { ANALYSIS_RULES, adviceFor } from './insight-rules';
 import { analyzeLogs } from './log-insights';
 import { parseLogLine } from './log-parser';
@@ -64,10 +66,12 @@ it('leads to the last crash report that a log names, unless that is the one show
 it('sends nobody to a place that does not exist yet', () => {
   for (const rule of ANALYSIS_RULES) {
     const { solution, action } = adviceFor(rule, ['performance', 'console']);
-    expect(solution).not.toMatch(/button above|Server Settings|\btab\b|catalog/i);
+    const text = solution
+      .split('.')
+      .reduce<Catalogue | string>((table, name) => Object(table)[name], english);
+    expect(text).not.toMatch(/button above|Server Settings|\btab\b|catalog/i);
     expect([undefined, 'open-folder']).toContain(action?.type);
-    if (rule.needs?.place === 'mods')
-      expect(adviceFor(rule, ['mods'])).toMatchObject({ action: rule.action });
+    if (rule.needs === 'mods') expect(adviceFor(rule, ['mods'])).toMatchObject({ action: rule.action });
   }
 });
 

@@ -9,10 +9,10 @@ import {
 import type { LogLine } from './log-parser';
 
 /** A trouble that a log tells of, with the way out of it. */
-export interface LogInsight extends Omit<AnalysisRule, 'patterns'> {
+export type LogInsight = AnalysisRule & {
   /** The lines that tell of it, by their numbers, in their order. */
   readonly lineIndices: readonly number[];
-}
+};
 
 interface Finding {
   readonly rules: readonly AnalysisRule[];
@@ -73,10 +73,10 @@ export function analyzeLogs(
 
   const crashAction: InsightAction | undefined =
     crash && crash.report.fileName !== currentFile
-      ? { type: 'open-crash-report', label: 'Open Crash Report', payload: crash.report }
+      ? { type: 'open-crash-report', label: 'openCrashReport', payload: crash.report }
       : undefined;
   return [...found]
-    .map(([{ patterns, ...rule }, indices]) => ({
+    .map(([rule, indices]) => ({
       ...rule,
       action: rule.id === CRASH_RULE.id ? crashAction : rule.action,
       lineIndices: [...indices].sort((a, b) => a - b),

@@ -16,6 +16,7 @@ import { TabPanel, Tabs } from '../../../ui/Tabs';
 import type { TabProps } from '../tab-props';
 import { useInstallingMods } from './installing';
 import { ModCards } from './ModCards';
+import { QuickSetup } from './QuickSetup';
 import { contentOwnerOf, importFiles } from './server-content';
 import { modsOfSide, shownMods } from './shown-mods';
 import { useModRemoval } from './useModRemoval';
@@ -105,34 +106,36 @@ export function ModsManagement({ server }: TabProps) {
             </>
           }
         >
-          <div className="flex h-full flex-col">
-            <Tabs
-              className="shrink-0 px-4 pt-3"
-              label={t('sidebar.mods')}
-              panelId={panelId}
-              value={side}
-              onValueChange={setSide}
-              tabs={[
-                ...(kind
-                  ? [
-                      {
-                        id: 'server' as const,
-                        label: t(
-                          kind === 'plugins'
-                            ? 'dashboard.mods.management.tabServerPlugins'
-                            : 'dashboard.mods.management.tabServerMods',
-                        ),
-                        count: countOf('server'),
-                      },
-                    ]
-                  : []),
-                {
-                  id: 'client' as const,
-                  label: t('dashboard.mods.management.tabClientMods'),
-                  count: countOf('client'),
-                },
-              ]}
-            />
+          <div className="@container flex h-full flex-col">
+            <div className="flex shrink-0 items-center justify-between gap-3 px-4 pt-3">
+              <Tabs
+                label={t('sidebar.mods')}
+                panelId={panelId}
+                value={side}
+                onValueChange={setSide}
+                tabs={[
+                  ...(kind
+                    ? [
+                        {
+                          id: 'server' as const,
+                          label: t(
+                            kind === 'plugins'
+                              ? 'dashboard.mods.management.tabServerPlugins'
+                              : 'dashboard.mods.management.tabServerMods',
+                          ),
+                          count: countOf('server'),
+                        },
+                      ]
+                    : []),
+                  {
+                    id: 'client' as const,
+                    label: t('dashboard.mods.management.tabClientMods'),
+                    count: countOf('client'),
+                  },
+                ]}
+              />
+              {kind && side === 'server' && <QuickSetup key={server.id} server={server} />}
+            </div>
             <TabPanel id={panelId} value={side} className="@container min-h-0 flex-1">
               {removal.cards.length > 0 || isLooking ? (
                 <ScrollArea fade className="h-full">

@@ -53,7 +53,8 @@ export function VirtualGrid<Item>(props: Props<Item>) {
                 key={keyOf(item)}
                 aria-setsize={items.length}
                 aria-posinset={row * columns + column + 1}
-                className="absolute"
+                // What is in an item moves no other: the browser lays out new ones alone.
+                className="absolute contain-size contain-layout"
                 style={{
                   top: start,
                   height,

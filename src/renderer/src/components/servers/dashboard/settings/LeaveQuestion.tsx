@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useUIStateStore } from '../../../../stores/useUIStateStore';
+import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../../stores/useUIStateStore';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { isChanged } from './save';
@@ -25,6 +26,19 @@ export function LeaveQuestion({ session }: { readonly session: SettingsSession }
     });
     return () => setDashboardLeaveGuard(null);
   }, [session]);
+
+  useEffect(() => {
+    host().ipc.send('UNSAVED_CHANGES', isUnsaved || isSaving);
+    return () => host().ipc.send('UNSAVED_CHANGES', false);
+  }, [isUnsaved, isSaving]);
+  useEffect(
+    () =>
+      host().ipc.on(
+        'ASK_BEFORE_QUIT',
+        () => void navigateWithDashboardLeaveGuard(() => host().ipc.send('QUIT_DECIDED')),
+      ),
+    [],
+  );
 
   useEffect(() => {
     if (!leave || isUnsaved || isSaving) return;

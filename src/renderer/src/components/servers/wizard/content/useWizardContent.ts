@@ -4,6 +4,7 @@ import type { CustomJarFile } from '#shared/types/wizard-config';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import type { Addition, ContentOwner, ContentPick } from '../../../content/search/content-owner';
 import { newJars } from '../../../content/search/jar-files';
 import { type ContentToAdd, withNeeds } from '../../../content/search/needed-content';
@@ -80,13 +81,14 @@ async function add(
 export function useWizardContent(): ContentOwner {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
+  const versionByHand = useVersionSelectorStore((state) => state.versionByHand);
   const content = SERVER_KINDS[config.serverType].content ?? 'mods';
   return {
     serverType: config.serverType,
     content,
     side: 'server',
     loader: wizardSearchLoader(config),
-    gameVersion: proposedGameVersion(config),
+    gameVersion: proposedGameVersion(config, versionByHand),
     isVersionOpen: true,
     added: addedTo(config),
     add: (pick, askForBrowser) => keptInSight(pick.project, add(pick, askForBrowser)),

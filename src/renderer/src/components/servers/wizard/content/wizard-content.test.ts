@@ -80,5 +80,9 @@ it('proposes the newest version with which everything goes', () => {
   expect(proposedGameVersion(config)).toBe('1.21.10');
   config = add(config, content('B', { gameVersions: ['1.21.8', '1.20.1'] }));
   expect(proposedGameVersion(config)).toBe('1.21.8');
-  expect(proposedGameVersion({ ...config, selectedMinecraftVersion: '1.20.1' })).toBe('1.20.1');
+  // Only what the user has chosen settles it.
+  const settled = { ...config, selectedMinecraftVersion: '1.20.1' };
+  expect(proposedGameVersion(settled)).toBe('1.21.8');
+  expect(proposedGameVersion(settled, '1.20.1')).toBe('1.20.1');
+  expect(proposedGameVersion(settled, '1.21.10')).toBe('1.21.8');
 });

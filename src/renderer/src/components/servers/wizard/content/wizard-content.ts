@@ -117,9 +117,12 @@ export function addingContent(
       };
 }
 
-/** The version that the user has settled or, until then, the newest one with which all that was added goes. */
-export function proposedGameVersion(config: WizardConfig): string | undefined {
-  if (config.selectedMinecraftVersion) return config.selectedMinecraftVersion;
+/**
+ * The version that content is looked for: the one that the user has chosen by hand or, until then, the newest one with
+ * which all that was added goes.
+ */
+export function proposedGameVersion(config: WizardConfig, byHand?: string): string | undefined {
+  if (byHand && byHand === config.selectedMinecraftVersion) return byHand;
   const rows = [...(config.additionalMods ?? []), ...(config.curseForgeAdditionalMods ?? [])];
   const allows = versionsAllowedBy(config);
   return filterSemverMcTags(rows.flatMap(({ supportedMcVersions = [] }) => supportedMcVersions))

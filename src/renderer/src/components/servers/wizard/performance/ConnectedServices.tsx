@@ -1,4 +1,4 @@
-import { Archive, Store } from 'lucide-react';
+import { Archive, Store, Wifi } from 'lucide-react';
 import { type ComponentType, useEffect } from 'react';
 import { isVezorivariveContentSupported } from '#shared/rules/companion-content';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -10,7 +10,8 @@ import { Switch } from '../../../ui/Switch';
 import { useContentRanges } from '../../dashboard/settings/useIsContentOffered';
 
 interface Service {
-  readonly field: keyof WizardConfig & ('autoBackupEnabled' | 'enableQuorlContent');
+  readonly field: keyof WizardConfig &
+    ('enableTunnelProvisioning' | 'autoBackupEnabled' | 'enableQuorlContent');
   readonly icon: ComponentType<{ readonly className?: string }>;
   readonly title: TextKey<'setup'>;
   readonly description: TextKey<'setup'>;
@@ -18,6 +19,12 @@ interface Service {
 
 /** What a new server can have done for it. They share the width. */
 const SERVICES: readonly Service[] = [
+  {
+    field: 'enableTunnelProvisioning',
+    icon: Wifi,
+    title: 'setup.performance.tunnelConnection',
+    description: 'setup.performance.tunnelConnectionDesc',
+  },
   {
     field: 'autoBackupEnabled',
     icon: Archive,

@@ -6,13 +6,14 @@ import { Card } from '../../../ui/Card';
 import { StepHeading } from '../StepHeading';
 import { AnalyticsToggle } from './AnalyticsToggle';
 import { SUMMARY } from './summary';
+import { TunnelRegion } from './TunnelRegion';
 import { useLaunch } from './useLaunch';
 
 /** What was chosen is on the left; what is still to be done, on the right. */
 export function ReviewStep() {
   const { t } = useTranslation('setup');
   const config = useServerConfigStore((state) => state.config);
-  const launch = useLaunch();
+  const { launch, isLaunching, question } = useLaunch();
   return (
     <>
       <StepHeading title={t('setup.review.title')} subtitle={t('setup.review.subtitle')} />
@@ -44,12 +45,14 @@ export function ReviewStep() {
           </div>
         </Card>
         <div className="sticky top-6 flex flex-col gap-3">
-          <Button variant="main" size="large" className="w-full" onClick={launch}>
+          {config.enableTunnelProvisioning !== false && <TunnelRegion />}
+          <Button variant="main" size="large" className="w-full" loading={isLaunching} onClick={launch}>
             {t('setup.review.launchServer')}
           </Button>
           <p className="px-4 text-center text-xs text-muted">{t('setup.review.eulaAck')}</p>
         </div>
       </div>
+      {question}
     </>
   );
 }

@@ -9,6 +9,7 @@ import {
   PackageOpen,
   Store,
   Tag,
+  Wifi,
 } from 'lucide-react';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { formatServerTypeLabel } from '../../../../lib/server-types';
@@ -74,6 +75,12 @@ export const SUMMARY: readonly SummaryLine[] = [
     label: 'setup.review.javaInstallation',
     value: (config) => unlessBedrock(config, config.javaPath),
     isPath: true,
+  },
+  {
+    icon: Wifi,
+    label: 'setup.review.tunnelConnection',
+    value: ({ enableTunnelProvisioning }, t) =>
+      t(enableTunnelProvisioning === false ? 'setup.review.tunnelDisabled' : 'setup.review.tunnelAutomatic'),
   },
   {
     icon: Store,

@@ -1,9 +1,11 @@
-import { useRef } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { ROUTES } from '../../../../lib/routes';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useServerStartupStore } from '../../../../stores/useServerStartupStore';
+import { tunnelNeedsOf } from '../../creation/tunnel-needs';
+import { useTunnelChoice } from '../../creation/useTunnelChoice';
 
 /** The creation that has been given these choices. */
 export const creationOf = (config: WizardConfig) =>
@@ -11,21 +13,50 @@ export const creationOf = (config: WizardConfig) =>
     ({ savedConfigSnapshot }) => savedConfigSnapshot === config,
   );
 
+interface Launch {
+  readonly launch: () => void;
+  readonly isLaunching: boolean;
+  /** What has to be asked before it begins. */
+  readonly question: ReactNode;
+}
+
 /**
  * Hands what was chosen over to a creation and shows its progress. The creation keeps its own copy: the wizard is free
  * for the next server at once, and nothing that becomes of this one touches it.
  */
-export function useLaunch(): () => void {
+export function useLaunch(): Launch {
   const navigate = useNavigate();
-  const isLaunched = useRef(false);
-  return () => {
-    // A second click would make a second server in the same folder.
-    if (isLaunched.current) return;
-    const { config } = useServerConfigStore.getState();
-    void useServerStartupStore.getState().startServerSetup(config);
+  const { choose, question } = useTunnelChoice();
+  /** A second click would make a second server in the same folder. */
+  const isBegun = useRef(false);
+  const [isLaunching, setIsLaunching] = useState(false);
+  /** Whoever has gone back meanwhile decides anew. */
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  const begin = async () => {
+    const current = () => useServerConfigStore.getState().config;
+    const needs = tunnelNeedsOf(current());
+    const choice = current().enableTunnelProvisioning === false ? {} : await choose(needs);
+    if (!choice || !isShown.current) return false;
+    const config = current(); // the region may have been changed meanwhile
+    void useServerStartupStore.getState().startServerSetup(config, choice.selection);
     const begun = creationOf(config);
-    if (!begun) return; // there are too many already, which the user has been told
-    isLaunched.current = true;
+    if (!begun) return false; // there are too many already, which the user has been told
     navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId: begun.serverId })}`);
+    return true;
   };
+  const launch = async () => {
+    if (isBegun.current) return;
+    isBegun.current = true;
+    setIsLaunching(true);
+    isBegun.current = await begin();
+    setIsLaunching(false);
+  };
+  return { launch: () => void launch(), isLaunching, question };
 }

@@ -51,6 +51,10 @@ export function VersionChoice() {
   useLog4jNotice();
   const { selectedTab, importedWorldVersion } = useWorldSetupStore();
   const { serverType, selectedMinecraftVersion: game } = config;
+  const chooseGame = (next: string) => {
+    useVersionSelectorStore.getState().setVersionByHand(next);
+    updateConfig(choosingGame(config, next, lists.programs));
+  };
   const clash = clashIn(config);
   const problem = clash ? ({ kind: 'clash', ...clash } as const) : problemIn(lists, game);
   const isOfWorld =
@@ -74,7 +78,7 @@ export function VersionChoice() {
           serverType={serverType}
           lists={lists}
           game={game}
-          onGameChange={(next) => updateConfig(choosingGame(config, next, lists.programs))}
+          onGameChange={chooseGame}
           programs={config}
           onProgramChange={(field, value) => updateConfig({ [field]: value })}
           allows={allows}

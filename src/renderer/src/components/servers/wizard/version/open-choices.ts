@@ -35,7 +35,7 @@ function gameFor(config: WizardConfig, { games }: VersionLists, allows: VersionF
   if (!games.entries) return chosen;
   if (!chosen || !allows(chosen)) {
     // Where there is no server for the version that the content needs, the user has to learn which one it is.
-    const needed = proposedGameVersion({ ...config, selectedMinecraftVersion: undefined });
+    const needed = proposedGameVersion(config);
     return usualGame(games.entries, allows) ?? needed ?? chosen;
   }
   if (games.entries.some(({ version }) => version === chosen)) return chosen;

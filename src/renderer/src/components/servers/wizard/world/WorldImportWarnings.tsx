@@ -12,6 +12,7 @@ export const WorldImportWarnings = ({ problem }: { readonly problem: ImportProbl
   <>
     {problem && <ImportFailure {...problem} />}
     <WorldVersionMismatchAlert />
+    <PartsElsewhereAlert />
     <ModrinthWorldImportAlert />
   </>
 );
@@ -53,6 +54,19 @@ function WorldVersionMismatchAlert() {
     <Notice tone="warning" title={t('setup.world.versionMismatchAlert.title')}>
       <p>{t('setup.world.versionMismatchAlert.description', versions)}</p>
       <p className="text-muted">{t('setup.world.versionMismatchAlert.snapshotNote')}</p>
+    </Notice>
+  );
+}
+
+/** Whoever made a downloaded world could bring any folder of the user into the server: links out of it are not followed. */
+function PartsElsewhereAlert() {
+  const { t } = useTranslation('setup');
+  const { importedWorld, worldName = '' } = useServerConfigStore((state) => state.config);
+  const parts = useWorldSetupStore((state) => state.partsElsewhere);
+  if (!importedWorld || parts.length === 0) return null;
+  return (
+    <Notice tone="warning" title={t('setup.world.partsElsewhereAlert.title')}>
+      {t('setup.world.partsElsewhereAlert.description', { world: worldName, parts: parts.join(', ') })}
     </Notice>
   );
 }

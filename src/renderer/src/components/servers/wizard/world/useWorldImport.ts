@@ -64,7 +64,12 @@ export function changeTab(tab: 'create' | 'import'): void {
   });
 }
 
-export function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWorld): void {
+export function takeWorld({
+  worldPath,
+  worldName,
+  minecraftVersion,
+  partsElsewhere = [],
+}: AcceptedWorld): void {
   const { config, updateConfig } = useServerConfigStore.getState();
   updateConfig({
     worldPath,
@@ -72,7 +77,9 @@ export function takeWorld({ worldPath, worldName, minecraftVersion }: AcceptedWo
     importedWorld: true,
     ...choosingVersionOfWorld(config, minecraftVersion),
   });
-  useWorldSetupStore.getState().setImportedWorldVersion(minecraftVersion);
+  const { setImportedWorldVersion, setPartsElsewhere } = useWorldSetupStore.getState();
+  setImportedWorldVersion(minecraftVersion);
+  setPartsElsewhere(partsElsewhere);
 }
 
 /** The way of a world into the configuration of a new server. Nothing is copied before the server is made. */

@@ -1,0 +1,1 @@
+export { registerVoiceChatRoutes } from './routes';

@@ -1,0 +1,22 @@
+import type { FastifyInstance } from 'fastify';
+import { FailureError } from '#node/failure';
+import { Refusal } from '../refusal';
+import { route } from '../route';
+import { readVoiceChatPort, writeVoiceChatSettings } from './settings';
+
+/** An address with its port, and nothing that would begin another line of the file. */
+const IS_HOST = /^[\w.:[\]-]{1,255}$/;
+
+export function registerVoiceChatRoutes(app: FastifyInstance): void {
+  route(app, 'GET /voice-chat', async () => ({ port: await readVoiceChatPort() }));
+
+  route(app, 'PUT /voice-chat', async ({ body: { port, voiceHost } }) => {
+    if (typeof port !== 'number' || !Number.isInteger(port) || port < 1 || port > 65_535) {
+      throw new Refusal(400, 'Invalid local UDP port');
+    }
+    const host = typeof voiceHost === 'string' ? voiceHost.trim() : voiceHost;
+    if (host && !IS_HOST.test(host)) throw new Refusal(400, 'Invalid voice_host');
+    if (host === '') throw new FailureError('voiceChatWithoutAddress');
+    return { filePath: await writeVoiceChatSettings(port, host) };
+  });
+}

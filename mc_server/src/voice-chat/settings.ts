@@ -1,0 +1,98 @@
+import { existsSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf } from '#node/errors';
+import { replaceFile } from '#node/safe-file';
+import {
+  parseServerPropertiesRobust,
+  serializeServerPropertiesRobust,
+  updateServerPropertiesRobust,
+} from '#shared/rules/server-properties';
+import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
+import { config } from '../configuration';
+import { parsePropertiesText, recordFileWrite } from '../files';
+import { logWarn } from '../log';
+import { voiceChatSettings } from './template';
+
+const USUAL_PORT = TUNNEL_KINDS['mc-simple-voice-chat'].usualPort;
+
+/** As a plugin and as a mod. */
+const TOP_FOLDERS = ['plugins', 'config'] as const;
+
+const pathIn = (folder: string) => `${folder}/voicechat/voicechat-server.properties`;
+const inServer = (path: string) => join(config().serverDir, path);
+
+/** Undefined when there is none. */
+async function read(path: string): Promise<string | undefined> {
+  try {
+    return await readFile(inServer(path), 'utf8');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+async function isInstalled(): Promise<boolean> {
+  const folders = ['plugins', 'mods'].map((folder) => readdir(inServer(folder)).catch(() => []));
+  return (await Promise.all(folders)).flat().some((name) => /voice-?chat.*\.jar$/i.test(name));
+}
+
+export async function readVoiceChatPort(): Promise<number | undefined> {
+  if (!(await isInstalled())) return undefined;
+  const texts = await Promise.all(TOP_FOLDERS.map((folder) => read(pathIn(folder))));
+  const text = texts.find((found) => found !== undefined);
+  const port = Number(parsePropertiesText(text ?? '').get('port') ?? USUAL_PORT);
+  return port > 0 ? port : undefined;
+}
+
+const withProperties = (text: string, changes: Readonly<Record<string, string | number>>): string =>
+  `${serializeServerPropertiesRobust(updateServerPropertiesRobust(parseServerPropertiesRobust(text), changes))}\n`;
+
+/** The files that are there, else those that the voice chat of this server will look for. */
+function filesToWrite(): readonly string[] {
+  const present = TOP_FOLDERS.map(pathIn).filter((path) => existsSync(inServer(path)));
+  if (present.length > 0) return present;
+  const folders = TOP_FOLDERS.filter((folder) => existsSync(inServer(folder)));
+  return (folders.length > 0 ? folders : TOP_FOLDERS).map(pathIn);
+}
+
+/** Notes the address that we have set, to take it back when its tunnel is gone. */
+const note = () => inServer('vezorivarive/voice-chat.json');
+
+async function readSetHost(): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(note(), 'utf8')).voiceHost;
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Sets the port, and the address at which players look for the voice chat. Null takes back the one that we have set.
+ * Everything else in these files stays as it is. Returns the first of them.
+ */
+export async function writeVoiceChatSettings(port: number, voiceHost?: string | null): Promise<string> {
+  const formerHost = voiceHost === null ? await readSetHost() : undefined;
+  const paths = filesToWrite();
+  for (const path of paths) {
+    const text = (await read(path))?.trimEnd();
+    if (text === undefined && !voiceHost && port === USUAL_PORT) continue; // it writes the same itself
+    const isOurs = Boolean(formerHost) && parsePropertiesText(text ?? '').get('voice_host') === formerHost;
+    const changed = text
+      ? withProperties(text, {
+          port,
+          ...(voiceHost && { bind_address: '*', voice_host: voiceHost }),
+          ...(isOurs && { voice_host: '' }),
+        })
+      : voiceChatSettings(port, voiceHost ?? '');
+    if (changed.trimEnd() === text) continue;
+    await replaceFile(inServer(path), changed);
+    await recordFileWrite({ relPath: path });
+  }
+  if (voiceHost) {
+    await replaceFile(note(), JSON.stringify({ voiceHost })).catch((error) =>
+      logWarn('[Voice chat] Its address cannot be noted:', error),
+    );
+  }
+  return inServer(paths[0] ?? '');
+}

@@ -1,0 +1,290 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { HostedBackend, userIdOf } from '../../../sandbox/backend';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { webApi } from '../../../sandbox/stand-ins/web-api';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const MARA = 'mara@example.org';
+const OWEN = 'owen@example.org';
+const RETURN = 'vezorivarive://auth-callback';
+
+const cloud = new HostedBackend();
+const standIns = [cloud, connectivity(), webApi(undefined, cloud)];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-account-'));
+const argv = [...process.argv];
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  const file = join(home, 'services.json');
+  writeServicesFile(standIns, file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+const hosts: { goodbyes(): Promise<void>; leave(): Promise<void> }[] = [];
+afterEach(async () => {
+  for (const host of hosts.splice(0)) {
+    await host.goodbyes();
+    await host.leave();
+  }
+});
+beforeEach(() => cloud.behave());
+
+/** A host of its own with the account families. `userData`: that of an earlier one, which is then started anew. */
+async function openHost(userData?: string) {
+  process.argv = userData ? [...argv, `--user-data=${userData}`] : [...argv];
+  const stage = await stageServers();
+  const { receiveFromPage } = await import('../channels');
+  const { registerAccountHandlers, takeUpSession } = await import('../services/online/account');
+  const { registerMirrorHandlers, getSupabaseCache } = await import('../services/online/mirror');
+  const { followRemovals } = await import('../services/online/server-rows');
+  const { ensureFreshSupabaseAuth } = await import('../services/online/backend');
+  const { accountRoads } = await import('.');
+  const { quitSteps } = await import('./quit');
+  const opened: string[] = [];
+  registerMirrorHandlers();
+  followRemovals();
+  registerAccountHandlers({
+    roads: accountRoads,
+    desktop: { openLink: async (url) => void opened.push(url) },
+    wholeLink: (told) => told,
+  });
+  const { ask } = stage.page;
+  const host = {
+    ...stage,
+    ask: ask.bind(stage.page),
+    opened,
+    takeUpSession,
+    ensureFreshSupabaseAuth,
+    userData: userData ?? join(stage.folder, 'user-data'),
+    user: () => getSupabaseCache().user,
+    say: (channel: 'reply-guest-pinned', args: [readonly string[]]) =>
+      receiveFromPage(stage.page.window, { kind: 'message', channel, args }),
+    async signIn(email: string) {
+      await host.ask('AUTH_SEND_MAGIC_LINK', { email });
+      const code = cloud.accounts.codeFor(email);
+      return host.ask('AUTH_VERIFY_OTP', {
+        email: ` ${email} `,
+        token: `${code.slice(0, 3)} ${code.slice(3)}`,
+      });
+    },
+    async goodbyes() {
+      const step = quitSteps.find(({ name }) => name === 'goodbyes');
+      await step?.run({ hurry: new AbortController().signal } as never, new AbortController().signal);
+    },
+  };
+  hosts.push(host);
+  return host;
+}
+
+const statusOf = async (email: string) =>
+  (await cloud.query<{ status: string }>('select status from users where id = $1', [userIdOf(email)]))[0]
+    ?.status;
+
+/** A link that brings the tokens of this account, as every web page can open it. */
+async function linkOf(email: string): Promise<string> {
+  const { access_token, refresh_token } = await cloud.accounts.open(email);
+  return `${RETURN}#${new URLSearchParams({ access_token, refresh_token })}`;
+}
+
+it('signs in with a mailed code, is there for friends, and leaves nothing behind at the end', async () => {
+  const host = await openHost();
+  expect(await host.ask('AUTH_VERIFY_OTP', { email: MARA, token: '12 34 5' })).toMatchObject({
+    error: 'Enter the 6-digit code from your email',
+  });
+  const user = { id: userIdOf(MARA), email: MARA };
+  expect(await host.signIn(MARA)).toEqual({ success: true, session: { user } });
+  expect(host.page.heard('AUTH_SIGNED_IN')).toEqual([{ session: { user } }]);
+  expect(host.user()).toMatchObject({ id: user.id, email: MARA });
+  await host.page.until(() => host.page.heard('request-guest-pinned').length);
+  await host.say('reply-guest-pinned', [['bay', 'cove', 'bay']]);
+  await vi.waitFor(() => expect(host.user()?.pinned_servers).toEqual(['bay', 'cove']), 5000);
+  await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
+
+  const stored = readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8');
+  const [, secret = '?'] = /refresh_token\\":\\"([^\\]+)/.exec(stored) ?? [];
+  expect(secret).toContain(MARA);
+  expect(JSON.stringify(host.page.said)).not.toContain(secret);
+
+  await host.goodbyes();
+  expect(await statusOf(MARA)).toBe('offline');
+
+  const next = await openHost(host.userData);
+  await next.takeUpSession();
+  await vi.waitFor(() => expect(next.user()?.id).toBe(user.id), 5000);
+  expect(next.page.heard('AUTH_SIGNED_IN')).toEqual([]);
+  await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
+
+  expect(await next.ask('auth-sign-out')).toEqual({ success: true });
+  expect(await statusOf(MARA)).toBe('offline');
+  expect(next.user()).toBeUndefined();
+  expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
+});
+
+it('asks before a link signs somebody in who has not begun to sign in here', async () => {
+  const host = await openHost();
+  const link = await linkOf('eve@example.org');
+  const unasked = { code: 'signInLinkUnasked', values: { email: 'eve@example.org' } };
+  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', link)).toMatchObject({ success: false, failure: unasked });
+  expect(host.user()).toBeUndefined();
+  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', link, true)).toMatchObject({ success: true });
+  expect(host.user()?.id).toBe(userIdOf('eve@example.org'));
+  await host.ask('auth-sign-out');
+
+  // One that comes back from the browser after a click here is taken at once.
+  const { url } = (await host.ask('AUTH_OAUTH_GOOGLE')) as { readonly url: string };
+  expect(host.opened).toEqual([url]);
+  const back = (await fetch(url, { redirect: 'manual' })).headers.get('location');
+  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', back)).toMatchObject({ success: true });
+  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', await linkOf('eve@example.org'))).toMatchObject({
+    failure: unasked,
+  });
+});
+
+it('shows the servers of this computer to others, and deletes nothing when the list cannot be read', async () => {
+  const host = await openHost();
+  const folder = await host.addServer('cove', {}, { properties: { 'white-list': true, 'max-players': 7 } });
+  writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u1","name":"Ada"},{"uuid":"u2","name":"Bo"}]');
+  await host.runtime.startWatchers('cove');
+  await host.signIn(OWEN);
+  const rows = () => cloud.query('select * from servers where owner = $1', [userIdOf(OWEN)]);
+  const players = async () =>
+    (await cloud.query('select minecraft_username as name from server_whitelist order by 1')).map(
+      ({ name }) => name,
+    );
+
+  await vi.waitFor(async () => expect(await players()).toEqual(['Ada', 'Bo']), 10_000);
+  const [row] = await rows();
+  expect(row).toMatchObject({
+    server_name: 'cove',
+    status: 'offline',
+    whitelist_enabled: true,
+    visibility: 'invite',
+  });
+  await vi.waitFor(async () => {
+    expect((await host.list.getServerRecord('cove'))?.supabaseLocalServerId).toBe(row?.['id']);
+  });
+
+  expect(await host.runtime.startExistingServer('cove')).toMatchObject({ success: true });
+  await vi.waitFor(async () => expect((await rows())[0]).toMatchObject({ status: 'online' }), 5000);
+  writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u2","name":"Bo"}]');
+  await vi.waitFor(async () => expect(await players()).toEqual(['Bo']), 5000);
+  await host.runtime.stopExistingServer('cove', { waitForFullState: true });
+  await host.goodbyes();
+  expect(await rows()).toMatchObject([{ status: 'offline', last_online: expect.anything() }]);
+  expect(await statusOf(OWEN)).toBe('offline');
+
+  // Started anew, there is nothing to write; and a damaged list says nothing about the servers.
+  const writes = () =>
+    cloud.requests.filter(({ method, path }) => method !== 'GET' && !path.includes('/rpc/'));
+  const before = writes().length;
+  const next = await openHost(host.userData);
+  await next.takeUpSession();
+  await next.list.readServerList();
+  await next.runtime.startWatchers('cove');
+  await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
+  await next.goodbyes();
+  expect(
+    writes()
+      .slice(before)
+      .map(({ method, path }) => `${method} ${path}`),
+  ).toEqual(['PATCH /rest/v1/users']);
+
+  for (const name of ['servers.json', 'servers_backup.json', 'servers_backup_2.json']) {
+    writeFileSync(join(host.userData, name), '[{"id":');
+  }
+  const damaged = await openHost(host.userData);
+  await damaged.takeUpSession();
+  await damaged.list.readServerList();
+  await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
+  await damaged.goodbyes();
+  expect(await rows()).toHaveLength(1);
+
+  const names = async () => (await rows()).map(({ server_name }) => server_name).sort();
+  await damaged.list.upsertServerInList({ id: 'bay', name: 'Bay' });
+  await vi.waitFor(async () => expect(await names()).toEqual(['Bay', 'cove']), 5000);
+  await damaged.ask('auth-sign-out');
+
+  // What was removed while nobody was signed in goes with the next sign-in, and nothing else.
+  const last = await openHost(host.userData);
+  await last.list.readServerList();
+  expect(await last.list.removeServerByIdMain('bay')).toMatchObject({ success: true });
+  await last.signIn(OWEN);
+  await vi.waitFor(async () => expect(await names()).toEqual(['cove']), 5000);
+});
+
+it('stays signed in while the sign-in service cannot be reached, and not when it has ended the session', async () => {
+  const host = await openHost();
+  cloud.sessions.lifetimeSeconds = 1;
+  await host.signIn(MARA);
+  await sleep(1100);
+  cloud.behave({ refuse: 403 }); // as the page of a hotel's network does
+  const token = host.ensureFreshSupabaseAuth(true);
+  await sleep(500);
+  cloud.behave();
+  expect(await token).toEqual(expect.any(String));
+  expect(host.user()).toBeDefined();
+
+  const headers = { authorization: `Bearer ${await host.ensureFreshSupabaseAuth(true)}` };
+  await fetch(`${cloud.url}/auth/v1/logout`, { method: 'POST', headers });
+  await sleep(1100);
+  await host.ensureFreshSupabaseAuth(true);
+  await vi.waitFor(() => expect(host.user()).toBeUndefined());
+  cloud.sessions.lifetimeSeconds = 3600;
+});
+
+it('changes the profile, and who has access to a server, with the rights of each account', async () => {
+  const [mara, owen] = [await openHost(), await openHost()];
+  await mara.signIn(MARA);
+  await owen.signIn(OWEN);
+  const [maraId, owenId] = [userIdOf(MARA), userIdOf(OWEN)];
+  const done = { success: true };
+
+  expect(await mara.ask('cloud-update-username', { newUsername: 'Mara' })).toMatchObject(done);
+  expect(await owen.ask('cloud-update-username', { newUsername: 'mara' })).toMatchObject({
+    failure: { code: 'usernameTaken' },
+  });
+  expect(await owen.ask('cloud-update-username', { newUsername: 'Owen' })).toMatchObject(done);
+  const picture = `data:image/png;base64,${'A'.repeat(200_000 - 22)}`;
+  const change = (profileIconDataUrl?: string) =>
+    mara.ask('cloud-update-profile-icon', { profileIconDataUrl });
+  expect(await change(picture)).toMatchObject(done);
+  expect(mara.user()).toMatchObject({ username: 'Mara', profile_icon: picture });
+  expect(await change(`${picture}A`)).toMatchObject({ error: 'Image is too large' });
+  expect(await change('data:text/html,x')).toMatchObject({ error: 'Invalid image format' });
+  expect(await change()).toMatchObject({ data: { profile_icon: null } });
+  const preferences = { notifications: false, marketing_emails: true };
+  expect(await mara.ask('cloud-update-user-preferences', preferences)).toMatchObject({ data: preferences });
+  const { url } = (await mara.ask('get-authenticated-web-url', { redirect: '/friends' })) as { url: string };
+  expect(await (await fetch(url)).text()).toContain(`${maraId}. Here would be the page /friends`);
+
+  const [{ id: serverId } = {}] = await cloud.query(
+    'insert into servers (server_name, owner) values ($1, $2) returning id',
+    ['Cove', maraId],
+  );
+  const find = (username: string) => mara.ask('cloud-verify-username', { username, serverId });
+  expect(await find('owen')).toMatchObject({ error: 'User with username "owen" not found' });
+  expect(await find('Owen')).toEqual({ success: true, userId: owenId });
+  const add = (userIds: readonly string[]) => mara.ask('cloud-add-server-users-batch', { serverId, userIds });
+  expect(await add([])).toMatchObject({ error: 'No user IDs provided' });
+  expect(await add([owenId])).toMatchObject({ data: [{ user_id: owenId, role: 'member' }] });
+
+  const others = { serverId, username: maraId };
+  expect(await owen.ask('cloud-remove-server-user', others)).toMatchObject({
+    failure: { code: 'memberNotRemoved' },
+  });
+  expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toEqual(done);
+  expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toMatchObject({ success: false });
+  expect(await owen.ask('cloud-delete-server', { serverId })).toMatchObject({ error: 'Server not found' });
+  expect(await mara.ask('cloud-delete-server', { serverId })).toEqual(done);
+});

@@ -1,0 +1,64 @@
+import type { Step } from '#node/steps';
+import { handleTunnelExposure } from '../services/network/exposure';
+import { serverPortOf } from '../services/network/tunnels';
+import {
+  type Account,
+  checkWanted,
+  dropSession,
+  enterSignedIn,
+  mergeGuestPins,
+  openSession,
+  readAccount,
+  type SignIn,
+  tellSignedIn,
+} from '../services/online/account';
+import { refreshRecentlyJoinedServers } from '../services/online/invitations';
+import { followServers } from '../services/online/server-rows';
+import { getServerListSnapshot } from '../services/servers/list';
+import { getCachedServerStatus } from '../services/servers/live';
+
+/** From what the user has in hand (a code, a link) to an account whose rows are there. */
+export const signIn: readonly Step<SignIn>[] = [
+  // Before any token is used: every web page can open a link of the application.
+  { name: 'wanted here', run: checkWanted, limitMs: 15_000, onFailure: 'ends' },
+  {
+    name: 'session',
+    run: openSession,
+    undo: dropSession,
+    after: ['wanted here'],
+    limitMs: 15_000,
+    onFailure: 'ends',
+  },
+  { name: 'account', run: enterSignedIn, after: ['session'], onFailure: 'tells' },
+  { name: 'window is told', run: tellSignedIn, after: ['account'] },
+  { name: 'pins of a guest', run: mergeGuestPins, after: ['window is told'], waited: 'no' },
+  { name: "friends' access to running servers", run: openToFriends, after: ['session'], waited: 'no' },
+];
+
+/** What begins with an account, also with one that was signed in when the application last ran. */
+export const openAccount: readonly Step<Account>[] = [
+  { name: "account's data", run: readAccount, onFailure: 'tells' },
+  {
+    name: 'presence',
+    run: async ({ data, presence }) => {
+      await data;
+      presence.start();
+    },
+    waited: 'no',
+  },
+  { name: 'server rows', run: followServers, waited: 'no' },
+  {
+    name: 'recently joined servers',
+    run: async ({ data }) => {
+      await data;
+      await refreshRecentlyJoinedServers();
+    },
+    waited: 'no',
+  },
+];
+
+/** Servers that were started while nobody was signed in. */
+async function openToFriends(): Promise<void> {
+  const running = getServerListSnapshot().filter(({ id }) => getCachedServerStatus(id)?.status === 'online');
+  await Promise.all(running.map((server) => handleTunnelExposure(server, serverPortOf(server))));
+}

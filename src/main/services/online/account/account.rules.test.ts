@@ -1,0 +1,54 @@
+import { expect, it } from 'vitest';
+import { isLastOne } from './presence';
+import { readSignInLink } from './sign-in-link';
+import { pageOfSite } from './website';
+
+const RETURN = 'vezorivarive://auth-callback';
+const tokens = { kind: 'tokens', access_token: 'a', refresh_token: 'r' };
+
+it.each([
+  [`${RETURN}#access_token=a&refresh_token=r&type=magiclink`, tokens],
+  [`${RETURN}?access_token=a&refresh_token=r`, tokens],
+  [`${RETURN}?from=mail#access_token=a&refresh_token=r`, tokens],
+  [`${RETURN}?code=c`, { kind: 'code', code: 'c' }],
+])('reads what the link %s brings', (link, content) => {
+  expect(readSignInLink(link)).toEqual(content);
+});
+
+it.each([
+  [`${RETURN}#access_token=a`, 'signInLinkEmpty'],
+  [`${RETURN}#error=access_denied&error_code=otp_expired`, 'signInLinkOfOthers'],
+])('refuses %s', (link, code) => {
+  expect(() => readSignInLink(link)).toThrow(expect.objectContaining({ failure: { code, values: {} } }));
+});
+
+it.each([
+  ['/servers/7?tab=a#top', '/servers/7?tab=a#top'],
+  [undefined, '/dashboard'],
+  ['servers', '/dashboard'],
+  ['https://example.org/', '/dashboard'],
+  ['//example.org/', '/dashboard'],
+  ['/\\example.org/', '/dashboard'],
+  ['/\t/example.org/', '/dashboard'],
+  ['/.//example.org/', '/dashboard'],
+])('a signed-in user gets from %o to %s of the site', (redirect, page) => {
+  expect(pageOfSite(redirect, 'https://site.test')).toBe(page);
+});
+
+it('is the last installation by the clock of the backend', () => {
+  const at = (install_id: string, seconds: number) => ({
+    install_id,
+    last_seen: new Date(1e12 + seconds * 1000).toISOString(),
+  });
+  // This computer was last heard of at second 100, 20 s ago.
+  const isLast = (...others: readonly number[]) =>
+    isLastOne(
+      [at('here', 100), ...others.map((seconds, index) => at(`other ${index}`, seconds))],
+      'here',
+      20_000,
+    );
+  expect(isLast()).toBe(true);
+  expect(isLast(84)).toBe(true);
+  expect(isLast(86)).toBe(false);
+  expect(isLast(10, 119)).toBe(false);
+});

@@ -1,0 +1,131 @@
+/*
+ * The user's account: signing in and out, being there, and what they change of it. The roads of the account are handed in,
+ * since they lead through other families too.
+ */
+import { errorOf, refusalOf } from '#node/failure';
+import { walk } from '#node/steps';
+import type { SignedIn } from '#shared/types/contract/online/account';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import { handle } from '../../../channels';
+import type { Desktop } from '../../../shell';
+import { sendToRenderer } from '../../app/broadcast';
+import { addMembers, deleteServerRow, findUser, leaveServer, removeMember } from './members';
+import { changePicture, changePreferences, changeUsername, changeVariants } from './profile';
+import { beginGoogleSignIn, SignIn, sendMagicLink } from './sign-in';
+import { type AccountRoads, currentAccount, enterAccount, followSession, takeRoads } from './signed-in';
+import { openWebsiteAs } from './website';
+
+export { type Account, readAccount } from './account';
+export { changePinnedServers, mergeGuestPins } from './pins';
+export { checkWanted, dropSession, endSession, openSession, type SignIn } from './sign-in';
+export { type AccountRoads, currentAccount, forgetAccount, takeUpSession } from './signed-in';
+
+/** Tells friends that the user is gone, if somebody is signed in. */
+export const endPresence = async (): Promise<void> => currentAccount()?.presence.end();
+
+/** Answers when the account of a sign-in is there. Fails with what the user must be told of it. */
+export async function enterSignedIn({ user }: SignIn): Promise<void> {
+  if (!user) throw new Error('No user in session');
+  await followSession();
+  const [failure] = await enterAccount(user);
+  if (failure) throw errorOf(failure);
+}
+
+export function tellSignedIn({ user }: SignIn): void {
+  if (user) sendToRenderer(IPC_CHANNELS.AUTH_SIGNED_IN, { session: { user } });
+}
+
+async function answer<Data extends object>(work: () => Promise<Data>): Promise<PlainResult<Data>> {
+  try {
+    return { success: true, ...(await work()) };
+  } catch (error) {
+    return refusalOf(error);
+  }
+}
+
+/** The same for what answers nothing but that it was done. */
+const done = (work: () => Promise<unknown>): Promise<PlainResult> =>
+  answer(async () => {
+    await work();
+    return {};
+  });
+
+/** For everything together that is told to others when somebody signs out. */
+const SIGN_OUT_MS = 5000;
+
+export interface AccountParts {
+  readonly desktop: Pick<Desktop, 'openLink'>;
+  readonly roads: AccountRoads;
+  /** The page is told of a link without its secrets. This is the link itself. */
+  readonly wholeLink: (told: string) => string;
+}
+
+export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountParts): void {
+  takeRoads(roads);
+  const signIn = (proof: SignIn['proof']) =>
+    answer(async (): Promise<{ readonly session: SignedIn }> => {
+      const on = new SignIn(proof);
+      const warnings = await walk('Sign-in', roads.signIn, { on });
+      if (!on.user) throw new Error('No user in session');
+      return { session: { user: on.user }, ...(warnings.length > 0 && { warnings }) };
+    });
+
+  handle(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, (_event, { email, redirectTo }) =>
+    done(() => sendMagicLink(email.trim(), redirectTo)),
+  );
+  handle(IPC_CHANNELS.AUTH_VERIFY_OTP, (_event, { email, token }) =>
+    signIn({ kind: 'mail', email: email.trim(), token: token.replace(/\D/g, '') }),
+  );
+  handle(IPC_CHANNELS.AUTH_OAUTH_GOOGLE, () =>
+    answer(async () => {
+      const url = await beginGoogleSignIn();
+      if (url)
+        await desktop.openLink(url).catch((error) => console.error('[Account] No browser opens:', error));
+      return { url };
+    }),
+  );
+  handle(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, (_event, url, isAgreed = false) =>
+    signIn({ kind: 'link', url: wholeLink(url), isAgreed }),
+  );
+  handle(IPC_CHANNELS.AUTH_SIGN_OUT, () =>
+    done(async () => {
+      const [failure] = await walk('Sign-out', roads.signOut, {
+        on: currentAccount(),
+        budgetMs: SIGN_OUT_MS,
+      });
+      sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, { done: true });
+      if (failure) throw errorOf(failure);
+    }),
+  );
+
+  handle(IPC_CHANNELS.GET_AUTHENTICATED_WEB_URL, (_event, { redirect } = {}) =>
+    answer(async () => ({ url: await openWebsiteAs(redirect) })),
+  );
+  handle(IPC_CHANNELS.CLOUD_VERIFY_USERNAME, (_event, { username, serverId }) =>
+    answer(async () => ({ userId: await findUser(username, serverId) })),
+  );
+  handle(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, (_event, { serverId, userIds }) =>
+    answer(async () => ({ data: await addMembers(serverId, userIds) })),
+  );
+  handle(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username }) =>
+    done(() => removeMember(serverId, username)),
+  );
+  handle(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
+    done(() => leaveServer(serverId)),
+  );
+  handle(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) => done(() => deleteServerRow(serverId)));
+
+  handle(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, (_event, { newUsername }) =>
+    answer(async () => ({ data: await changeUsername(newUsername) })),
+  );
+  handle(IPC_CHANNELS.CLOUD_UPDATE_PROFILE_ICON, (_event, { profileIconDataUrl }) =>
+    answer(async () => ({ data: await changePicture(profileIconDataUrl) })),
+  );
+  handle(IPC_CHANNELS.CLOUD_UPDATE_EQUIPPED_VARIANTS, (_event, variants) =>
+    answer(async () => ({ data: await changeVariants(variants) })),
+  );
+  handle(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, (_event, preferences) =>
+    answer(async () => ({ data: await changePreferences(preferences) })),
+  );
+}

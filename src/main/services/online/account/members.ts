@@ -1,0 +1,71 @@
+import { FailureError } from '#node/failure';
+import type { MultihostMembershipRow } from '#shared/types/backend-rows';
+import { askWebApi, withSupabaseRetry } from '../backend';
+import { getSupabaseCache, updateTableCache } from '../mirror';
+import { ownId } from './profile';
+import { accountService } from './sign-in';
+
+const TABLE = 'multihost_server_users';
+
+/** The id of a user who can be added to a server; the letter case of the name counts. */
+export async function findUser(username: string, serverId: string | undefined): Promise<string> {
+  const client = await accountService();
+  const { data } = await withSupabaseRetry(() =>
+    client.from('users').select('id').eq('username', username).maybeSingle<{ readonly id: string }>(),
+  );
+  if (!data) throw new FailureError('userNotFound', { username });
+  const isMember = getSupabaseCache().multihost_server_users.some(
+    ({ server_id, user_id }) => server_id === serverId && user_id === data.id,
+  );
+  if (isMember) throw new FailureError('userIsMember', { username });
+  return data.id;
+}
+
+export async function addMembers(
+  server_id: string,
+  userIds: readonly string[] | undefined,
+): Promise<readonly MultihostMembershipRow[]> {
+  if (!userIds?.length) throw new FailureError('usersMissing');
+  const client = await accountService();
+  const rows = userIds.map((user_id) => ({ server_id, user_id }));
+  const { data } = await withSupabaseRetry(() =>
+    client.from(TABLE).insert(rows).select().overrideTypes<MultihostMembershipRow[], { merge: false }>(),
+  );
+  return data ?? [];
+}
+
+/** Whoever has no right to do this deletes nothing, and the backend reports no error. */
+async function deleteMember(server_id: string, user_id: string): Promise<boolean> {
+  const client = await accountService();
+  const { data } = await withSupabaseRetry(() =>
+    client.from(TABLE).delete().match({ server_id, user_id }).select('user_id'),
+  );
+  return Boolean(data?.length);
+}
+
+export async function removeMember(serverId: string, userId: string): Promise<void> {
+  if (!(await deleteMember(serverId, userId))) throw new FailureError('memberNotRemoved');
+}
+
+/** Ends the membership of the user; of a server that they own, that of everybody, and its shared world with it. */
+export async function leaveServer(server_id: string): Promise<void> {
+  const user_id = await ownId();
+  const { multihost_server_users: all, servers } = getSupabaseCache();
+  const members = all.filter((member) => member.server_id === server_id);
+  const isOwner =
+    members.some((member) => member.is_owner && member.user_id === user_id) ||
+    servers.some(({ id, owner }) => id === server_id && owner === user_id);
+  if (isOwner) {
+    const query = { server_id };
+    await askWebApi('/api/cloud/delete-server', { method: 'DELETE', query, what: 'Delete server' });
+    for (const member of members) updateTableCache(TABLE, 'DELETE', { old: { ...member } });
+  } else if (!(await deleteMember(server_id, user_id))) {
+    throw new FailureError('serverNotLeft');
+  }
+  updateTableCache(TABLE, 'DELETE', { old: { server_id, user_id } });
+}
+
+/** Takes away what others see of a server of the user's. */
+export async function deleteServerRow(server_id: string): Promise<void> {
+  await askWebApi('/api/servers', { method: 'DELETE', query: { server_id }, what: 'CLOUD_DELETE_SERVER' });
+}

@@ -1,0 +1,55 @@
+import { SerialQueue } from '#node/serial-queue';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { listen } from '../../../channels';
+import { sendToRenderer } from '../../app/broadcast';
+import { backendClient, withSupabaseRetry } from '../backend';
+import { updateTableCache } from '../mirror';
+import { currentAccount } from './signed-in';
+
+type Pins = readonly string[];
+
+/** Each change starts from what the one before it has stored. */
+const changes = new SerialQueue();
+
+const isSame = (a: Pins, b: Pins): boolean =>
+  a.length === b.length && a.every((id, index) => id === b[index]);
+
+/** Stores what `change` makes of the servers that the user keeps at hand. */
+export const changePinnedServers = (userId: string, change: (pins: Pins) => Pins): Promise<void> =>
+  changes.run(async () => {
+    const client = await backendClient();
+    if (!client) return;
+    const { data } = await withSupabaseRetry(() =>
+      client.from('users_private').select('pinned_servers').eq('id', userId).single(),
+    );
+    const stored: Pins = Array.isArray(data?.pinned_servers) ? data.pinned_servers : [];
+    const pinned_servers = change(stored);
+    if (isSame(stored, pinned_servers)) return;
+    await withSupabaseRetry(() => client.from('users_private').update({ pinned_servers }).eq('id', userId));
+    updateTableCache('users_private', 'UPDATE', { new: { id: userId, pinned_servers } });
+  });
+
+const GUEST_ANSWER_MS = 3000;
+
+/** What the window keeps of a time in which nobody was signed in. */
+function askForGuestPins(): Promise<Pins> {
+  return new Promise((resolve) => {
+    const answer = (pins: unknown) => {
+      clearTimeout(limit);
+      stop();
+      resolve(Array.isArray(pins) ? pins.filter((id) => typeof id === 'string') : []);
+    };
+    const limit = setTimeout(answer, GUEST_ANSWER_MS, []);
+    const stop = listen(IPC_CHANNELS.REPLY_GUEST_PINNED, (_event, pins) => answer(pins));
+    sendToRenderer(IPC_CHANNELS.REQUEST_GUEST_PINNED, {});
+  });
+}
+
+/** Servers that were pinned before the sign-in stay pinned. */
+export async function mergeGuestPins(): Promise<void> {
+  const account = currentAccount();
+  const guest = await askForGuestPins();
+  if (!account || guest.length === 0) return;
+  await account.data;
+  await changePinnedServers(account.user.id, (pins) => [...new Set([...pins, ...guest])]);
+}

@@ -1,0 +1,57 @@
+import { codeOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import type { CacheUser } from '#shared/types/backend-rows';
+import type { BackendRow } from '#shared/types/contract/online/data';
+import { askWebApi, withSupabaseRetry } from '../backend';
+import { contentFilter } from '../content-filter';
+import { setUserInCache } from '../mirror';
+import { accountService } from './sign-in';
+
+const LONGEST_PICTURE = 200_000;
+
+/** The id of the signed-in user. */
+export async function ownId(): Promise<string> {
+  const { auth } = await accountService();
+  const { data, error } = await auth.getSession();
+  if (error) throw error;
+  if (!data.session) throw new FailureError('notAuthenticated');
+  return data.session.user.id;
+}
+
+type Profile = Partial<Pick<CacheUser, 'username' | 'profile_icon' | 'equipped_variants'>>;
+
+async function changeProfile(change: Profile): Promise<BackendRow> {
+  const [client, id] = await Promise.all([accountService(), ownId()]);
+  const { data } = await withSupabaseRetry(() =>
+    client.from('users').update(change).eq('id', id).select().maybeSingle<BackendRow>(),
+  );
+  if (!data) throw new FailureError('notAuthenticated'); // nothing was changed
+  setUserInCache({ id, ...change });
+  return data;
+}
+
+/** Banned words in it are masked. */
+export async function changeUsername(name: string): Promise<BackendRow> {
+  const username = contentFilter.sanitizeUsername(name);
+  return changeProfile({ username }).catch((error) => {
+    throw codeOf(error) === '23505'
+      ? new FailureError('usernameTaken', { username }, { cause: error })
+      : error;
+  });
+}
+
+/** The picture as a data URL; without one, it is removed. */
+export async function changePicture(picture: string | null | undefined): Promise<BackendRow> {
+  if (picture && !picture.startsWith('data:image/')) throw new FailureError('pictureNotAnImage');
+  if (picture && picture.length > LONGEST_PICTURE) throw new FailureError('pictureTooLarge');
+  return changeProfile({ profile_icon: picture || null });
+}
+
+export const changeVariants = (variants: readonly string[]): Promise<BackendRow> =>
+  changeProfile({ equipped_variants: variants });
+
+export async function changePreferences(preferences: object): Promise<BackendRow> {
+  const what = 'CLOUD_UPDATE_USER_PREFERENCES';
+  const answer = await askWebApi('/api/user/preferences', { method: 'PATCH', body: preferences, what });
+  return typeof answer === 'object' && answer !== null ? { ...answer } : {};
+}

@@ -1,0 +1,89 @@
+import { isAbort } from '#node/cancellation';
+import { FailureError } from '#node/failure';
+import { type Step, walk } from '#node/steps';
+import type { Failure } from '#shared/texts/failures';
+import type { SignedIn } from '#shared/types/contract/online/account';
+import { application } from '../../../application';
+import { backendClient, clearAuthStorage, isSignInStored } from '../backend';
+import { clearSupabaseCache } from '../mirror';
+import { Account } from './account';
+import { endSession, type SignIn, userOf } from './sign-in';
+
+/** What an account goes through on this computer. */
+export interface AccountRoads {
+  readonly signIn: readonly Step<SignIn>[];
+  /** Also for somebody who was signed in when the application last ran. */
+  readonly open: readonly Step<Account>[];
+  readonly signOut: readonly Step<Account | undefined>[];
+}
+
+let roads: AccountRoads | undefined;
+export const takeRoads = (given: AccountRoads): void => {
+  roads = given;
+};
+
+let current: { readonly account: Account; readonly opened: Promise<readonly Failure[]> } | undefined;
+
+export const currentAccount = (): Account | undefined => current?.account;
+
+/** Answers what the user must be told. The account that was there before makes way. */
+export function enterAccount(user: SignedIn['user']): Promise<readonly Failure[]> {
+  if (current?.account.user.id === user.id) return current.opened;
+  leaveAccount();
+  const account = new Account(user);
+  const opened = walk('Account', roads?.open ?? [], { on: account, signal: account.signal }).catch(
+    (error) => {
+      if (isAbort(error)) return [];
+      throw error;
+    },
+  );
+  current = { account, opened };
+  return opened;
+}
+
+function leaveAccount(): void {
+  if (!current) return;
+  current.account.close();
+  current = undefined;
+  clearSupabaseCache();
+}
+
+let following: Promise<void> | undefined;
+
+/**
+ * Follows what the backend's client learns of the session: one that could not be renewed while the network was away is
+ * there later, and one that the service has ended is over.
+ */
+export function followSession(): Promise<void> {
+  following ??= backendClient().then((client) => {
+    client?.auth.onAuthStateChange((event, session) => {
+      // Later: the client waits for its listeners, and is asked by what comes now.
+      setImmediate(() => {
+        if (event === 'SIGNED_OUT') leaveAccount();
+        else if (event !== 'SIGNED_IN' && session) void enterAccount(userOf(session));
+      });
+    });
+  });
+  return following;
+}
+
+/** Goes on with the account that was signed in when the application last ran. */
+export async function takeUpSession(): Promise<void> {
+  if (await isSignInStored()) await followSession();
+}
+
+/** In every case, also when nobody could be told. */
+export async function forgetAccount(): Promise<void> {
+  leaveAccount();
+  try {
+    await clearAuthStorage();
+  } catch (cause) {
+    throw new FailureError(
+      'signOutNotStored',
+      { file: `${application.userDataDir}/supabase-auth.json` },
+      { cause },
+    );
+  }
+  // There is nothing left to tell the service: only the client hears of it.
+  await endSession().catch(() => {});
+}

@@ -1,0 +1,21 @@
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { FailureError } from '#node/failure';
+import type { CacheUser } from '#shared/types/backend-rows';
+import { backendClient } from '../backend';
+import { getSupabaseCache } from '../mirror';
+
+/** The signed-in user with the client that asks for them. Fails when nobody is signed in. */
+export async function signedIn(): Promise<{ readonly client: SupabaseClient; readonly user: CacheUser }> {
+  const { user } = getSupabaseCache();
+  const client = user && (await backendClient());
+  if (!client) throw new FailureError('notAuthenticated');
+  return { client, user };
+}
+
+interface Written {
+  readonly error: { readonly code: string } | null;
+}
+
+/** The answer to an insert. What is there already is well: an earlier attempt may have written it and lost the answer. */
+export const orThereAlready = <Answer extends Written>(answer: Answer): Answer | undefined =>
+  answer.error?.code === '23505' ? undefined : answer;

@@ -1,0 +1,23 @@
+import { changePinnedServers } from '../account';
+import { withSupabaseRetry } from '../backend';
+import { signedIn } from '../friends';
+import { removeServer } from './recently-joined';
+
+/** Keeps a server of somebody else at hand, or no longer. */
+export async function pinExternalServer(serverId: string, pinned: boolean): Promise<void> {
+  const { user } = await signedIn();
+  await changePinnedServers(user.id, (pins) => {
+    if (!pinned) return pins.filter((id) => id !== serverId);
+    return pins.includes(serverId) ? pins : [...pins, serverId];
+  });
+}
+
+/** Gives up the access to a server of somebody else. To a public one there is none to give up. */
+export async function leaveExternalServer(server_id: string): Promise<void> {
+  const { client, user } = await signedIn();
+  await withSupabaseRetry(() =>
+    client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
+  );
+  await pinExternalServer(server_id, false);
+  await removeServer(server_id);
+}

@@ -1,0 +1,92 @@
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import type { CloudServerRow, NotificationRow } from '#shared/types/backend-rows';
+import { getServerRecord } from '../../servers/list';
+import { withSupabaseRetry } from '../backend';
+import {
+  deleteNotification,
+  findNotification,
+  isAwaitingAnswer,
+  orThereAlready,
+  requestNotification,
+  settleNotification,
+  signedIn,
+} from '../friends';
+import { fetchSupabaseWithCache, getUserMapping } from '../mirror';
+import { addOrMoveToFront, recentlyJoined } from './recently-joined';
+
+/** The user to whom a server belongs, by its id at the backend. */
+export async function ownerOf(serverId: string): Promise<string> {
+  const { client } = await signedIn();
+  const { data } = await withSupabaseRetry(() =>
+    client.from('servers').select('owner').eq('id', serverId).maybeSingle<Pick<CloudServerRow, 'owner'>>(),
+  );
+  if (!data) throw new FailureError('sharedServerNotFound');
+  return data.owner;
+}
+
+/** The id at the backend of the server that a notification is about. */
+export function serverIdOf({ meta_data, server_id }: NotificationRow): string {
+  const id = meta_data?.server_id || server_id;
+  if (!id) throw new FailureError('notificationIncomplete', { field: 'server_id' });
+  return id;
+}
+
+/** Invites somebody to a server of this computer. */
+export async function sendServerInvite(localServerId: string, username: string): Promise<void> {
+  const server = await getServerRecord(localServerId);
+  if (!server) throw new FailureError('sharedServerNotFound');
+  const server_id = server.supabaseLocalServerId;
+  if (!server_id) throw new FailureError('serverNotShared');
+  const { user } = await signedIn();
+  if ((await ownerOf(server_id)) !== user.id) throw new FailureError('inviteNeedsOwner');
+  const invited = await getUserMapping(username);
+  if (!invited) throw new FailureError('accountNotFound');
+  if (invited.id === user.id) throw new FailureError('inviteToSelf');
+  if (await isAwaitingAnswer('server_invites', invited.id, server_id))
+    throw new FailureError('invitePending');
+  await requestNotification({ type: 'server_invites', receiver_id: invited.id, server_id });
+}
+
+async function readServer(id: string): Promise<CloudServerRow | undefined> {
+  const filters = [{ column: 'id', operator: 'eq', value: id }] as const;
+  const { fetchedEntries } = await fetchSupabaseWithCache({ query: { table: 'servers', filters } });
+  return fetchedEntries[0] as CloudServerRow | undefined;
+}
+
+/** The server of an invitation. One that is not public opens to the user when they enter themselves as a guest. */
+async function enterServer(server_id: string): Promise<CloudServerRow> {
+  const open = await readServer(server_id);
+  if (open) return open;
+  const { client, user } = await signedIn();
+  const access = { server_id, user_id: user.id };
+  try {
+    await withSupabaseRetry(async () =>
+      orThereAlready(await client.from('multihost_server_users').insert(access)),
+    );
+  } catch (error) {
+    console.warn('[externalServersService] The invited user was not entered:', messageOf(error));
+    throw new FailureError('invitedServerNotRead', undefined, { cause: error });
+  }
+  const opened = await readServer(server_id);
+  if (!opened) throw new FailureError('invitedServerNotRead');
+  return opened;
+}
+
+function findInvite(notificationId: string): NotificationRow {
+  const invite = findNotification(notificationId, 'server_invites');
+  if (!invite) throw new FailureError('inviteNotFound');
+  return invite;
+}
+
+export async function acceptServerInvite(notificationId: string): Promise<void> {
+  await signedIn();
+  const server = await enterServer(serverIdOf(findInvite(notificationId)));
+  await addOrMoveToFront(recentlyJoined(server));
+  await settleNotification(notificationId);
+}
+
+export async function rejectServerInvite(notificationId: string): Promise<void> {
+  await signedIn();
+  await deleteNotification(findInvite(notificationId).id);
+}

@@ -1,0 +1,46 @@
+import { FailureError } from '#node/failure';
+import { readServerList } from '../../servers/list';
+import { addToWhitelist } from '../../servers/players';
+import {
+  findNotification,
+  isAwaitingAnswer,
+  requestNotification,
+  settleNotification,
+  signedIn,
+} from '../friends';
+import { ownerOf, serverIdOf } from './invites';
+
+export interface Asker {
+  readonly minecraftUsername: string;
+  readonly minecraftId: string;
+}
+
+/** Asks the owner of a server to let a player in. */
+export async function requestWhitelist(
+  server_id: string,
+  { minecraftUsername: minecraft_username, minecraftId: minecraft_id }: Asker,
+): Promise<void> {
+  const { user } = await signedIn();
+  const type = 'whitelist_requests';
+  const receiver_id = await ownerOf(server_id);
+  if (receiver_id === user.id) throw new FailureError('whitelistOfOwnServer');
+  if (await isAwaitingAnswer(type, receiver_id, server_id)) throw new FailureError('whitelistRequestPending');
+  await requestNotification({ type, receiver_id, server_id, minecraft_username, minecraft_id });
+}
+
+/** Lets the player in who has asked, and nobody else: name and id come from another computer. */
+export async function acceptWhitelistRequest(notificationId: string): Promise<void> {
+  await signedIn();
+  const request = findNotification(notificationId, 'whitelist_requests');
+  if (!request) throw new FailureError('notificationNotFound');
+  const serverId = serverIdOf(request);
+  const { minecraft_username: player, minecraft_id: playerId } = request.meta_data ?? {};
+  if (!player) throw new FailureError('notificationIncomplete', { field: 'minecraft_username' });
+  if (!playerId) throw new FailureError('notificationIncomplete', { field: 'minecraft_id' });
+  if (!/^\w{3,16}$/.test(player)) throw new FailureError('playerNameInvalid', { player });
+  const servers = await readServerList();
+  const server = servers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === serverId);
+  if (!server) throw new FailureError('whitelistServerNotHere');
+  await addToWhitelist(server.id, player, playerId);
+  await settleNotification(notificationId);
+}

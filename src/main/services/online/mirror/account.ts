@@ -1,0 +1,75 @@
+import type { CacheUser } from '#shared/types/backend-rows';
+import type { BackendRow } from '#shared/types/contract/online/data';
+import { backendClient } from '../backend';
+import { profilesKnown } from './follow-ups';
+import { changeAccountOfSubscriptions, startRealtimeSubscription } from './live-changes';
+import { fetchSupabaseWithCache } from './reading';
+import { emptyMirror, enterUser, getSupabaseCache, sameAccount } from './state';
+
+async function readOwnRow(
+  table: string,
+  select: readonly string[],
+  id: string,
+): Promise<BackendRow | undefined> {
+  const query = { table, select, filters: [{ column: 'id', operator: 'eq', value: id }] } as const;
+  return (await fetchSupabaseWithCache({ query })).fetchedEntries[0];
+}
+
+const PROFILE = [
+  'id',
+  'username',
+  'profile_icon',
+  'status',
+  'mojang_uuid',
+  'mojang_xuid',
+  'equipped_variants',
+];
+
+async function readUser(id: string): Promise<CacheUser> {
+  const [profile, own, session] = await Promise.all([
+    readOwnRow('users', PROFILE, id),
+    readOwnRow('users_private', ['id', 'pinned_servers'], id),
+    backendClient().then((client) => client?.auth.getSession()),
+  ]);
+  if (!profile) throw new Error('User not found');
+  const account = session?.data.session?.user;
+  // The columns of the table are those of the type.
+  const { username = null, profile_icon = null, equipped_variants = null } = profile as Partial<CacheUser>;
+  const { mojang_uuid = null, mojang_xuid = null } = profile as Partial<CacheUser>;
+  const { pinned_servers = null } = (own ?? {}) as Partial<CacheUser>;
+  const email = (account?.id === id && account.email) || null;
+  return { id, username, email, profile_icon, equipped_variants, mojang_uuid, mojang_xuid, pinned_servers };
+}
+
+/**
+ * Fills the mirror for the user who is signed in, and keeps it up to date from then on. Called again, it reads the user
+ * anew. Fails when the user cannot be read; of friends and notifications, what is missing comes later.
+ */
+export async function initializeSupabaseCache(userId: string): Promise<void> {
+  const known = getSupabaseCache().user;
+  if (known && known.id !== userId) clearSupabaseCache();
+  const isSameAccount = sameAccount();
+  const user = await readUser(userId);
+  if (!isSameAccount()) throw new Error('The account was changed meanwhile');
+  enterUser(user);
+  const options = { initialFetch: true } as const;
+  const ofUser = [{ column: 'receiver_id', operator: 'eq', value: userId }] as const;
+  const requests = [
+    { subscriptionId: 'friends_all', table: 'friends', cacheKey: 'friends_all', options },
+    {
+      subscriptionId: 'notifications_all',
+      table: 'notifications',
+      filters: ofUser,
+      cacheKey: 'notifications_all',
+      options,
+    },
+  ];
+  await Promise.all(requests.map((request) => startRealtimeSubscription(request)));
+  await profilesKnown();
+}
+
+/** Forgets all rows of the account; answers that are still on their way are dropped. */
+export function clearSupabaseCache(): void {
+  emptyMirror();
+  changeAccountOfSubscriptions();
+}

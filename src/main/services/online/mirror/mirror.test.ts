@@ -1,0 +1,242 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createClient, type SupabaseClient, type WebSocketLikeConstructor } from '@supabase/supabase-js';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { CacheSnapshot } from '#shared/types/backend-rows';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import type { ShellWindow } from '../../../shell';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const cloud = new HostedBackend();
+let folder: string;
+/** The host, as it runs on Mara's computer. */
+let host: Awaited<ReturnType<typeof startHost>>;
+let tom: SupabaseClient;
+const idOf = (name: string) => userIdOf(`${name}@example.org`);
+const [mara, tomsId, eve] = ['Mara', 'Tom', 'Eve'].map(idOf);
+const PICTURE = `data:image/png;base64,${'x'.repeat(5000)}`;
+
+async function startHost() {
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  process.argv = [...process.argv.slice(0, 2), `--user-data=${join(folder, 'data')}`];
+  const broadcast = await import('../../app/broadcast');
+  const channels = await import('../../../channels');
+  const mirror = await import('.');
+  const { backendClient } = await import('../backend');
+  const client = await backendClient();
+  if (!client) throw new Error('There is no client');
+  const said: ToPage[] = [];
+  const window = { destroyed: false, post: (message: ToPage) => void said.push(message) } as ShellWindow;
+  broadcast.setBroadcastRendererWindow(window);
+  mirror.registerMirrorHandlers();
+  const ask = async (channel: string, ...args: readonly unknown[]): Promise<unknown> => {
+    const id = said.length;
+    await channels.receiveFromPage(window, { kind: 'request', id, channel, args });
+    const answer = said.findLast((message) => message.kind !== 'event' && message.id === id);
+    return answer?.kind === 'answer' ? answer.value : answer;
+  };
+  const heard = (channel: string) =>
+    said.flatMap((message) =>
+      message.kind === 'event' && message.channel === channel ? [message.args[0]] : [],
+    );
+  return { ...mirror, client, window, said, ask, heard };
+}
+
+const signIn = async (client: SupabaseClient, name: string) => {
+  const { error } = await client.auth.signInWithPassword({ email: `${name}@example.org`, password: '-' });
+  if (error) throw error;
+};
+
+/** The newest snapshot that the window was sent. */
+const shown = () => host.heard('supabase-cache-updated').at(-1) as CacheSnapshot;
+const names = () => shown().users.map(({ username }) => username);
+const befriend = (...friends: (string | undefined)[]) =>
+  cloud.query(`insert into friends (requester_user, receiver_user) select $1, unnest($2::uuid[])`, [
+    mara,
+    friends,
+  ]);
+const until = (look: () => void) => vi.waitFor(look, 20_000);
+/** Waits until so many channels are followed. */
+const followed = (count: number) => until(() => expect(cloud.live.topics).toHaveLength(count));
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'mirror-'));
+  await cloud.start();
+  writeServicesFile([cloud], join(folder, 'services.json'));
+  for (const name of ['Mara', 'Tom', 'Eve']) {
+    await cloud.accounts.open(`${name}@example.org`);
+    await cloud.query('update users set username = $1, profile_icon = $2 where id = $3', [
+      name,
+      PICTURE,
+      idOf(name),
+    ]);
+  }
+  tom = createClient(cloud.url, 'sandbox', {
+    auth: { persistSession: false },
+    realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
+  });
+  await signIn(tom, 'Tom');
+  host = await startHost();
+});
+beforeEach(async () => {
+  host.clearSupabaseCache();
+  for (const table of ['notifications', 'friends', 'servers']) await cloud.query(`delete from ${table}`);
+  await followed(0);
+  await signIn(host.client, 'Mara');
+  host.said.length = 0;
+});
+afterAll(async () => {
+  host?.clearSupabaseCache();
+  await host?.client.removeAllChannels();
+  await cloud.stop();
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true });
+});
+
+it('fills itself for whoever signs in, with few snapshots, and follows what others do', async () => {
+  await befriend(tomsId, eve);
+  await host.initializeSupabaseCache(mara ?? '');
+  expect(shown().user).toMatchObject({ id: mara, username: 'Mara', email: 'Mara@example.org' });
+  expect(names().toSorted()).toEqual(['Eve', 'Mara', 'Tom']);
+  expect(host.heard('supabase-cache-updated').length).toBeLessThanOrEqual(4);
+
+  await followed(2);
+  await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
+  await tom.from('friends').delete().eq('receiver_user', tomsId);
+  await until(() => expect(shown().friends.map((friend) => friend.receiver_user)).toEqual([eve]));
+});
+
+it('names server and sender of an invitation, and shows the server once it is accepted', async () => {
+  await host.initializeSupabaseCache(mara ?? '');
+  await followed(2);
+  const server = { server_name: 'Cove', owner: tomsId };
+  const { data } = await tom.from('servers').insert(server).select('id').single();
+  await cloud.query(`select create_notification($1, 'server_invites', $2, $3)`, [tomsId, mara, data?.id]);
+  await until(() => {
+    expect(shown().notifications).toEqual([
+      expect.objectContaining({ _server_name: 'Cove', sender_id: tomsId }),
+    ]);
+    expect(names()).toContain('Tom');
+  });
+  expect(shown().servers).toEqual([]);
+  await host.startRealtimeSubscription({ subscriptionId: 'access', table: 'multihost_server_users' });
+  await followed(3);
+  await host.client.from('multihost_server_users').insert({ server_id: data?.id, user_id: mara });
+  await until(() => expect(shown().servers.map(({ server_name }) => server_name)).toEqual(['Cove']));
+});
+
+it('notices what ended while nobody was at the window, or without a connection', async () => {
+  await befriend(tomsId, eve);
+  await host.initializeSupabaseCache(mara ?? '');
+  await followed(2);
+  expect(await host.ask('APP_IDLE_STATUS', { idle: true })).toEqual({ success: true, suspended: 2 });
+  await followed(0);
+  await tom.from('friends').delete().eq('receiver_user', tomsId);
+  expect(await host.ask('APP_IDLE_STATUS', { idle: false })).toEqual({ success: true, resumed: 2 });
+  await until(() => expect(shown().friends).toHaveLength(1));
+
+  await followed(2);
+  await cloud.stop();
+  await cloud.query('delete from friends');
+  await cloud.start();
+  await until(() => expect(shown().friends).toEqual([]));
+});
+
+it('comes back with a new token when the backend has closed its channels over an old one', async () => {
+  await befriend(tomsId);
+  await host.initializeSupabaseCache(mara ?? '');
+  await followed(2);
+  cloud.sessions.lifetimeSeconds = 2;
+  const old = await cloud.accounts.open('Mara@example.org');
+  cloud.sessions.lifetimeSeconds = 3600;
+  await host.client.realtime.setAuth(old.access_token);
+  await followed(0);
+  await cloud.query('delete from friends');
+  await until(() => expect(shown().friends).toEqual([]));
+  await followed(2);
+});
+
+it('loses nothing when the backend does not know who asks', async () => {
+  await host.initializeSupabaseCache(mara ?? '');
+  await cloud.query(`insert into servers (server_name, owner) values ('Cove', $1)`, [mara]);
+  const filters = [{ column: 'owner', operator: 'eq', value: mara }] as const;
+  const options = { initialFetch: true };
+  await host.startRealtimeSubscription({ subscriptionId: 'own', table: 'servers', filters, options });
+  await followed(3);
+  expect(shown().servers).toHaveLength(1);
+
+  await host.client.auth.signOut({ scope: 'local' });
+  host.suspendAllChannels();
+  await followed(0);
+  host.resumeAllSuspendedSubscriptions();
+  const readBefore = cloud.requests.length;
+  const reads = () => cloud.requests.slice(readBefore).filter(({ path }) => path === '/rest/v1/servers');
+  await until(() => expect(reads()).toHaveLength(1));
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(shown().servers).toHaveLength(1);
+  host.stopRealtimeSubscription('own');
+});
+
+it('forgets an account with all that is still on its way', async () => {
+  await befriend(tomsId);
+  await host.initializeSupabaseCache(mara ?? '');
+  cloud.behave({ delayMs: 500 });
+  const query = { table: 'friends' };
+  const late = host.fetchSupabaseWithCache({ query });
+  const lateSignIn = host.initializeSupabaseCache(mara ?? '');
+  host.clearSupabaseCache();
+  await Promise.all([expect(late).rejects.toThrow(), expect(lateSignIn).rejects.toThrow()]);
+  cloud.behave();
+  expect(shown()).toEqual({
+    multihost_servers: [],
+    multihost_server_users: [],
+    friends: [],
+    notifications: [],
+    users: [],
+    backups: [],
+    servers: [],
+  });
+  await followed(0);
+});
+
+it('follows rows for the window until its last screen lets go, and refuses filters that are none', async () => {
+  const request = {
+    subscriptionId: 'tom',
+    table: 'users',
+    filters: [{ column: 'id', operator: 'eq', value: tomsId }],
+  };
+  const [subscribe, unsubscribe] = ['subscribe-supabase-realtime', 'unsubscribe-supabase-realtime'];
+  expect(await host.ask(subscribe, request)).toEqual({ success: true });
+  expect(await host.ask(subscribe, request)).toEqual({ success: true });
+  await followed(1);
+  await tom.from('users').update({ status: 'offline' }).eq('id', tomsId);
+  await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
+  await until(() => {
+    expect(shown().users).toEqual([expect.objectContaining({ status: 'online', profile_icon: PICTURE })]);
+    expect(host.heard('supabase-realtime-update').at(-1)).toMatchObject({
+      subscriptionId: 'tom',
+      payload: { eventType: 'UPDATE', new: { status: 'online' } },
+    });
+  });
+  await host.ask(unsubscribe, { subscriptionId: 'tom' });
+  expect(cloud.live.topics).toHaveLength(1);
+  host.cleanupSubscriptionsForWindow(host.window);
+  await followed(0);
+
+  const odd = { ...request, filters: [{ column: 'id', operator: 'eq', value: 'x),status=neq.(y' }] };
+  expect(await host.ask(subscribe, odd)).toMatchObject({ success: false });
+  expect(await host.ask('fetch-supabase-with-cache', { query: { table: '../auth/v1/user' } })).toMatchObject({
+    success: false,
+  });
+});
+
+it('finds a user by name in any letter case, and takes no character of it for a pattern', async () => {
+  const find = host.getUserMapping;
+  expect(await find('tOM')).toEqual({ id: tomsId, username: 'Tom' });
+  for (const name of ['T%', 'T_m', '*', 'To*', '']) expect(await find(name)).toBeNull();
+});

@@ -1,0 +1,51 @@
+import type { RetryOptions } from '#node/retry';
+import type {
+  BackendFetch,
+  BackendFilter,
+  BackendRow,
+  FetchedRows,
+} from '#shared/types/contract/online/data';
+import { backendClient } from '../backend';
+import { LONGEST_ANSWER, runQuery } from './queries';
+import { beginRead, getSupabaseCache } from './state';
+
+/** Reads rows and takes them into the mirror. Fails when the account is changed before the answer is there. */
+export async function fetchSupabaseWithCache({
+  query,
+  retryOptions,
+}: BackendFetch & { readonly retryOptions?: RetryOptions }): Promise<FetchedRows> {
+  const read = beginRead(query.table);
+  try {
+    const rows = await runQuery(query, retryOptions);
+    read.take(rows);
+    const isDeleted = ({ deleted_at }: BackendRow) => query.table === 'users' && Boolean(deleted_at);
+    return {
+      fetchedEntries: rows.filter((row) => !isDeleted(row)),
+      deletedEntries: rows.filter(isDeleted),
+    };
+  } finally {
+    read.end();
+  }
+}
+
+/**
+ * Whether the backend sees the mirror's user behind a request of this moment. A sign-in that has ended is answered with
+ * fewer rows and no error.
+ */
+export async function isAskedAsUser(): Promise<boolean> {
+  const session = await (await backendClient())?.auth.getSession();
+  return session?.data.session?.user.id === getSupabaseCache().user?.id;
+}
+
+/** Reads everything that passes the filters; mirrored rows that are not there any more are deleted. */
+export async function readWhole(table: string, filters: readonly BackendFilter[]): Promise<void> {
+  const read = beginRead(table);
+  try {
+    const isCertain = await isAskedAsUser();
+    const rows = await runQuery({ table, filters });
+    const isWhole = isCertain && rows.length < LONGEST_ANSWER && (await isAskedAsUser());
+    read.take(rows, isWhole ? filters : undefined);
+  } finally {
+    read.end();
+  }
+}

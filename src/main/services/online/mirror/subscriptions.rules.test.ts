@@ -1,0 +1,120 @@
+import { expect, it } from 'vitest';
+import type { RealtimeRequest } from '#shared/types/contract/online/data';
+import { type Effect, NO_SUBSCRIPTIONS, nextSubscriptions, type SubscriptionEvent } from './subscriptions';
+
+const [host, window] = [{}, {}];
+const friends: RealtimeRequest = { subscriptionId: 'friends', table: 'friends' };
+const cove: RealtimeRequest = {
+  subscriptionId: 'cove',
+  table: 'servers',
+  filters: [{ column: 'id', operator: 'eq', value: 'cove' }],
+};
+const members = (serverId: string, options = {}): RealtimeRequest => ({
+  subscriptionId: 'members',
+  table: 'multihost_server_users',
+  filters: [{ column: 'server_id', operator: 'eq', value: serverId }],
+  options,
+});
+
+const start = (request = friends, holder = host): SubscriptionEvent => ({ kind: 'start', request, holder });
+const stop = (holder = host, id = 'friends'): SubscriptionEvent => ({ kind: 'stop', id, holder });
+const status = (channel: number, status: string, message?: string): SubscriptionEvent => ({
+  kind: 'status',
+  channel,
+  status,
+  ...(message && { error: new Error(message) }),
+});
+const joined = (channel: number) => status(channel, 'SUBSCRIBED');
+
+function worded(effect: Effect): string {
+  if (effect.kind === 'tell') {
+    const { subscriptionId, status, error } = effect.state;
+    return `${subscriptionId} ${status}${error ? `: ${error.message}` : ''}`;
+  }
+  if (effect.kind === 'read') return `read ${effect.subscription.table}`;
+  if (effect.kind === 'close') return `close ${effect.channel}`;
+  const { refusals } = effect.subscription;
+  return `open ${effect.channel}${refusals ? ` after ${refusals}` : ''}`;
+}
+
+it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
+  [
+    'lives until the last holder lets go, and reads what came before its channel worked',
+    [start(), 'open 1'],
+    [joined(1), 'friends active, read friends'],
+    [start(friends, window), ''],
+    [start(friends, window), ''],
+    [stop(window), ''],
+    [stop(), ''],
+    [stop(), ''], // the host holds it no more
+    [stop(window), 'close 1, friends removed'],
+  ],
+  [
+    'ends with the page that alone held it',
+    [start(), 'open 1'],
+    [start(friends, window), ''],
+    [start(cove, window), 'open 2'],
+    [start(cove, window), ''],
+    [{ kind: 'holderGone', holder: window }, 'close 2, cove removed'],
+  ],
+  [
+    'hears nothing of a channel that it has given up',
+    [start(), 'open 1'],
+    [stop(), 'close 1, friends removed'],
+    [start(), 'open 2'],
+    [status(1, 'CLOSED'), ''],
+    [joined(2), 'friends active, read friends'],
+    [{ kind: 'suspend' }, 'close 2, friends suspended'],
+    [status(2, 'CLOSED'), ''],
+    [{ kind: 'resume' }, 'open 3'],
+  ],
+  [
+    'takes a new channel and token when refused, waits longer each time, and begins anew once it worked',
+    [start(), 'open 1'],
+    [
+      status(1, 'CHANNEL_ERROR', 'InvalidJWTToken: Token has expired'),
+      'close 1, open 2 after 1, friends pending: InvalidJWTToken: Token has expired',
+    ],
+    [status(1, 'CLOSED'), ''],
+    [status(2, 'CHANNEL_ERROR', 'Token Expired'), 'close 2, open 3 after 2, friends pending: Token Expired'],
+    [joined(3), 'friends active, read friends'],
+    [status(3, 'CLOSED'), 'close 3, open 4 after 1, friends pending'],
+  ],
+  [
+    'lets a channel without a connection try by itself, and then reads what was missed',
+    [start({ ...friends, options: { initialFetch: true, postSubscribeFetch: false } }), 'open 1'],
+    [joined(1), 'friends active'],
+    [status(1, 'CHANNEL_ERROR', 'socket closed'), 'friends pending: socket closed'],
+    [status(1, 'TIMED_OUT'), 'friends pending'],
+    [joined(1), 'friends active, read friends'],
+  ],
+  [
+    'begins anew with other filters',
+    [start(cove), 'open 1'],
+    [start({ ...cove, filters: [] }, window), 'close 1, cove removed, open 2'],
+    [stop(host, 'cove'), ''],
+    [stop(window, 'cove'), 'close 2, cove removed'],
+  ],
+  [
+    'follows members only of somebody or something known',
+    [start(members('', { allowPending: false })), ''],
+    [start(members('')), 'members pending'],
+    [{ kind: 'resume' }, ''],
+    [start(members('cove')), 'members removed, open 1'],
+  ],
+  [
+    'ends with the account, but for what everybody may see',
+    [start(), 'open 1'],
+    [start(cove, window), 'open 2'],
+    [{ kind: 'accountChanged' }, 'close 1, friends removed, close 2, open 3, cove pending'],
+    [stop(window, 'cove'), 'close 3, cove removed'],
+  ],
+])('a subscription %s', (_what, ...steps) => {
+  let subscriptions = NO_SUBSCRIPTIONS;
+  const seen = steps.map(([event]) => {
+    const next = nextSubscriptions(subscriptions, event);
+    subscriptions = next.subscriptions;
+    return next.effects.map(worded).join(', ');
+  });
+  expect(seen).toEqual(steps.map(([, effects]) => effects));
+});

@@ -1,0 +1,107 @@
+/* The servers that their owners show to everybody. */
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { messageOf } from '#node/errors';
+import { FailureError, plainAnswer } from '#node/failure';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
+import { handle } from '../../../channels';
+import { backendClient, withSupabaseRetry } from '../backend';
+import { asPattern, getSupabaseCache } from '../mirror';
+import { byLiveliness, IDS_AT_ONCE, idsIn, isOpen, pageSize, type Way, waysTo } from './ways';
+
+const MOST_OWNERS = 1000;
+
+type NamedUser = { readonly id: string; readonly username: string | null };
+
+const containing = (text: string): string => `%${asPattern(text)}%`;
+
+/** The pattern of a text with "*" finds more than the text. */
+const holds = (name: string | null, text: string): boolean =>
+  !text.includes('*') || (name ?? '').toLowerCase().includes(text.toLowerCase());
+
+async function findOwners(client: SupabaseClient, text: string): Promise<readonly string[]> {
+  try {
+    const { data } = await withSupabaseRetry(() =>
+      client
+        .from('users')
+        .select('id,username')
+        .ilike('username', containing(text))
+        .limit(MOST_OWNERS)
+        .overrideTypes<NamedUser[], { merge: false }>(),
+    );
+    return (data ?? []).filter(({ username }) => holds(username, text)).map(({ id }) => id);
+  } catch (error) {
+    console.warn('[FETCH_PUBLIC_SERVERS] Owners were not searched:', messageOf(error));
+    return [];
+  }
+}
+
+async function readServers(
+  client: SupabaseClient,
+  { name, owners, ids }: Way,
+  { filters = [], excludeIds }: PublicServersQuery,
+  limit: number,
+): Promise<readonly CloudServerRow[]> {
+  const excluded = idsIn(excludeIds);
+  const { data } = await withSupabaseRetry(() => {
+    let request = client.from('servers').select('*').eq('visibility', 'public');
+    if (filters.includes('online')) request = request.eq('status', 'online');
+    else if (filters.includes('offline')) request = request.neq('status', 'online');
+    if (name) request = request.ilike('server_name', containing(name));
+    if (owners) request = request.in('owner', owners);
+    if (ids) request = request.in('id', ids);
+    if (excluded.length) request = request.notIn('id', excluded.slice(0, IDS_AT_ONCE));
+    return request
+      .order('status', { ascending: false })
+      .order('online_player_count', { ascending: false })
+      .order('last_online', { ascending: false })
+      .limit(limit + Math.max(0, excluded.length - IDS_AT_ONCE))
+      .overrideTypes<CloudServerRow[], { merge: false }>();
+  });
+  const seen = new Set(excluded);
+  return (data ?? []).filter((row) => !seen.has(row.id) && (!name || holds(row.server_name, name)));
+}
+
+async function nameOwners(
+  client: SupabaseClient,
+  servers: readonly CloudServerRow[],
+): Promise<readonly PublicServer[]> {
+  const names = new Map(getSupabaseCache().users.map(({ id, username }) => [id, username]));
+  const unknown = [...new Set(servers.map(({ owner }) => owner))].filter((id) => !names.get(id));
+  for (let from = 0; from < unknown.length; from += IDS_AT_ONCE) {
+    try {
+      const { data } = await withSupabaseRetry(() =>
+        client
+          .from('users')
+          .select('id,username')
+          .in('id', unknown.slice(from, from + IDS_AT_ONCE))
+          .overrideTypes<NamedUser[], { merge: false }>(),
+      );
+      for (const { id, username } of data ?? []) names.set(id, username);
+    } catch (error) {
+      console.warn('[FETCH_PUBLIC_SERVERS] Owners were not looked up:', messageOf(error));
+      break;
+    }
+  }
+  return servers.map((server) => ({ ...server, owner_username: names.get(server.owner) || null }));
+}
+
+/** One page. Whoever wants more names the servers that they have. */
+export async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
+  const { search, filters = [], limit } = query;
+  const client = await backendClient();
+  if (!client) throw new FailureError('accountServiceNotSetUp');
+  if (filters.includes('online') && filters.includes('offline')) return [];
+  const size = pageSize(limit);
+  const ways = waysTo(query, search ? await findOwners(client, search) : []);
+  const answers = await Promise.all(ways.map((way) => readServers(client, way, query, size)));
+  const found = new Map(answers.flat().map((server) => [server.id, server]));
+  const page = [...found.values()].sort(byLiveliness).slice(0, size);
+  return nameOwners(client, [...page.filter(isOpen), ...page.filter((server) => !isOpen(server))]);
+}
+
+export function registerPublicServersHandlers(): void {
+  handle('FETCH_PUBLIC_SERVERS', (_event, query) =>
+    plainAnswer(async () => ({ data: await fetchPublicServers(query) })),
+  );
+}

@@ -1,0 +1,123 @@
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { withSupabaseRetry } from '../backend';
+import { listChanges, type PlayerListRow, type Players } from './player-lists';
+import { COLUMNS, type KnownColumns } from './rows';
+
+export const LISTS = ['server_whitelist', 'server_banlist'] as const;
+export type ListTable = (typeof LISTS)[number];
+
+/** The backend cuts longer answers off there. */
+const PAGE = 1000;
+/** So many ids and names fit into an address. */
+const IN_ONE_ADDRESS = 100;
+
+const portions = <Value>(values: readonly Value[]): readonly (readonly Value[])[] =>
+  Array.from({ length: Math.ceil(values.length / IN_ONE_ADDRESS) }, (_, index) =>
+    values.slice(index * IN_ONE_ADDRESS, (index + 1) * IN_ONE_ADDRESS),
+  );
+
+async function readAll<Row>(
+  readPage: (from: number, to: number) => PromiseLike<{ readonly data: unknown }>,
+): Promise<readonly Row[]> {
+  const rows: Row[] = [];
+  for (;;) {
+    const { data } = await withSupabaseRetry(() => readPage(rows.length, rows.length + PAGE - 1));
+    const page = (data ?? []) as readonly Row[];
+    rows.push(...page);
+    if (page.length < PAGE) return rows;
+  }
+}
+
+const NOBODY: Players = new Map();
+
+/** The servers of one user as the backend has them: read once, and kept in mind with each change. */
+export class BackendRows {
+  readonly #lists: Record<ListTable, Map<string, Players>> = {
+    server_whitelist: new Map(),
+    server_banlist: new Map(),
+  };
+
+  private constructor(
+    private readonly client: SupabaseClient,
+    private readonly userId: string,
+    private readonly columns: Map<string, KnownColumns>,
+  ) {}
+
+  static async read(client: SupabaseClient, userId: string): Promise<BackendRows> {
+    const found = await readAll<KnownColumns & { readonly id: string }>((from, to) =>
+      client
+        .from('servers')
+        .select(['id', ...COLUMNS].join(','))
+        .eq('owner', userId)
+        .order('id')
+        .range(from, to),
+    );
+    const rows = new BackendRows(client, userId, new Map(found.map(({ id, ...columns }) => [id, columns])));
+    await Promise.all(LISTS.map((table) => rows.#readLists(table)));
+    return rows;
+  }
+
+  async #readLists(table: ListTable): Promise<void> {
+    for (const ids of portions([...this.columns.keys()])) {
+      const found = await readAll<PlayerListRow>((from, to) =>
+        this.client
+          .from(table)
+          .select('server_id,minecraft_username,minecraft_id')
+          .in('server_id', ids)
+          .order('server_id')
+          .order('minecraft_username')
+          .range(from, to),
+      );
+      for (const { server_id, minecraft_username, minecraft_id } of found) {
+        const players = new Map(this.listOf(table, server_id)).set(minecraft_username, minecraft_id);
+        this.#lists[table].set(server_id, players);
+      }
+    }
+  }
+
+  /** Undefined for a server that is not the user's. */
+  columnsOf = (id: string): KnownColumns | undefined => this.columns.get(id);
+  private readonly listOf = (table: ListTable, id: string): Players => this.#lists[table].get(id) ?? NOBODY;
+
+  /** May be repeated when the answer was lost. */
+  async insert(id: string, columns: KnownColumns): Promise<void> {
+    const row = { id, owner: this.userId, ...columns };
+    await withSupabaseRetry(() => this.client.from('servers').upsert(row, { onConflict: 'id' }));
+    this.columns.set(id, columns);
+  }
+
+  async update(id: string, changes: KnownColumns): Promise<void> {
+    const { data } = await withSupabaseRetry(() =>
+      this.client.from('servers').update(changes).eq('id', id).eq('owner', this.userId).select('id'),
+    );
+    if (data?.length) this.columns.set(id, { ...this.columns.get(id), ...changes });
+    else this.columns.delete(id);
+  }
+
+  /** New players first: whoever stays on the list is never missing there. */
+  async makeList(table: ListTable, id: string, players: Players): Promise<void> {
+    const { entered, gone } = listChanges(id, this.listOf(table, id), players);
+    if (entered.length) {
+      const onConflict = 'server_id,minecraft_username';
+      await withSupabaseRetry(() => this.client.from(table).upsert([...entered], { onConflict }));
+    }
+    for (const names of portions(gone)) {
+      await withSupabaseRetry(() =>
+        this.client.from(table).delete().eq('server_id', id).in('minecraft_username', names),
+      );
+    }
+    this.#lists[table].set(id, players);
+  }
+
+  /** Deletes those of the given servers that are the user's, and answers which. The world of a shared one stays. */
+  async delete(ids: readonly string[]): Promise<readonly string[]> {
+    const own = ids.filter((id) => this.columns.has(id));
+    for (const some of portions(own)) {
+      await withSupabaseRetry(() =>
+        this.client.from('servers').delete().in('id', some).eq('owner', this.userId),
+      );
+      for (const id of some) this.columns.delete(id);
+    }
+    return own;
+  }
+}

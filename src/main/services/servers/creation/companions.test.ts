@@ -1,0 +1,80 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { parse } from 'yaml';
+import type { SelectedPlugin } from '#shared/types/server-record';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import type { SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
+import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
+import { stageServers } from '../running/testing/stage';
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
+
+const service = tunnelService();
+const probes = connectivity();
+let stage: Awaited<ReturnType<typeof stageServers>>;
+let account: SandboxAccount;
+
+beforeAll(async () => {
+  await Promise.all([service.start(), probes.start()]);
+  stage = await stageServers();
+  const file = join(stage.folder, 'services.json');
+  writeServicesFile([service, probes], file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  const key = service.issueKey('premium');
+  account = service.account(key);
+  account.hasConnected = true;
+  const { playitApiService } = await import('../../network/tunnel-service');
+  const { setAgentId } = await import('../../network/tunnels');
+  playitApiService.setAgentKey(key);
+  setAgentId(account.agentId);
+});
+afterAll(async () => {
+  await stage.leave();
+  await Promise.all([service.stop(), probes.stop()]);
+});
+
+const plugin = (slug: string, fileName: string): SelectedPlugin => ({
+  pluginSource: 'custom',
+  projectId: slug,
+  slug,
+  name: slug,
+  versionId: '',
+  fileName,
+});
+
+it('a server that gets its tunnels starts once more, and then Geyser and voice chat know theirs', async () => {
+  const folder = await stage.addServer('new', {
+    serverType: 'paper',
+    vezorivariveContentEnabled: false,
+    selectedPlugins: [
+      plugin('geyser', 'Geyser-Spigot.jar'),
+      plugin('floodgate', 'Floodgate-Spigot.jar'),
+      plugin('simple-voice-chat', 'voicechat.jar'),
+    ],
+  });
+  const geyser = join(folder, 'plugins/Geyser-Spigot');
+  mkdirSync(geyser, { recursive: true });
+  writeFileSync(join(geyser, 'config.yml'), 'bedrock: { port: 29160 }\n');
+  for (const jar of ['Geyser-Spigot', 'Floodgate-Spigot', 'voicechat']) {
+    writeFileSync(join(folder, 'plugins', `${jar}.jar`), '');
+  }
+  expect(await stage.runtime.startExistingServer('new')).toMatchObject({ success: true });
+
+  const { retryTunnels } = await import('./tunnels');
+  expect(await retryTunnels({ serverId: 'new', config: {} as WizardConfig })).toEqual({ success: true });
+  expect(stage.page.statuses('new').filter((status) => status === 'online')).toHaveLength(2);
+
+  const tunnelOf = (wanted: string) => account.tunnels.find(({ kind }) => kind === wanted);
+  const { bedrock } = parse(readFileSync(join(geyser, 'config.yml'), 'utf8'));
+  expect(bedrock.signaling.nxs.token).toBe(tunnelOf('nethernet')?.netherNetToken);
+  const voice = readFileSync(join(folder, 'plugins/voicechat/voicechat-server.properties'), 'utf8');
+  expect(voice).toContain(`voice_host=127.0.0.1:${tunnelOf('mc-simple-voice-chat')?.port}\n`);
+  // The tunnels lead to where the two listen now.
+  const ports = () => [tunnelOf('nethernet')?.localPort, tunnelOf('mc-simple-voice-chat')?.localPort];
+  const listens = [bedrock.port, Number(/^port=(\d+)$/m.exec(voice)?.[1])];
+  await expect.poll(ports, { timeout: 20_000 }).toEqual(listens);
+  expect(account.tunnels).toHaveLength(3);
+});

@@ -1,0 +1,15 @@
+import { type State, withoutKnownRows } from '#shared/rules/known-rows';
+import type { ToPage } from '#shared/types/core/bridge-protocol';
+
+/** Remembers what one document of the page was told of the host's states, so that no row is sent to it again. */
+export class SentRows {
+  readonly #states = new Map<string, State>();
+
+  shorten(message: ToPage): ToPage {
+    if (message.kind !== 'event' || !message.isState) return message;
+    const state = message.args[0] as State;
+    const last = this.#states.get(message.channel);
+    this.#states.set(message.channel, state);
+    return last ? { ...message, args: [withoutKnownRows(state, last)], isShortened: true } : message;
+  }
+}

@@ -1,0 +1,53 @@
+import { RotateCw } from 'lucide-react';
+import { useState } from 'react';
+import type { Failure } from '#shared/texts/failures';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useHostTexts } from '../../../locales/useHostTexts';
+import { useTranslation } from '../../../locales/useTranslation';
+import type { InstallState } from '../../../stores/install-state';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { PlayitPingButton } from '../../network/latency/PlayitPingButton';
+import { PlayitUpgradeButton } from '../../network/regions/PlayitUpgradeButton';
+import { Button } from '../../ui/Button';
+import { tunnelNeedsOf } from './tunnel-needs';
+import { useTunnelChoice } from './useTunnelChoice';
+
+interface Props {
+  readonly server: ServerRecord;
+  readonly install: InstallState;
+  readonly failure: Failure;
+}
+
+/** The new server plays, but not everybody can join it. */
+export function TunnelMissing({ server, install, failure }: Props) {
+  const { t } = useTranslation('setup');
+  const { failureText } = useHostTexts();
+  const { choose, question } = useTunnelChoice();
+  const [isTrying, setIsTrying] = useState(false);
+
+  const tryAgain = async () => {
+    setIsTrying(true);
+    const choice = await choose(tunnelNeedsOf(install.savedConfigSnapshot));
+    if (choice && choice.selection !== 'NONE') {
+      await useServerStartupStore.getState().retryTunnel(server.id, choice.selection);
+    }
+    setIsTrying(false);
+  };
+  return (
+    <section className="selectable flex animate-appear flex-col gap-2 border-t p-5">
+      <h2 className="text-base font-semibold">
+        {t(server.server_url ? 'serverStartup.bedrockOnlyInYourNetwork' : 'serverStartup.onlyInYourNetwork')}
+      </h2>
+      <p className="break-words text-muted">{failureText(failure)}</p>
+      <p className="text-xs text-muted">{t('setup.review.startingWithoutTunnelDesc')}</p>
+      <div className="flex flex-wrap items-center gap-2 pt-1">
+        <Button loading={isTrying} onClick={() => void tryAgain()}>
+          <RotateCw aria-hidden />
+          {t('serverStartup.retryTunnel')}
+        </Button>
+        {failure.code === 'tunnelsNeedPremium' ? <PlayitUpgradeButton /> : <PlayitPingButton />}
+      </div>
+      {question}
+    </section>
+  );
+}

@@ -1,0 +1,119 @@
+import { useState } from 'react';
+import { isGeyserCompatible } from '#shared/rules/geyser-compatibility';
+import { canHaveGeyser } from '#shared/rules/server-kinds';
+import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
+import type { ServerRecord } from '#shared/types/server-record';
+import { toastFailure } from '../../../../lib/failure-text';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { TunnelTypeDialog } from '../../../network/add/TunnelTypeDialog';
+import {
+  hasCompanionTunnel,
+  makeCompanionTunnel,
+  shouldPromptForQuickSetupTunnel,
+  takeCompanionTunnel,
+} from '../../../network/quick-setup/companion-tunnels';
+import { deleteTunnel, fetchAgentData } from '../../../network/tunnel-requests';
+import { Button } from '../../../ui/Button';
+import { BlockPicture } from '../../../ui/pictures/BlockPicture';
+import { Tooltip } from '../../../ui/Tooltip';
+import { useGeyserVersions } from '../../wizard/version/useVersionLists';
+import { QUICK_SETUPS, type QuickSetupKind } from './quick-setup';
+import { GEYSER, VOICE_CHAT } from './quick-setup-pictures';
+
+const LOOKS = {
+  geyser: { picture: GEYSER, label: 'aria.setupGeyserCrossplay' },
+  voicechat: { picture: VOICE_CHAT, label: 'aria.setupVoiceChat' },
+} as const;
+
+/** Lets Bedrock players in, or has players talk to each other, at one press. */
+export function QuickSetup({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('dashboard');
+  const { serverType, version = '' } = server;
+  const supported = useGeyserVersions();
+  const [busy, setBusy] = useState<QuickSetupKind>();
+  const [chosen, setChosen] = useState<QuickSetupKind>('geyser');
+  const [isChoosing, setIsChoosing] = useState(false);
+
+  const during = async (kind: QuickSetupKind, work: () => Promise<void>) => {
+    setBusy(kind);
+    try {
+      await work();
+    } catch (problem) {
+      toastFailure(
+        t(kind === 'geyser' ? 'mods.management.geyserSetupFailedTitle' : 'mods.management.quickAddFailed'),
+        problem,
+      );
+    }
+    setBusy(undefined);
+  };
+  const setUp = (kind: QuickSetupKind) =>
+    during(kind, async () => {
+      const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[kind];
+      if (!isInstalled(server)) await install(server);
+      await fetchAgentData();
+      const ask = () => {
+        setChosen(kind);
+        setIsChoosing(true);
+      };
+      if (!hasCompanionTunnel(server.id, tunnelType)) {
+        if (shouldPromptForQuickSetupTunnel(tunnelType)) return ask();
+        if (!(await makeCompanionTunnel(server, tunnelType))) return;
+      }
+      await connect(server.id);
+    });
+
+  const { tunnelType, connect } = QUICK_SETUPS[chosen];
+  const take = async (tunnelId: string) => {
+    if (!(await takeCompanionTunnel(server, tunnelType, tunnelId))) return false;
+    void during(chosen, () => connect(server.id));
+    return true;
+  };
+  const replace = (deletedId: string | null, region: PlayitCreationRegion) =>
+    during(chosen, async () => {
+      const removal = deletedId ? await deleteTunnel(deletedId) : undefined;
+      if (removal && !removal.success) {
+        return toastFailure(t('mods.management.failedToDeleteTunnel'), removal);
+      }
+      if (await makeCompanionTunnel(server, tunnelType, region)) await connect(server.id);
+    });
+
+  const fitsGeyser = isGeyserCompatible(serverType, version, supported);
+  const reason = supported
+    ? t('mods.management.geyserNotSupportedWithLabel', { label: supported })
+    : t('mods.management.geyserNotSupported');
+  const buttonOf = (kind: QuickSetupKind, obstacle?: string) => {
+    const { picture, label } = LOOKS[kind];
+    return (
+      <Tooltip text={busy === kind ? t('mods.management.settingUp') : (obstacle ?? t(label))}>
+        {/* A disabled button takes no pointer. */}
+        <span>
+          <Button
+            variant="quiet"
+            aria-label={t(label)}
+            loading={busy === kind}
+            disabled={obstacle !== undefined || (busy !== undefined && busy !== kind)}
+            onClick={() => void setUp(kind)}
+          >
+            <BlockPicture {...picture} className="size-4 rounded-sm" />
+            <span className="@max-[44rem]:hidden">{t(label)}</span>
+          </Button>
+        </span>
+      </Tooltip>
+    );
+  };
+  return (
+    <div className="flex shrink-0">
+      {canHaveGeyser(serverType, version) && buttonOf('geyser', fitsGeyser ? undefined : reason)}
+      {buttonOf('voicechat')}
+      <TunnelTypeDialog
+        fixedType
+        open={isChoosing}
+        onClose={() => setIsChoosing(false)}
+        server={server}
+        selectedTunnelType={tunnelType}
+        onLinkExisting={take}
+        onCreateFixed={replace}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { toast } from 'sonner';
+import {
+  chooseFile,
+  fileOfModrinth,
+  fits,
+  loadersFor,
+  projectOfModrinth,
+} from '#shared/rules/catalogue-records';
+import { isGeyserServer } from '#shared/rules/crossplay';
+import { hasVoiceChat } from '#shared/rules/voice-chat';
+import type { Failure } from '#shared/texts/failures';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import { failureText, toastFailure } from '../../../../lib/failure-text';
+import { host } from '../../../../lib/host';
+import { t } from '../../../../locales/i18n';
+import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+import { isRunning } from '../../../network/links/tunnel-use';
+import type { CompanionTunnelType } from '../../../network/quick-setup/companion-tunnels';
+import { whileInstalling } from './installing';
+import { contentOwnerOf } from './server-content';
+
+const TEXTS = 'dashboard:mods.management';
+const VOICE_CHAT = { slug: 'simple-voice-chat', name: 'Simple Voice Chat' } as const;
+
+async function installGeyser({ id: serverId }: ServerRecord): Promise<void> {
+  const geyser = { source: 'modrinth', id: 'geyser', slug: 'geyser', name: 'Geyser', fileName: 'geyser.jar' };
+  const shown = { ...geyser, isModpack: false, isOnServer: true, isForPlayers: false, isEnabled: true };
+  const answer = await whileInstalling(serverId, [shown], () =>
+    host().ipc.invoke(IPC_CHANNELS.SETUP_PAPER_GEYSER, { serverId }),
+  );
+  if (!answer.success) throw answer;
+  for (const failure of answer.warnings)
+    toast.warning(geyser.name, { description: failureText({ failure }) });
+  toast.success(t(`${TEXTS}.geyserInstalledTitle`));
+}
+
+/** The same project has the plugin and the mods. */
+async function installVoiceChat(server: ServerRecord): Promise<void> {
+  const { slug, name } = VOICE_CHAT;
+  const { add, loader } = contentOwnerOf(server, 'server');
+  const gameVersion = server.version ?? '';
+  const fit = { gameVersion, isExact: true, loader };
+  const [project, versions] = await Promise.all([
+    host().modrinthProjectDetails({ projectIdOrSlug: slug }),
+    host().getModpackVersions(slug, { loaders: loadersFor(loader) }),
+  ]);
+  if (!project.success) throw project;
+  if ('error' in versions) throw versions;
+  const files = versions.flatMap((version) => fileOfModrinth(version) ?? []);
+  const file = chooseFile(
+    files.filter((each) => fits(each, fit)),
+    fit,
+  );
+  if (!file) {
+    const failure: Failure = { code: 'noCompatibleBuild', values: { name, version: gameVersion, loader } };
+    throw { failure };
+  }
+  await add({ project: projectOfModrinth(project.data), file, gameVersion, loader }, async () => false);
+  toast.success(t(`${TEXTS}.pluginAddedTitle`, { name }));
+}
+
+const tellOfRestart = () => toast.info(t('dashboard:tunnels.restartRequiredMessage'));
+
+async function connectGeyser(serverId: string): Promise<void> {
+  const answer = await host().ipc.invoke(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, { serverId });
+  if (!answer.success) throw answer;
+  if (answer.needsRestart) tellOfRestart();
+}
+
+/** The host waits for the tunnel's address, and tells players of the mod that they need. */
+async function connectVoiceChat(serverId: string): Promise<void> {
+  const answer = await host().writeSvcVoiceChatServerProperties({ serverId });
+  if (!answer.success) toastFailure(t(`${TEXTS}.voiceChatConfigTitle`), answer);
+  if (isRunning(useServerStatusStore.getState().statuses.get(serverId)?.status)) tellOfRestart();
+}
+
+interface Setup {
+  readonly tunnelType: CompanionTunnelType;
+  readonly isInstalled: (server: ServerRecord) => boolean;
+  readonly install: (server: ServerRecord) => Promise<void>;
+  /** Has it and its tunnel know each other. */
+  readonly connect: (serverId: string) => Promise<void>;
+}
+
+/** What a server gets at one press: the content, a tunnel for it, and the settings that join the two. */
+export const QUICK_SETUPS = {
+  geyser: {
+    tunnelType: 'nethernet',
+    isInstalled: isGeyserServer,
+    install: installGeyser,
+    connect: connectGeyser,
+  },
+  voicechat: {
+    tunnelType: 'mc-simple-voice-chat',
+    isInstalled: hasVoiceChat,
+    install: installVoiceChat,
+    connect: connectVoiceChat,
+  },
+} as const satisfies Readonly<Record<string, Setup>>;
+
+export type QuickSetupKind = keyof typeof QUICK_SETUPS;

@@ -1,0 +1,40 @@
+import { useEffect } from 'react';
+import type { BackendFilter, RealtimeRequest } from '#shared/types/contract/online/data';
+import { host } from '../lib/host';
+
+interface Wanted extends Omit<RealtimeRequest, 'subscriptionId'> {
+  /** While this is false, nothing is followed. */
+  readonly enabled?: boolean;
+}
+
+const subscriptionIdOf = (table: string, filters: readonly BackendFilter[] = []): string =>
+  `sub_${table}_${filters.map(({ column, value }) => `${column}=${value}`).join(',') || 'all'}`;
+
+/**
+ * Has the host follow rows of the backend while a screen shows them; they arrive in `useSupabaseCacheStore`. Screens
+ * that follow the same rows share one subscription, and have to name the same operator for it.
+ */
+export function useSupabaseRealtime({ enabled = true, ...wanted }: Wanted): void {
+  const request = JSON.stringify({
+    subscriptionId: subscriptionIdOf(wanted.table, wanted.filters),
+    ...wanted,
+  } satisfies RealtimeRequest);
+  useEffect(() => {
+    if (!enabled) return;
+    const { subscribeRealtime, unsubscribeRealtime } = host().supabase;
+    const begun = JSON.parse(request) as RealtimeRequest;
+    const { subscriptionId } = begun;
+    subscribeRealtime(begun).then(
+      (answer) =>
+        answer.success ||
+        console.error(`[useSupabaseRealtime] Failed to subscribe ${subscriptionId}:`, answer.error),
+      (error) =>
+        console.error(`[useSupabaseRealtime] Error setting up subscription ${subscriptionId}:`, error),
+    );
+    return () => {
+      unsubscribeRealtime({ subscriptionId }).catch((error) =>
+        console.error(`[useSupabaseRealtime] Error unsubscribing ${subscriptionId}:`, error),
+      );
+    };
+  }, [enabled, request]);
+}

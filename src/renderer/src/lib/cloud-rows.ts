@@ -1,0 +1,38 @@
+import type { BackendFilter } from '#shared/types/contract/online/data';
+import { host } from './host';
+
+/*
+ * Has the host read rows of the backend. They arrive in `useSupabaseCacheStore`, and so nothing is answered here. What
+ * could not be read is in the host's log, and the screens go on with the rows they have.
+ */
+
+async function merge(table: 'servers' | 'users', select: string, filter: BackendFilter, name: string) {
+  await host().supabase.fetchWithCache({
+    query: { table, select, filters: [filter] },
+    queryIdentifier: name,
+  });
+}
+
+const distinct = (ids: readonly (string | null | undefined)[]): readonly string[] => [
+  ...new Set(ids.map((id) => String(id ?? '').trim()).filter(Boolean)),
+];
+
+export async function mergeCloudServersByIds(ids: readonly string[], queryIdentifier: string): Promise<void> {
+  const value = distinct(ids);
+  if (value.length) await merge('servers', '*', { column: 'id', operator: 'in', value }, queryIdentifier);
+}
+
+export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier: string): Promise<void> {
+  const [value] = distinct([ownerId]);
+  if (value) await merge('servers', '*', { column: 'owner', operator: 'eq', value }, queryIdentifier);
+}
+
+/** Names, pictures and whether they are there. */
+export async function mergeProfiles(
+  userIds: readonly (string | null | undefined)[],
+  queryIdentifier: string,
+): Promise<void> {
+  const value = distinct(userIds);
+  const columns = 'id,username,profile_icon,status';
+  if (value.length) await merge('users', columns, { column: 'id', operator: 'in', value }, queryIdentifier);
+}

@@ -1,0 +1,64 @@
+import { readLocal, writeLocal } from './local-store';
+
+/*
+ * The servers of others that are pinned while nobody is signed in. The host takes them over when somebody signs in.
+ */
+
+/** The name of the entry in the local storage, and of the cookie that older versions wrote. */
+const GUEST_PIN_COOKIE = 'guest_pinned_servers';
+const CHANGED = 'guestPinnedChanged';
+
+function parsePinnedJson(text: string | null | undefined): readonly string[] {
+  try {
+    const read: unknown = JSON.parse(text || '[]');
+    return Array.isArray(read) ? read.filter((id) => typeof id === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+function readCookie(name: string): string | undefined {
+  try {
+    const found = document.cookie.split('; ').find((cookie) => cookie.startsWith(`${name}=`));
+    return found && decodeURIComponent(found.slice(name.length + 1));
+  } catch {
+    return undefined;
+  }
+}
+
+function write(ids: readonly string[]): void {
+  writeLocal(GUEST_PIN_COOKIE, JSON.stringify(ids));
+  // biome-ignore lint/suspicious/noDocumentCookie: the other way to write cookies is asynchronous
+  document.cookie = `${GUEST_PIN_COOKIE}=; expires=Thu, 01 Jan 1970 00:00:00 GMT; path=/; samesite=lax`;
+}
+
+/** In the order they were pinned. */
+export function getGuestPinned(): readonly string[] {
+  const stored = readLocal(GUEST_PIN_COOKIE);
+  if (stored !== null) return parsePinnedJson(stored);
+  const ids = parsePinnedJson(readCookie(GUEST_PIN_COOKIE));
+  if (ids.length) write(ids);
+  return ids;
+}
+
+export function setGuestPinned(ids: readonly string[]): void {
+  write(ids);
+  dispatchEvent(new CustomEvent(CHANGED, { detail: { ids } }));
+}
+
+/** Pins the server or lets it go, and answers what is pinned now. */
+export function toggleGuestPinned(id: string): readonly string[] {
+  const pinned = [...new Set(getGuestPinned())];
+  const next = pinned.includes(id) ? pinned.filter((other) => other !== id) : [...pinned, id];
+  setGuestPinned(next);
+  return next;
+}
+
+/** The returned function ends it. */
+export function onGuestPinnedChange(take: (ids: readonly string[]) => void): () => void {
+  const listener = (event: Event) => {
+    if (event instanceof CustomEvent) take(event.detail.ids);
+  };
+  addEventListener(CHANGED, listener);
+  return () => removeEventListener(CHANGED, listener);
+}

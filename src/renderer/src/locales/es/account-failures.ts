@@ -1,0 +1,31 @@
+import type { ACCOUNT_FAILURES } from '#shared/texts/account-failures';
+import type { Translated } from '../catalogue';
+
+export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
+  accountServiceNotSetUp: 'Esta aplicación no tiene servicio de cuentas.',
+  emailMissing: 'Falta el correo electrónico',
+  signInCodeIncomplete: 'Introduce el código de 6 cifras de tu correo',
+  signInWithoutSession: 'El servicio no ha abierto ninguna sesión. Inténtalo de nuevo.',
+  signInLinkMissing: 'Falta el enlace',
+  signInLinkEmpty: 'El enlace no sirve para iniciar sesión. Pide uno nuevo.',
+  signInLinkOfOthers:
+    'Este enlace no pertenece a un inicio de sesión comenzado en este equipo, o ya se ha usado. Inicia sesión de nuevo.',
+  signInLinkUnasked:
+    'Un enlace quiere iniciar sesión en este equipo como {{email}}. Acepta solo si es tu cuenta y has abierto el enlace tú mismo.',
+  accountDataLate:
+    'Has iniciado sesión, pero ahora no se pueden leer tus amigos ni tus servidores. Aparecerán en cuanto responda el servicio de cuentas.',
+  signOutNotStored:
+    'Has cerrado la sesión, pero no se pudo eliminar la sesión guardada y el próximo inicio la usaría. Elimina {{file}} tú mismo.',
+  notSignedIn: 'No has iniciado sesión',
+  notAuthenticated: 'No has iniciado sesión',
+  userNotFound: 'No hay ningún usuario con el nombre "{{username}}"',
+  userIsMember: '"{{username}}" ya es miembro de este servidor.',
+  usersMissing: 'No has elegido a nadie',
+  memberNotRemoved:
+    'No se ha quitado al miembro. Solo el propietario de un servidor puede quitar a otros, y nadie puede quitar al propietario.',
+  serverNotLeft: 'Ya no eres miembro de este servidor.',
+  pictureNotAnImage: 'El formato de la imagen no es válido',
+  pictureTooLarge: 'La imagen es demasiado grande',
+  usernameTaken: 'El nombre {{username}} ya está ocupado. Elige otro.',
+  websiteLinkMissing: 'El sitio web no ha dado ningún enlace. Inténtalo más tarde.',
+};

@@ -1,0 +1,56 @@
+import type { TUNNEL_FAILURES } from '#shared/texts/tunnel-failures';
+import type { Translated } from '../catalogue';
+
+export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
+  tunnelsNeedVerifiedEmail:
+    'Playit exige un correo verificado para crear más túneles. Verifica tu correo en Playit.gg.',
+  tunnelsNeedPremium: 'Esta función requiere Playit Premium.',
+  tunnelLimitReached:
+    'Has alcanzado el límite de túneles o puertos de Playit. Pásate a Playit Premium o elimina los túneles que no uses.',
+  tunnelAgentLimitReached:
+    'Tu cuenta de Playit ha alcanzado su límite de agentes. Elimina uno de ellos en Playit.gg.',
+  tunnelAccountBanned: 'Tu cuenta de Playit está suspendida o bloqueada.',
+  tunnelKeyRejected:
+    'La clave de tu agente de Playit ya no es válida. Puede que el agente se haya eliminado en Playit.gg.',
+  tunnelNotFound: 'Ese túnel no se encontró en Playit.',
+  tunnelNameTooLong: 'El nombre del túnel es demasiado largo.',
+  tunnelNameUnsupported: 'El nombre del túnel contiene caracteres no admitidos.',
+  tunnelPortCountInvalid: 'La cantidad de puertos solicitada no es válida.',
+  tunnelPublicPortTaken:
+    'El puerto público no está disponible ahora en Playit. Inténtalo de nuevo en un momento.',
+  tunnelServiceUnsteady: 'Problema temporal de conexión con Playit. Reconectando...',
+  tunnelServiceSilent:
+    'No se puede acceder a Playit.gg. Comprueba tu conexión a internet o inténtalo de nuevo en unos minutos.',
+  tunnelServiceFailed: 'Error de Playit: {{detail}}',
+  tunnelServiceUnclear: 'Ocurrió un error inesperado de Playit.',
+  tunnelAccountMissing:
+    'Este equipo no está vinculado a Playit.gg. Vincula una cuenta en los ajustes de túneles e inténtalo de nuevo.',
+  tunnelProgramMissing:
+    'Falta el programa que conecta este equipo con Playit.gg. Vuelve a instalar VezorIvarive. Se buscó en: {{tried}}',
+  tunnelLinkCodesUnavailable:
+    'Aquí no se pueden usar códigos de vinculación. Vincula tu cuenta en el navegador.',
+  tunnelLinkCodeRefused:
+    'Playit.gg no aceptó el código de vinculación ({{status}}). Crea allí un código nuevo e inténtalo de nuevo.',
+  tunnelClaimRejected:
+    'Rechazaste la vinculación en Playit.gg. Vuelve a iniciarla para vincular este equipo.',
+  tunnelClaimForgotten:
+    'La vinculación no se aceptó a tiempo en Playit.gg. Vuelve a iniciarla y acéptala en el navegador.',
+  tunnelAgentMissing: 'No hay ningún agente de Playit vinculado',
+  tunnelAccountUnread: 'No se pudo leer la cuenta de Playit',
+  tunnelRoutingRefused: 'No se pudo cambiar la ruta hacia Playit: {{detail}}',
+  tunnelMoveNeedsPremium: 'Cambiar la región de los túneles requiere Playit Premium',
+  tunnelNotForRegion: 'El túnel no existe o su tipo no está disponible en esa región',
+  tunnelAgentNotReady: 'La conexión con Playit.gg aún no está lista. Inténtalo de nuevo en un momento.',
+  tunnelRegionUnknown: 'La región del túnel de Playit no es válida',
+  tunnelRegionsNeedPremium: 'Los túneles regionales requieren Playit Premium',
+  tunnelRegionNotForKind: 'Este tipo de túnel no está disponible en la región elegida',
+  tunnelRegionsUnverified: 'No se pudo comprobar si tu cuenta de Playit permite túneles regionales',
+  tunnelPortInvalid: 'El puerto no es válido. Debe estar entre 1 y 65535.',
+  tunnelNameMissing: 'Falta el nombre del túnel o el propio túnel',
+  tunnelRefusedForLimit: 'Límite de túneles de Playit alcanzado ({{reason}})',
+  tunnelWithoutAddress: 'Se agotó el tiempo de espera de la dirección del túnel',
+  tunnelChoiceGone: 'El túnel elegido ya no está entre los túneles activos',
+  tunnelBelongsToRunning: '{{server}} está en marcha con este túnel. Detenlo antes o elige otro túnel.',
+  tunnelNotForBedrockServer:
+    'Los juegos Bedrock actuales no pueden llegar a un servidor Bedrock por un túnel. Abre sus puertos en tu router o crea un servidor Java con Geyser.',
+};

@@ -1,0 +1,96 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { installGame } from '../sandbox/game';
+import { geyser } from '../sandbox/stand-ins/geyser';
+import { modrinth } from '../sandbox/stand-ins/modrinth';
+import { paper } from '../sandbox/stand-ins/paper';
+import { serverStatus } from '../sandbox/stand-ins/server-status';
+import { tunnelService } from '../sandbox/stand-ins/tunnel-service';
+import { TUNNEL_AGENT } from '../sandbox/tunnel-agent';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+// Each starts the application and a real game, perhaps on a busy machine.
+vi.setConfig({ testTimeout: 180_000 });
+const SOON = { timeout: 90_000 };
+const KEY = 'sandbox-premium-new';
+
+let user: TestUser;
+let world: OutsideWorld;
+let service: ReturnType<typeof tunnelService>;
+beforeEach(async () => {
+  user = new TestUser();
+  service = tunnelService();
+  service.wishes.pollsUntilReady = 0;
+  world = await OutsideWorld.start(user, [service, serverStatus(), paper(), geyser(), modrinth()]);
+  mkdirSync(user.userData, { recursive: true });
+  writeFileSync(join(user.userData, 'playit_agent_key'), KEY);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+});
+
+const open = async (): Promise<Page> => {
+  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT, HOME: user.home } });
+  return page;
+};
+
+it('creates a server without a tunnel, gets one later, and tells who can join', async () => {
+  const page = await open();
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await service.stop();
+  await page.getByRole('button', { name: /Java \+ Bedrock Crossplay/ }).click(SOON);
+  await page.getByText('Only Players in Your Network Can Join').waitFor(SOON);
+  await service.start();
+  await button('Retry Tunnel').click();
+  await page.getByText(/Bedrock Edition players can connect/).waitFor(SOON);
+
+  await button('Continue to Dashboard').click();
+  await button('Public').waitFor(SOON);
+  await button('Show all addresses').click();
+  await button('Click to copy Bedrock address').waitFor();
+  await page.keyboard.press('Escape');
+  await button('Tunnels').click();
+  await page.getByRole('switch').first().click();
+  await button('Not Reachable').waitFor(SOON);
+});
+
+it('connects a voice chat at one press, and has the user choose where a tunnel exists', async () => {
+  const servers = ['Friday', 'Sunday'].map((name) => ({
+    id: name.toLowerCase(),
+    name,
+    serverPath: join(user.home, 'servers', name),
+    serverType: 'paper',
+    version: '1.21.4',
+    ram: 256,
+  }));
+  for (const { serverPath } of servers) await installGame(serverPath);
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
+  const page = await open();
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const settings = (name: string) =>
+    join(user.home, 'servers', name, 'plugins', 'voicechat', 'voicechat-server.properties');
+  const setUp = async (server: string) => {
+    await button(server).press('Enter', SOON);
+    await button('Plugins and Mods').click();
+    await button('Setup Voice Chat').click();
+  };
+
+  await setUp('Friday');
+  await expect.poll(() => existsSync(settings('Friday')), SOON).toBe(true);
+  const [tunnel] = service.account(KEY).tunnels;
+  expect(tunnel?.kind).toBe('mc-simple-voice-chat');
+  expect(readFileSync(settings('Friday'), 'utf8')).toContain(`voice_host=127.0.0.1:${tunnel?.port}`);
+
+  await button('Back to server list').click();
+  await setUp('Sunday');
+  await page.getByRole('dialog').getByRole('radio').click(SOON);
+  await button('Link Tunnel').click();
+  await expect.poll(() => existsSync(settings('Sunday')), SOON).toBe(true);
+  expect(service.account(KEY).tunnels).toHaveLength(1);
+  const stored = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
+  expect(stored).toMatchObject([{ tunnels: [] }, { tunnels: [{ mainVoiceChat: true }] }]);
+});

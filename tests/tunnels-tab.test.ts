@@ -1,0 +1,88 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { installGame } from '../sandbox/game';
+import { tunnelService } from '../sandbox/stand-ins/tunnel-service';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { TUNNEL_AGENT } from '../sandbox/tunnel-agent';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+const KEY = 'sandbox-free-tab';
+
+let user: TestUser;
+let world: OutsideWorld;
+let service: ReturnType<typeof tunnelService>;
+beforeEach(async () => {
+  user = new TestUser();
+  service = tunnelService();
+  world = await OutsideWorld.start(user, [service, webApi(service)]);
+  mkdirSync(user.userData, { recursive: true });
+  writeFileSync(join(user.userData, 'playit_agent_key'), KEY);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+});
+
+it('makes, cancels, changes and moves tunnels, and asks before it takes one from a running server', async () => {
+  const servers = ['Friday', 'Sunday'].map((name) => ({
+    id: name.toLowerCase(),
+    name,
+    serverPath: join(user.home, 'servers', name),
+    serverType: 'vanilla',
+    ram: 256,
+  }));
+  for (const { serverPath } of servers) await installGame(serverPath);
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
+  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const { tunnels } = service.account(KEY);
+  const openTab = async (server: string) => {
+    await button(server).press('Enter');
+    await button('Tunnels').click();
+  };
+  const make = async (kind: string) => {
+    await button('Add tunnel').click();
+    await page.getByRole('radio', { name: kind }).click();
+    await button('Continue').click();
+    await button('Create Tunnel').click();
+  };
+
+  await openTab('Friday');
+  await make('Java Edition Tunnel');
+  const isMain = page.getByRole('checkbox', { name: 'Main Java' });
+  await isMain.waitFor();
+  expect(await isMain.isChecked()).toBe(true);
+
+  // One that is not wanted any more is not left at the service either.
+  service.wishes.pollsUntilReady = 3;
+  await make('Simple Voice Chat Tunnel');
+  await button('Cancel tunnel creation').click();
+  await expect.poll(() => tunnels.map(({ kind }) => kind), { timeout: 30_000 }).toEqual(['minecraft-java']);
+
+  await button('Edit local port').press('Enter');
+  await page.keyboard.type('0');
+  await page.keyboard.press('Enter');
+  await page.getByText('Port must be between 1 and 65535.').waitFor();
+  await button('Edit local port').press('Enter');
+  await page.keyboard.type('25999');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => tunnels[0]?.localPort).toBe(25999);
+
+  await button('Start').click();
+  await page.getByText('Online', { exact: true }).waitFor({ timeout: 60_000 });
+  await button('Back to server list').click();
+  await openTab('Sunday');
+  await button('Add tunnel').click();
+  await page.getByRole('tab', { name: /^Link existing/ }).click();
+  await page.getByRole('dialog').getByRole('radio').click();
+  await button('Link Tunnel').click();
+  await page.getByText('Friday is currently using this tunnel.').waitFor();
+  await button('Change Tunnel').click();
+  await page.getByText('Tunnel successfully linked to Sunday').waitFor();
+  await isMain.waitFor();
+  await button('Back to server list').click();
+  await openTab('Friday');
+  await page.getByText('No tunnels linked').waitFor();
+});

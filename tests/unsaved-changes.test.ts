@@ -1,0 +1,58 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { runProgram } from '#node/processes';
+import { VirtualDisplay } from '../sandbox/display';
+import { installGame } from '../sandbox/game';
+import { TestBus } from '../src/main/shell/desktop/linux/stand-ins';
+import { Panel } from '../src/main/shell/desktop/linux/test-panel';
+import { TestUser } from './application';
+
+let user: TestUser;
+let display: VirtualDisplay;
+let bus: TestBus;
+beforeEach(async () => {
+  user = new TestUser();
+  [display, bus] = await Promise.all([VirtualDisplay.start(), TestBus.start()]);
+});
+afterEach(async () => {
+  await user.leave();
+  await Promise.all([display.stop(), bus.end()]);
+});
+
+it('asks about unsaved settings before it quits, however that is asked for', async () => {
+  const folder = join(user.home, 'servers', 'friday');
+  await installGame(folder);
+  mkdirSync(user.userData, { recursive: true });
+  const server = { id: 'friday', name: 'Friday', serverPath: folder, serverType: 'vanilla', ram: 512 };
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
+  writeFileSync(join(user.userData, 'user-preferences.json'), '{"closeBehavior":"quit"}');
+
+  const panel = await Panel.open(bus);
+  const env = { DISPLAY: display.name, DBUS_SESSION_BUS_ADDRESS: bus.address };
+  const isShown = async () => {
+    const search = ['search', '--onlyvisible', '--name', '^VezorIvarive'];
+    return (await runProgram('xdotool', search, { env: { ...process.env, ...env } })).code === 0;
+  };
+  const { application, page } = await user.open({ env });
+  await application.until(() => expect(panel.items).toHaveLength(1));
+  await page.getByRole('button', { name: 'Friday', exact: true }).press('Enter');
+  await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
+  await page.keyboard.press('Alt+8');
+  await page.getByRole('spinbutton', { name: 'Max Players' }).fill('77');
+  const question = page.getByRole('dialog', { name: 'Unsaved Changes' });
+
+  await page.close({ runBeforeUnload: true });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await question.waitFor({ state: 'hidden' });
+
+  // Hidden, the window keeps what was typed; the end of the application does not.
+  await page.evaluate(() => window.hostBridge.ipc.invoke('apply-close-behavior-and-close', 'tray'));
+  await application.until(async () => expect(await isShown()).toBe(false));
+  const quit = (await panel.menu()).find((entry) => String(entry.label).startsWith('Quit'));
+  await panel.click(quit?.id);
+  await application.until(async () => expect(await isShown()).toBe(true));
+  await question.getByRole('button', { name: 'Save & Proceed' }).click();
+  expect(await application.exited).toBe(0);
+  expect(readFileSync(join(folder, 'server.properties'), 'utf8')).toContain('max-players=77');
+});
