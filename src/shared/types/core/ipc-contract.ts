@@ -27,6 +27,7 @@ import type {
   BackendDataPlainRequests,
   BackendDataRequests,
 } from '../contract/online/data';
+import type { SharedWorldEvents, SharedWorldRequests } from '../contract/online/shared-worlds';
 import type { SocialEvents, SocialPlainRequests, SocialRequests } from '../contract/online/social';
 import type { BackupEvents, BackupRequests } from '../contract/servers/backups';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
@@ -72,6 +73,7 @@ interface RequestsByKey
     ServerLogsRequests,
     ServerRunRequests,
     ServerRuntimeRequests,
+    SharedWorldRequests,
     SocialRequests,
     SystemInfoRequests,
     TaskRequests,
@@ -93,6 +95,7 @@ interface EventsByKey
     ServerLiveEvents,
     ServerRunEvents,
     ServerRuntimeEvents,
+    SharedWorldEvents,
     SocialEvents,
     TunnelEvents {}
 interface MessagesByKey extends AccountMessages, HostCoreMessages {}

@@ -65,7 +65,8 @@ export interface AccountRequests {
     PlainResult<{ readonly data: BackendRow }>
   >;
   CLOUD_UPDATE_USER_PREFERENCES: Request<
-    [{ readonly notifications: boolean; readonly marketing_emails: boolean }],
+    /** What is left out stays as it is. */
+    [{ readonly notifications?: boolean; readonly marketing_emails?: boolean }],
     PlainResult<{ readonly data: BackendRow }>
   >;
 }

@@ -1,0 +1,138 @@
+import type { Failure } from '../../../texts/failures';
+import type { PlainResult } from '../../result';
+import type { SelectedPlugin } from '../../server-record';
+import type { Request } from '../request';
+import type { LiveStatus } from '../servers/live';
+
+/** How the copy on this computer stands to the one in the cloud. */
+export type SyncRelation = 'no_cloud_upload' | 'synced' | 'cloud_ahead' | 'local_ahead';
+
+/** What the user may do with a shared world at this moment. */
+export interface MultihostSyncState {
+  readonly isLinked: boolean;
+  readonly cloudServerId: string | null;
+  readonly syncRelation: SyncRelation;
+  readonly isOwner: boolean;
+  readonly waitingForCreatorUpload: boolean;
+  /** The world has not been fetched to this computer yet. */
+  readonly multihostSetupPending: boolean;
+  readonly canStart: boolean;
+  readonly canUpload: boolean;
+  /** While the cloud is ahead, "false" says that this computer has play that was never sent: the user chooses. */
+  readonly canDownload: boolean;
+  readonly blockReason?: string;
+  readonly hostUserId?: string | null;
+  readonly hostAction?: string | null;
+}
+
+export interface CloudTransferProgressEvent {
+  readonly direction: 'upload' | 'download';
+  readonly supabaseServerId: string;
+  readonly localServerId: string;
+  readonly serverName: string;
+  readonly phase:
+    | 'starting'
+    | 'setup'
+    | 'compressing'
+    | 'uploading'
+    | 'downloading'
+    | 'complete'
+    | 'failed'
+    | 'cancelled';
+  readonly done: number;
+  readonly total: number;
+  readonly percent?: number;
+  /** Instead of a number. */
+  readonly statusMessage?: string;
+  readonly error?: string;
+  readonly failure?: Failure;
+}
+
+/** What the setup dialog sends to bring a shared world to this computer. */
+export interface LocalSetupRequest {
+  readonly serverName: string;
+  readonly serverType: string;
+  readonly minecraftVersion: string;
+  readonly saveLocation: string;
+  /** In megabytes. */
+  readonly ramAllocation: number;
+  readonly javaPath: string;
+  readonly supabaseId: string;
+  readonly isLog4jVulnerable?: boolean;
+  readonly paperBuild?: string | number;
+  readonly fabricLoaderVersion?: string;
+  readonly loaderVersion?: string;
+  readonly fabricInstallerVersion?: string;
+  readonly installerVersion?: string;
+  readonly loaderType?: string;
+  readonly enableNogui?: boolean;
+  readonly jvmArgs?: readonly string[];
+  readonly selectedPlugins?: readonly SelectedPlugin[];
+  readonly requiredMods?: readonly Readonly<Record<string, unknown>>[];
+  readonly additionalMods?: readonly Readonly<Record<string, unknown>>[];
+  readonly curseForgeAdditionalMods?: readonly Readonly<Record<string, unknown>>[];
+  readonly autoBackupEnabled?: boolean;
+  readonly backupFrequency?: string;
+  readonly maxBackupsToKeep?: number;
+}
+
+interface OfServer {
+  readonly serverId: string;
+}
+
+export interface SharedWorldRequests {
+  LOCAL_SETUP_SERVER: Request<[LocalSetupRequest], PlainResult<{ readonly serverId: string }>>;
+  GET_MULTIHOST_SYNC_STATE: Request<[OfServer], MultihostSyncState>;
+  /** `cloudOnly`: names the state that is in the cloud already. */
+  CREATE_BACKUP_ENTRY: Request<
+    [OfServer & { readonly server_id: string; readonly name?: string; readonly cloudOnly?: boolean }],
+    { readonly success: true }
+  >;
+  DELETE_BACKUP_ENTRY: Request<[{ readonly server_id: string; readonly timestamp: string }], PlainResult>;
+  RESTORE_BACKUP_ENTRY: Request<
+    [
+      OfServer & {
+        readonly server_id: string;
+        readonly backup_time: string;
+        readonly fullRestore?: boolean;
+      },
+    ],
+    PlainResult<{ readonly preRestoreSafetyPath: string }>
+  >;
+  BACKUP_WORLD_RUN: Request<
+    [OfServer & { readonly cloudServerId: string; readonly serverPath?: string }],
+    PlainResult<{ readonly noChanges?: true }>
+  >;
+  DOWNLOAD_BACKUP: Request<
+    [OfServer & { readonly cloudServerId: string; readonly serverPath?: string }],
+    PlainResult<{ readonly downloaded: 0; readonly message: string }>
+  >;
+  COMPUTE_FOLDER_HASH: Request<
+    [{ readonly serverPath: string; readonly serverType?: string; readonly serverId?: string }],
+    PlainResult<{ readonly hash: string; readonly hashSyncDriftPending: boolean }>
+  >;
+  GET_CACHED_SERVER_STATUS: Request<[serverId: string], LiveStatus | undefined>;
+  LINK_SERVER_FULL: Request<
+    [{ readonly localServerId: string }],
+    PlainResult<{ readonly data: { readonly id: string } }> & { readonly details?: string }
+  >;
+  UNLINK_SERVER_FULL: Request<
+    [{ readonly cloudServerId: string; readonly localServerId?: string }],
+    PlainResult
+  >;
+  UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS: Request<
+    [
+      {
+        readonly cloudServerId: string;
+        readonly localServerId?: string;
+        readonly auto_upload_while_hosting: boolean;
+        readonly auto_upload_on_stop: boolean;
+      },
+    ],
+    PlainResult
+  >;
+}
+
+export interface SharedWorldEvents {
+  CLOUD_TRANSFER_PROGRESS: [CloudTransferProgressEvent];
+}
