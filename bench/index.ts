@@ -2,6 +2,7 @@
 import type { Figure } from './figure';
 
 const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
+  account: async () => (await import('./account')).benchAccount(),
   host: async () => (await import('./host')).benchHost(),
   service: async () => (await import('./service')).benchService(),
   backup: async () => (await import('./backup')).benchBackup(),

@@ -37,6 +37,11 @@ export interface Behaviour extends Disturbance {
   readonly refuse?: number | 'connection';
   /** Of the refusal. */
   readonly headers?: OutgoingHttpHeaders;
+  /**
+   * Closes the connection without an answer, and yet does what it was asked: at once, or only when `catchUp` is called,
+   * as with a request that was on its way for long.
+   */
+  readonly unanswered?: 'done' | 'late';
   /** Only on this route, named as it is in the stand-in. */
   readonly route?: string;
   /** Only for so many requests; then all is well again. */
@@ -81,6 +86,7 @@ export class StandIn {
   #server: Server | undefined;
   #port = 0;
   #behaviour: Behaviour = {};
+  readonly #late: (() => Promise<Reply>)[] = [];
 
   /** `addresses` is its part of the services file: how the application is led here. */
   constructor(name: string, routes: Routes, addresses: (url: string) => Addresses = () => ({})) {
@@ -133,6 +139,11 @@ export class StandIn {
     this.#behaviour = behaviour;
   }
 
+  /** Does now what it was asked while it was "late", in the order in which it came. */
+  async catchUp(): Promise<void> {
+    for (const work of this.#late.splice(0)) await work();
+  }
+
   #behaviourFor(route: string | undefined): Behaviour {
     const { times = Number.POSITIVE_INFINITY, ...behaviour } = this.#behaviour;
     if (times <= 0 || (behaviour.route && behaviour.route !== route)) return {};
@@ -154,9 +165,14 @@ export class StandIn {
         response.destroy();
         return;
       }
-      const reply = behaviour.refuse
-        ? { status: behaviour.refuse, headers: behaviour.headers }
-        : await answer(route, asked, request, this.name);
+      const act = () => answer(route, asked, request, this.name);
+      if (behaviour.unanswered) {
+        if (behaviour.unanswered === 'late') this.#late.push(act);
+        else await act();
+        response.destroy();
+        return;
+      }
+      const reply = behaviour.refuse ? { status: behaviour.refuse, headers: behaviour.headers } : await act();
       await sendReply(reply, request, response, behaviour, gone.signal);
     } catch (error) {
       if (incoming.socket.destroyed) return; // nobody waits for the answer any more

@@ -31,8 +31,9 @@ import { TUNNEL_AGENT } from './tunnel-agent';
 
 const java = await javaVendor();
 const tunnels = tunnelService();
+const kept = (name: string) => join(tmpdir(), `vezorivarive-sandbox-${name}-${userInfo().username}`);
 const cloud = new HostedBackend({
-  keptFolder: join(tmpdir(), `vezorivarive-sandbox-backend-${userInfo().username}`),
+  keptFolder: kept('backend'),
   onMail: (email, code) => console.log(`Mail to ${email}: your code is ${code}`),
 });
 const standIns: readonly StandIn[] = [
@@ -51,7 +52,7 @@ const standIns: readonly StandIn[] = [
   geyser(),
   contentDelivery(),
   tunnels,
-  webApi(tunnels, cloud),
+  webApi(tunnels, cloud, kept('worlds')),
   latency(),
   nameServer(),
   stun(),

@@ -20,6 +20,8 @@ export interface Disturbance {
   readonly bytesPerSecond?: number;
   /** Closes the connection after so many bytes of the body. */
   readonly cutAfter?: number;
+  /** Sends nothing more after so many bytes of the body, and leaves the connection open. */
+  readonly stallAfter?: number;
 }
 
 interface Content {
@@ -50,7 +52,7 @@ export async function sendReply(
   reply: Reply,
   request: { readonly method: string; readonly headers: IncomingHttpHeaders },
   response: ServerResponse,
-  { cutAfter = Number.POSITIVE_INFINITY, bytesPerSecond }: Disturbance,
+  { cutAfter = Number.POSITIVE_INFINITY, stallAfter = Number.POSITIVE_INFINITY, bytesPerSecond }: Disturbance,
   signal: AbortSignal,
 ): Promise<void> {
   const [content, type] = contentOf(reply);
@@ -69,6 +71,11 @@ export async function sendReply(
   });
   if (request.method === 'HEAD') {
     response.end();
+    return;
+  }
+  if (stallAfter < to - from) {
+    response.flushHeaders();
+    for (const chunk of content.read(from, from + stallAfter)) response.write(chunk);
     return;
   }
   const cut = cutAfter < to - from;

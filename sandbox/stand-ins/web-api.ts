@@ -9,6 +9,7 @@ import {
 } from './curseforge-files';
 import type { TunnelService } from './tunnel-service';
 import { accountRoutes } from './web-api-account';
+import { PRESIGN_KEY, worldRoutes } from './web-api-worlds';
 
 const KEY = 'sandbox-key';
 const SIGNATURE = 'by-the-web-interface';
@@ -66,9 +67,10 @@ const agentRoutes = (tunnels: TunnelService): Routes => ({
 /**
  * The product's own web interface, as far as it asks CurseForge, whose site and files lie on the same address. Files are
  * given to those who have a key, or an address that the web interface or the site has signed. With a tunnel service, it
- * also makes agents there; with the hosted backend, it also serves those who are signed in.
+ * also makes agents there; with the hosted backend, it also serves those who are signed in and stores their shared
+ * worlds, which last from run to run when there is a folder for them.
  */
-export function webApi(tunnels?: TunnelService, cloud?: HostedBackend) {
+export function webApi(tunnels?: TunnelService, cloud?: HostedBackend, worldsFolder?: string) {
   const describe = async (file: CurseForgeFile) => {
     const { id, modId, fileName, gameVersions, fileDate = '2023-06-01T12:00:00.5Z', isClosed } = file;
     const content = await file.content();
@@ -116,11 +118,17 @@ export function webApi(tunnels?: TunnelService, cloud?: HostedBackend) {
   const idsIn = ({ body }: SeenRequest, field: string) =>
     (JSON.parse(body.toString()) as Readonly<Record<string, readonly number[]>>)[field] ?? [];
 
+  const forgetBody = (request: SeenRequest) => {
+    const { requests } = standIn;
+    requests[requests.lastIndexOf(request)] = { ...request, body: Buffer.alloc(0) };
+  };
+
   const standIn: StandIn = new StandIn(
     'web-api',
     {
       ...(tunnels && agentRoutes(tunnels)),
       ...(cloud && accountRoutes(cloud, () => standIn.url)),
+      ...(cloud && worldRoutes(cloud, () => standIn.url, forgetBody, worldsFolder)),
       'GET /api/curseforge/search': ({ query }) => {
         const words = (query.get('searchFilter') ?? '').toLowerCase();
         const kind = CLASSES[query.get('classId') ?? ''];
@@ -170,7 +178,12 @@ export function webApi(tunnels?: TunnelService, cloud?: HostedBackend) {
           : { status: 404 };
       },
     },
-    (url) => ({ webApi: url, curseForgeSite: url, curseForgeFiles: { hosts: [url], apiKey: '' } }),
+    (url) => ({
+      webApi: url,
+      presignKey: PRESIGN_KEY,
+      curseForgeSite: url,
+      curseForgeFiles: { hosts: [url], apiKey: '' },
+    }),
   );
   return Object.assign(standIn, { key: KEY });
 }

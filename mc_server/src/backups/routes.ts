@@ -7,8 +7,9 @@ import { config } from '../configuration';
 import { serializeLifecycle } from '../game';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
-import { route } from '../route';
+import { done, route } from '../route';
 import { alone, createBackup, watchWorld } from './create';
+import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
 import { restoreBackupArchive } from './restore';
@@ -37,6 +38,11 @@ export function registerBackupRoutes(app: FastifyInstance): void {
       await restoreBackupArchive({ ...body, backupPath });
       return { success: true };
     });
+  });
+  route(app, 'POST /backups/hold', holdWorld);
+  route(app, 'DELETE /backups/hold', () => {
+    releaseWorld();
+    return done;
   });
   route(app, 'DELETE /backups', async ({ body }) => {
     await deleteBackupArchive(requirePath(body), body.backupsRoot);

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { compareGameVersions } from '#shared/rules/game-versions';
+import type { SavedLengths } from '#shared/rules/saved-lengths';
 import { config } from '../configuration';
 import { getGameVersion } from '../console';
 import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
@@ -25,26 +26,12 @@ const REMEMBERED = 4 * 1024 * 1024;
 export const isBedrockFolder = (folder: string): boolean =>
   ['bedrock_server.exe', 'bedrock_server'].some((name) => existsSync(join(folder, name)));
 
-/**
- * How much of each world file counts while a Bedrock server holds still, by its path in the server folder. What it
- * has written behind that belongs to the next save.
- */
-export type SavedLengths = ReadonlyMap<string, number>;
-
 /** Reads the answer to a query, once all of it is there. */
 export function parseSavedLengths(output: string): SavedLengths | undefined {
   const [, list] = /Data saved\. Files are now ready to be copied\.\s*?\n([^\n]+)\n/.exec(output) ?? [];
   if (list === undefined) return undefined;
   const files = list.replace(/^\[\d{4}-\d\d-\d\d [^\]]*\]\s*/, '').matchAll(/(.+?):(\d+)(?:, |\s*$)/g);
   return new Map(Array.from(files, ([, name, length]) => [`worlds/${name}`, Number(length)]));
-}
-
-/** How much of a file counts: all of it when nothing was said of its folder, undefined when it was made since. */
-export function savedLength(name: string, lengths: SavedLengths = new Map()): number | undefined {
-  const known = lengths.get(name);
-  if (known !== undefined) return known;
-  const [database] = /^worlds\/[^/]+\/db\//.exec(name) ?? [];
-  return database && lengths.has(`${database}CURRENT`) ? undefined : Number.POSITIVE_INFINITY;
 }
 
 /** What the game says from now on. */
@@ -113,12 +100,16 @@ export async function askSavedLengths(): Promise<SavedLengths | undefined> {
   return lengths;
 }
 
+/** Backups and uploads may want the game to hold still at the same time. It goes on after the last one. */
+let holders = 0;
+
 /**
  * Makes a running game write its world to the disk and hold still. One that does not say in time that it has done so
  * stops nothing. Whoever calls this calls `resumeAutosaveAfterBackup` afterwards, however things went.
  */
 export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   const begin = Date.now();
+  holders += 1;
   if (!isServerRunning()) {
     trace('flushWorldForBackup: server not running, skip');
     return undefined;
@@ -141,9 +132,10 @@ export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   return undefined;
 }
 
-/** Lets the game save by itself again. */
+/** Lets the game save by itself again, unless somebody else still copies its world. */
 export function resumeAutosaveAfterBackup(): void {
-  if (!isServerRunning()) return;
+  holders -= 1;
+  if (holders > 0 || !isServerRunning()) return;
   trace('resumeAutosaveAfterBackup');
   send(SAVE_COMMANDS[isBedrockFolder(config().serverDir) ? 'bedrock' : 'java'].resume);
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -223,24 +224,57 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   await vi.waitFor(async () => expect(await names()).toEqual(['cove']), 5000);
 });
 
-it('stays signed in while the sign-in service cannot be reached, and not when it has ended the session', async () => {
+it('does not speak for a friend who hosts the world of a shared server', async () => {
   const host = await openHost();
-  cloud.sessions.lifetimeSeconds = 1;
+  const [mara, owen] = await Promise.all([MARA, OWEN].map((email) => cloud.accounts.open(email)));
+  const id = randomUUID();
+  await cloud.query(
+    `insert into servers (id, owner, server_name, status, server_url, install_id)
+      values ($1, $2, 'Cove', 'online', 'owen.test', 'of Owen')`,
+    [id, mara?.user.id],
+  );
+  await cloud.query('insert into multihost_servers (id, host_user_id) values ($1, $2)', [id, owen?.user.id]);
+  const shared = { supabaseLocalServerId: id, supabaseUserId: mara?.user.id };
+  await host.addServer('cove', { name: 'Calm Cove', ...shared });
   await host.signIn(MARA);
-  await sleep(1100);
-  cloud.behave({ refuse: 403 }); // as the page of a hotel's network does
-  const token = host.ensureFreshSupabaseAuth(true);
-  await sleep(500);
-  cloud.behave();
-  expect(await token).toEqual(expect.any(String));
-  expect(host.user()).toBeDefined();
+  const row = async () => (await cloud.query('select * from servers where id = $1', [id]))[0];
+  await vi.waitFor(async () => expect(await row()).toMatchObject({ server_name: 'Calm Cove' }), 5000);
+  expect(await row()).toMatchObject({ status: 'online', server_url: 'owen.test', install_id: 'of Owen' });
+});
 
-  const headers = { authorization: `Bearer ${await host.ensureFreshSupabaseAuth(true)}` };
+/** Makes the stored access token one that has come to its end. */
+function expire(userData: string): void {
+  const file = join(userData, 'supabase-auth.json');
+  writeFileSync(file, readFileSync(file, 'utf8').replace(/(expires_at\\":)\d+/, '$11'));
+}
+
+it('stays signed in while the sign-in service cannot be reached, and not when it has ended the session', async () => {
+  const first = await openHost();
+  await first.signIn(MARA);
+  await first.goodbyes();
+  expire(first.userData);
+  cloud.behave({ refuse: 403 }); // as the page of a hotel's network does
+  const host = await openHost(first.userData);
+  await host.takeUpSession();
+  await sleep(500);
+  expect(host.user()).toBeUndefined();
+  cloud.behave();
+  await vi.waitFor(() => expect(host.user()).toBeDefined(), 10_000);
+
+  const headers = { authorization: `Bearer ${await host.ensureFreshSupabaseAuth()}` };
   await fetch(`${cloud.url}/auth/v1/logout`, { method: 'POST', headers });
-  await sleep(1100);
+  expire(first.userData);
   await host.ensureFreshSupabaseAuth(true);
   await vi.waitFor(() => expect(host.user()).toBeUndefined());
-  cloud.sessions.lifetimeSeconds = 3600;
+});
+
+it('goes on reading the account when its rows cannot be had at once, and says so', async () => {
+  const host = await openHost();
+  cloud.behave({ route: 'GET /rest/v1/:name', refuse: 503 });
+  expect(await host.signIn(MARA)).toMatchObject({ success: true, warnings: [{ code: 'accountDataLate' }] });
+  expect(host.page.heard('AUTH_SIGNED_IN')).toHaveLength(1);
+  cloud.behave();
+  await vi.waitFor(() => expect(host.user()).toBeDefined(), 20_000);
 });
 
 it('changes the profile, and who has access to a server, with the rights of each account', async () => {

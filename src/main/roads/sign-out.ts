@@ -5,8 +5,8 @@ import { type Account, endSession, forgetAccount } from '../services/online/acco
 /** First whatever needs the session, all of it together within a few seconds; then nothing of the account is left here. */
 export const signOut: readonly Step<Account | undefined>[] = [
   // Servers run on. Nobody else could take back later what friends read about them.
-  { name: "friends' access", run: exposuresClosed, waited: 'in time' },
-  { name: 'presence', run: (account) => account?.presence.end(), waited: 'in time' },
+  { name: "friends' access", run: exposuresClosed, waited: 'in time', limitMs: 2000 },
+  { name: 'presence', run: (account) => account?.presence.end(), waited: 'in time', limitMs: 2000 },
   { name: 'session', run: endSession, after: ["friends' access", 'presence'], waited: 'in time' },
   { name: 'stored sign-in and rows', run: forgetAccount, after: ['session'], onFailure: 'tells' },
 ];

@@ -78,6 +78,8 @@ export interface ServiceAddresses {
   readonly contentDelivery: string;
   /** The product's own web interface, through which CurseForge is asked and hands out its files. */
   readonly webApi: string;
+  /** By which the web interface knows this application when a shared world is uploaded. */
+  readonly presignKey: string;
   /** The hosts of CurseForge's files. A key of one's own opens them without the web interface. */
   readonly curseForgeFiles: { readonly hosts: readonly string[]; readonly apiKey: string };
   /** Where people read about CurseForge's projects, and fetch what authors give to nobody else. */
@@ -148,6 +150,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   contentModProject: '',
   contentDelivery: '',
   webApi: '',
+  presignKey: '',
   curseForgeFiles: {
     hosts: ['https://edge.forgecdn.net', 'https://mediafilez.forgecdn.net'],
     apiKey: '',

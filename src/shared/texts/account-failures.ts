@@ -3,6 +3,7 @@ export const ACCOUNT_FAILURES = {
   accountServiceNotSetUp: 'This application has no account service.',
   emailMissing: 'Missing email',
   signInCodeIncomplete: 'Enter the 6-digit code from your email',
+  signInCodeWrong: 'Invalid or expired code',
   signInWithoutSession: 'No session returned',
   signInLinkMissing: 'Missing url',
   signInLinkEmpty: 'No tokens or code found in URL',

@@ -1,7 +1,9 @@
 import { ACCOUNT_FAILURES } from './account-failures';
+import { CLOUD_TRANSFER_FAILURES } from './cloud-transfer-failures';
 import { NETWORK_FAILURES } from './network-failures';
 import type { Phrase } from './phrase';
 import { RESOURCE_PACK_FAILURES } from './resource-pack-failures';
+import { SHARED_WORLD_FAILURES } from './shared-world-failures';
 import { SOCIAL_FAILURES } from './social-failures';
 import { TUNNEL_FAILURES } from './tunnel-failures';
 
@@ -225,8 +227,10 @@ export const FAILURES = {
   logNotShared: 'Upload failed: {{detail}}',
   logServiceNotSetUp: 'This application has no service that shows shared logs.',
   ...ACCOUNT_FAILURES,
+  ...CLOUD_TRANSFER_FAILURES,
   ...NETWORK_FAILURES,
   ...RESOURCE_PACK_FAILURES,
+  ...SHARED_WORLD_FAILURES,
   ...SOCIAL_FAILURES,
   ...TUNNEL_FAILURES,
 } as const;

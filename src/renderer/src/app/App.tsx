@@ -4,6 +4,7 @@ import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
 import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/app/ToastLogger';
+import { SignInLinks } from '../components/online/account/SignInLinks';
 import { ServersList } from '../components/servers/list/ServersList';
 import { JavaSecurityAdvisoryModal } from '../components/servers/shared/JavaSecurityAdvisoryModal';
 import { LoadingState } from '../components/ui/LoadingState';
@@ -27,6 +28,10 @@ import { whenPainted } from './when-painted';
 /* The home screen comes with the window, the others when they are opened. */
 const DashboardContent = loadLater(
   async () => (await import('../components/servers/dashboard/DashboardContent')).DashboardContent,
+);
+const GeneralServersSection = loadLater(
+  async () =>
+    (await import('../components/online/public-servers/GeneralServersSection')).GeneralServersSection,
 );
 const ServerStartupPage = loadLater(
   async () => (await import('../components/servers/creation/ServerStartupPage')).ServerStartupPage,
@@ -67,6 +72,7 @@ export function App() {
             <Route element={<MainAppShell />}>
               <Route path={ROUTES.home} element={<ServersList />} />
               <Route path={ROUTES.dashboard} element={<DashboardContent />} />
+              <Route path={ROUTES.publicServers} element={<GeneralServersSection />} />
               {ComponentsPage && <Route path={COMPONENTS_PATH} element={<ComponentsPage />} />}
             </Route>
             <Route
@@ -83,6 +89,7 @@ export function App() {
         </Suspense>
         <CloseButton />
         <Dialogs />
+        <SignInLinks />
       </MemoryRouter>
     </Tooltip.Provider>
   );

@@ -1,10 +1,11 @@
-import { House, Plus, Settings } from 'lucide-react';
+import { House, Plus, Search, Settings } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { seasonalLogo } from '../components/app/theme/seasonal-pictures';
 import { toggleSeasonalUnlocked } from '../components/app/theme/seasonal-unlock';
 import { useTheme } from '../components/app/theme/ThemeProvider';
+import { AccountButton } from '../components/online/account/AccountButton';
 import { useOpenWizard } from '../components/servers/wizard/useOpenWizard';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
@@ -32,6 +33,13 @@ export function AppMainSidebar() {
           <House />
         </RailButton>
         <RailButton
+          label={t('common.sidebar.publicServerList')}
+          isCurrent={pathname === ROUTES.publicServers}
+          onClick={() => void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.publicServers))}
+        >
+          <Search />
+        </RailButton>
+        <RailButton
           label={t('common.sidebar.createServer')}
           onClick={() => void navigateWithDashboardLeaveGuard(openWizard)}
         >
@@ -41,6 +49,9 @@ export function AppMainSidebar() {
           <Settings />
         </RailButton>
       </nav>
+      <div className="mt-auto">
+        <AccountButton />
+      </div>
     </aside>
   );
 }

@@ -2,13 +2,14 @@ import { type ComponentType, Suspense, useEffect, useState } from 'react';
 import { type DialogName, onOpenDialog, openDialog } from '../lib/dialog-events';
 import { host } from '../lib/host';
 import { loadLater } from '../lib/load-later';
+import { selectUser, useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
 
 interface DialogProps {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
-const DIALOGS: Readonly<Partial<Record<DialogName, ComponentType<DialogProps>>>> = {
+const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   settings: loadLater(async () => (await import('../components/app/settings/SettingsDialog')).SettingsDialog),
   'close-behavior': loadLater(
     async () => (await import('../components/app/CloseBehaviorDialog')).CloseBehaviorDialog,
@@ -19,19 +20,26 @@ const DIALOGS: Readonly<Partial<Record<DialogName, ComponentType<DialogProps>>>>
   'playit-ping': loadLater(
     async () => (await import('../components/network/latency/PlayitPingModal')).PlayitPingModal,
   ),
+  login: loadLater(async () => (await import('../components/online/account/LoginDialog')).LoginDialog),
+  'my-account': loadLater(
+    async () => (await import('../components/online/account/UserAccountDialog')).UserAccountDialog,
+  ),
 };
+
+/** Whoever has no account to look at gets the way to one. */
+const openable = (name: DialogName): DialogName =>
+  name === 'my-account' && !selectUser(useSupabaseCacheStore.getState()) ? 'login' : name;
 
 /** Stands above the screens: a change of the screen closes no dialog and loses nothing that was typed in it. */
 export function Dialogs() {
   /** Those that were opened so far, and whether they still are. */
   const [dialogs, setDialogs] = useState<ReadonlyMap<DialogName, boolean>>(new Map());
   const change = (name: DialogName, open: boolean) => setDialogs((before) => new Map(before).set(name, open));
-  useEffect(() => onOpenDialog((name) => setDialogs((before) => new Map(before).set(name, true))), []);
+  useEffect(() => onOpenDialog((name) => setDialogs((before) => new Map(before).set(openable(name), true))), []);
   useEffect(() => host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')), []);
 
   return [...dialogs].map(([name, open]) => {
     const Dialog = DIALOGS[name];
-    if (!Dialog) return null;
     return (
       <Suspense key={name}>
         <Dialog open={open} onOpenChange={(open) => change(name, open)} />

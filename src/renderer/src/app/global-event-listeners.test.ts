@@ -20,6 +20,7 @@ function fakeHost() {
       },
       send: (channel: string) => void heard.push(channel),
     },
+    testPlayitTarget: async () => ({ latencyAvg: 20 }),
   };
 }
 

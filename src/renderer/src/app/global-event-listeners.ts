@@ -3,6 +3,7 @@ import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
+import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
@@ -87,6 +88,7 @@ export function initializeGlobalEventListeners(): () => void {
     until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
     until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
     readRecentlyJoined().catch((error) => console.error('[Window] Recently joined servers:', error));
+    until(followRunningServers());
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

@@ -1,5 +1,5 @@
 /** The dialogs that any screen can ask for without knowing who shows them. */
-export type DialogName = 'settings' | 'close-behavior' | 'edit-server' | 'playit-ping' | 'my-account';
+export type DialogName = 'settings' | 'close-behavior' | 'edit-server' | 'playit-ping' | 'login' | 'my-account';
 
 const OPEN_DIALOG = 'OPEN_DIALOG';
 

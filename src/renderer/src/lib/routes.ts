@@ -1,7 +1,8 @@
-/** The screens of the window. The first two stand beside the rail, the others fill the window. */
+/** The screens of the window. The first three stand beside the rail, the others fill the window. */
 export const ROUTES = {
   home: '/',
   dashboard: '/dashboard',
+  publicServers: '/servers/search',
   setup: '/setup',
   serverStartup: '/server-startup',
 } as const;

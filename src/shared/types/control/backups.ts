@@ -33,7 +33,16 @@ export interface RestoreRequest {
   readonly serverType?: string;
 }
 
+/** Whether a game holds still now, and how much of its files counts meanwhile where not all of them does. */
+export interface WorldHold {
+  readonly isHeld: boolean;
+  readonly savedLengths?: Readonly<Record<string, number>>;
+}
+
 export interface BackupRoutes {
+  /** For a minute at most, unless it is asked for again. */
+  'POST /backups/hold': Route<WorldHold>;
+  'DELETE /backups/hold': Route<Done>;
   'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
   'POST /backups': Route<{ readonly backup: BackupInfo }, BackupRequest>;

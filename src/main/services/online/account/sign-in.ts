@@ -1,4 +1,5 @@
 import type { Session, SupabaseClient } from '@supabase/supabase-js';
+import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import type { SignedIn } from '#shared/types/contract/online/account';
@@ -41,6 +42,7 @@ async function checked<Answer extends AuthAnswer>(answering: Promise<Answer>): P
     );
   }
   if (error.name === 'AuthPKCECodeVerifierMissingError') throw new FailureError('signInLinkOfOthers');
+  if (codeOf(error) === 'otp_expired') throw new FailureError('signInCodeWrong');
   throw error;
 }
 
@@ -106,12 +108,6 @@ export async function openSession(signIn: SignIn): Promise<void> {
   signIn.opening = open(signIn);
   signIn.user = userOf(await signIn.opening);
   expectedUntil = Number.NEGATIVE_INFINITY;
-}
-
-/** A session that comes when the user was already told of a failure must not be there at the next start. */
-export function dropSession({ opening, user }: SignIn): void {
-  if (user) return;
-  void opening?.then(endSession).catch(() => {});
 }
 
 /** Ends the session of this computer; the user's other computers stay signed in. */

@@ -72,6 +72,14 @@ export async function takeUpSession(): Promise<void> {
   if (await isSignInStored()) await followSession();
 }
 
+/**
+ * A session that comes when the user was already told of a failure must not be there at the next start, unless another
+ * attempt has worked since.
+ */
+export function dropSession({ opening, user }: SignIn): void {
+  if (!user) void opening?.then(() => (current ? undefined : endSession())).catch(() => {});
+}
+
 /** In every case, also when nobody could be told. */
 export async function forgetAccount(): Promise<void> {
   leaveAccount();

@@ -2,7 +2,8 @@ import { FailureError } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
 
-export interface WebApiRequest extends Pick<RequestOptions, 'method' | 'body' | 'signal'> {
+export interface WebApiRequest extends Pick<RequestOptions, 'method' | 'body' | 'signal' | 'timeoutMs'> {
+  readonly headers?: Readonly<Record<string, string>>;
   readonly query?: Readonly<Record<string, string>>;
   /** What is being done, for the message of a refusal that says nothing itself; or the failure that it then is. */
   readonly what: string | ((status: number) => Error);
@@ -23,13 +24,13 @@ function wordsOf({ body }: HttpError): { readonly error?: string; readonly text:
 export async function askWebApiAs(
   token: string | undefined,
   path: string,
-  { what, query = {}, ...options }: WebApiRequest,
+  { what, query = {}, headers: given, ...options }: WebApiRequest,
 ): Promise<unknown> {
   const base = services().webApi.replace(/\/$/, '');
   if (!base) throw new FailureError('accountServiceNotSetUp');
   const url = new URL(base + path);
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
-  const headers = token ? { authorization: `Bearer ${token}` } : undefined;
+  const headers = { ...given, ...(token && { authorization: `Bearer ${token}` }) };
   try {
     return await requestJson(url.href, { ...options, headers });
   } catch (error) {

@@ -15,7 +15,7 @@ import { deleteBackup, listBackups, performBackup, restoreBackup, untilSettled }
 import { updateBackupSchedule } from './schedule';
 import { registerBackupsSubscriptionHandlers, tellBackups } from './subscriptions';
 
-export { backupsOf } from './archives';
+export { backupsOf, untilSettled } from './archives';
 export { followBackupSchedules, keepBackingUp } from './schedule';
 
 /** In the words that a player reads. */

@@ -87,8 +87,9 @@ export function Dialog(props: Props) {
               )}
               <header
                 className={cx(
-                  'flex shrink-0 flex-col pr-14',
-                  picture ? 'gap-1 pt-5 pb-2 pl-6' : 'gap-1 py-4 pl-5',
+                  'flex shrink-0 flex-col gap-1',
+                  // The cross lies on the picture while there is one.
+                  picture ? 'px-6 pt-5 pb-2 [@media(height<30rem)]:pr-14' : 'py-4 pr-14 pl-5',
                   isDivided && 'border-b',
                 )}
               >

@@ -7,11 +7,13 @@ import { MENU_SURFACE, type MenuEntry, renderEntries } from './menu-entries';
 interface Props {
   readonly entries: readonly MenuEntry[];
   readonly align?: 'start' | 'center' | 'end';
+  /** Where there is room for it. */
+  readonly side?: 'top' | 'right' | 'bottom' | 'left';
   /** The button that opens the menu. */
   readonly children: ReactElement;
 }
 
-export function Menu({ entries, align = 'end', children }: Props) {
+export function Menu({ entries, align = 'end', side, children }: Props) {
   const around = useLayer();
   return (
     <Radix.Root modal={false}>
@@ -19,6 +21,7 @@ export function Menu({ entries, align = 'end', children }: Props) {
       <Radix.Portal container={around?.element}>
         <Radix.Content
           align={align}
+          side={side}
           sideOffset={4}
           collisionPadding={8}
           className={cx(

@@ -60,8 +60,9 @@ export function Toaster() {
         gap={8}
         offset={{
           top: isInDialog ? 8 : 20,
-          right: 20,
-          bottom: pathname === ROUTES.dashboard && !isInDialog ? ABOVE_COMMAND_LINE : 20,
+          right: 'var(--beside-friends, 20px)',
+          bottom:
+            pathname === ROUTES.dashboard && !isInDialog ? ABOVE_COMMAND_LINE : 'var(--above-friends, 20px)',
         }}
         closeButton
         containerAriaLabel={t('common.notifications')}

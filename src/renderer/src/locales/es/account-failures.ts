@@ -5,6 +5,7 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
   accountServiceNotSetUp: 'Esta aplicación no tiene servicio de cuentas.',
   emailMissing: 'Falta el correo electrónico',
   signInCodeIncomplete: 'Introduce el código de 6 cifras de tu correo',
+  signInCodeWrong: 'Código inválido o expirado',
   signInWithoutSession: 'El servicio no ha abierto ninguna sesión. Inténtalo de nuevo.',
   signInLinkMissing: 'Falta el enlace',
   signInLinkEmpty: 'El enlace no sirve para iniciar sesión. Pide uno nuevo.',

@@ -1,8 +1,10 @@
 import type { FAILURES } from '#shared/texts/failures';
 import type { Translated } from '../catalogue';
 import { esAccountFailures } from './account-failures';
+import { esCloudTransferFailures } from './cloud-transfer-failures';
 import { esNetworkFailures } from './network-failures';
 import { esResourcePackFailures } from './resource-pack-failures';
+import { esSharedWorldFailures } from './shared-world-failures';
 import { esSocialFailures } from './social-failures';
 import { esTunnelFailures } from './tunnel-failures';
 
@@ -222,8 +224,10 @@ export const esFailures: Translated<typeof FAILURES> = {
   logNotShared: 'La subida falló: {{detail}}',
   logServiceNotSetUp: 'Esta aplicación no tiene ningún servicio que muestre registros compartidos.',
   ...esAccountFailures,
+  ...esCloudTransferFailures,
   ...esNetworkFailures,
   ...esResourcePackFailures,
+  ...esSharedWorldFailures,
   ...esSocialFailures,
   ...esTunnelFailures,
 };

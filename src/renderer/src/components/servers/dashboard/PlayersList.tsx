@@ -1,5 +1,6 @@
 import { PanelRightClose, PanelRightOpen, RefreshCw, UserPlus } from 'lucide-react';
 import { Suspense, useState } from 'react';
+import { isBedrockServer } from '#shared/rules/crossplay';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
@@ -120,7 +121,7 @@ function InviteButton({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
   const [isOpen, setIsOpen] = useState<boolean>();
-  const isBedrock = server.serverType === 'bedrock';
+  const isBedrock = isBedrockServer(server);
   const button = (
     <Button
       disabled={isBedrock}

@@ -52,7 +52,7 @@ export function ServersList() {
   return (
     <div className="flex h-full flex-col">
       <div className={cx('flex min-h-0 flex-1', friendsPanel.isFlat && 'flex-col')}>
-        <div className="@container min-h-0 min-w-0 flex-1">{view}</div>
+        <div className="min-h-0 min-w-0 flex-1 [container-type:size]">{view}</div>
         <FriendsSidebar {...friendsPanel} />
       </div>
       <QuickplayBar />

@@ -26,6 +26,8 @@ export const account = {
     useDifferentEmail: 'Use a different email',
     welcomeBack: 'Welcome back!',
     signedInSuccess: 'You have been successfully signed in.',
+    linkFailed: 'The sign-in link did not work',
+    isYourAccount: 'Is this your account?',
   },
   account: {
     signOutWait: {
@@ -50,6 +52,7 @@ export const account = {
       btnChangePictureAria: 'Change profile picture',
       btnChangePictureTitle: 'Click to change',
       btnSaveChanges: 'Save Changes',
+      choosePicture: 'Choose an image',
       defaultUserName: 'User',
       failedTitle: 'Failed to update profile',
       invalidFileType: 'Invalid file type',

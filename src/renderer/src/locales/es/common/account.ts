@@ -29,6 +29,8 @@ export const account: Translated<typeof english> = {
     useDifferentEmail: 'Usar otro correo',
     welcomeBack: '¡Te damos la bienvenida de nuevo!',
     signedInSuccess: 'Has iniciado sesión correctamente.',
+    linkFailed: 'El enlace de inicio de sesión no funcionó',
+    isYourAccount: '¿Es esta tu cuenta?',
   },
   account: {
     signOutWait: {
@@ -53,6 +55,7 @@ export const account: Translated<typeof english> = {
       btnChangePictureAria: 'Cambiar foto de perfil',
       btnChangePictureTitle: 'Haz clic para cambiarla',
       btnSaveChanges: 'Guardar cambios',
+      choosePicture: 'Elegir una imagen',
       defaultUserName: 'Usuario',
       failedTitle: 'No se pudo actualizar el perfil',
       invalidFileType: 'Tipo de archivo inválido',

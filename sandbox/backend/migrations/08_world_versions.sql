@@ -1,0 +1,44 @@
+-- What the web interface does with the versions of a shared world, each at once or not at all. It has checked before that
+-- the caller belongs to the world.
+
+-- An upload is complete. Called again after a lost answer, it changes nothing more.
+-- `uploaded`: [{"file_name", "size"}]; `deleted`: names of files that are gone since.
+create function public.record_upload(
+  p_server_id uuid, p_timestamp timestamptz, p_folder_hash text, p_uploaded jsonb, p_deleted text[]
+) returns void
+language plpgsql set search_path = ''
+as $$
+begin
+  insert into public.files (server_id, file_name, last_uploaded, size)
+  select p_server_id, file ->> 'file_name', p_timestamp, (file ->> 'size')::bigint
+  from jsonb_array_elements(p_uploaded) file
+  on conflict do nothing;
+  update public.files set deleted_at = p_timestamp
+  where server_id = p_server_id and file_name = any (p_deleted) and last_uploaded < p_timestamp
+    and deleted_at is null;
+  update public.multihost_servers set last_uploaded = p_timestamp, folder_hash = p_folder_hash
+  where id = p_server_id;
+end
+$$;
+
+-- The world is again what it was when this backup was made. Later versions stay in the storage: a later backup may need
+-- them.
+create function public.roll_back_world(p_server_id uuid, p_backup_time timestamptz) returns void
+language plpgsql set search_path = ''
+as $$
+declare
+  kept public.backups;
+begin
+  select * into kept from public.backups
+  where server_id = p_server_id and "timestamp" = p_backup_time limit 1;
+  if kept.id is null then
+    raise exception 'This backup does not exist any more';
+  end if;
+  update public.files set deleted_at = case when last_uploaded > p_backup_time then now() end
+  where server_id = p_server_id and (last_uploaded > p_backup_time or deleted_at > p_backup_time);
+  update public.multihost_servers set last_uploaded = p_backup_time, folder_hash = kept.folder_hash
+  where id = p_server_id;
+end
+$$;
+
+revoke execute on function public.record_upload, public.roll_back_world from public, anon, authenticated;

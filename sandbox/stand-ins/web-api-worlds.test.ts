@@ -1,0 +1,128 @@
+import { createHash } from 'node:crypto';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { HostedBackend } from '../backend';
+import { webApi } from './web-api';
+import { PRESIGN_KEY } from './web-api-worlds';
+
+const cloud = new HostedBackend();
+const site = webApi(undefined, cloud);
+let [mara, oleg, world] = ['', '', ''];
+
+const KEY = { 'x-quorl-presign-key': PRESIGN_KEY };
+
+async function ask(token: string, name: string, body: object, headers: object = {}) {
+  const answer = await fetch(`${site.url}/api/cloud/${name}`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, ...headers },
+    body: JSON.stringify({ server_id: world, ...body }),
+  });
+  const said = (await answer.json()) as { readonly uploads?: unknown; readonly urls?: unknown };
+  return { status: answer.status, ...said };
+}
+
+const batch = (minute: number) => `2027-01-01T10:0${minute}:00.123+00:00`;
+
+/** Stores texts by their names as one batch, up to the post that makes it the newest version. */
+async function store(timestamp: string, texts: Readonly<Record<string, string>>) {
+  const files = Object.entries(texts).map(([name, text]) => ({
+    filename: `${name}.gz`,
+    size: text.length,
+    checksum: createHash('sha1').update(text).digest('hex'),
+  }));
+  const { uploads } = await ask(mara, 'presign-upload', { timestamp, files }, KEY);
+  const addresses = uploads as readonly { readonly uploadUrl: string; readonly headers: Record<string, string> }[];
+  for (const [index, text] of Object.values(texts).entries()) {
+    const { uploadUrl = '', headers } = addresses[index] ?? {};
+    expect((await fetch(uploadUrl, { method: 'PUT', headers, body: `${text}?` })).status).toBe(400);
+    expect((await fetch(uploadUrl, { method: 'PUT', headers, body: text })).status).toBe(200);
+  }
+  return {
+    timestamp,
+    folder_hash: timestamp,
+    uploaded_files: Object.keys(texts).map((filename) => ({ filename })),
+    deleted_files: [] as readonly object[],
+  };
+}
+
+const live = async () => {
+  const rows = await cloud.query<{ readonly file_name: string; readonly at: Date }>(
+    `select file_name, max(last_uploaded) as at from files where server_id = $1 and deleted_at is null
+      group by 1 order by 1`,
+    [world],
+  );
+  return Object.fromEntries(rows.map(({ file_name, at }) => [file_name, at.getUTCMinutes()]));
+};
+
+beforeAll(async () => {
+  await Promise.all([cloud.start(), site.start()]);
+  const [owner, other] = [
+    await cloud.accounts.open('mara@example.org'),
+    await cloud.accounts.open('oleg@example.org'),
+  ];
+  [mara, oleg] = [owner.access_token, other.access_token];
+  const [row] = await cloud.query<{ readonly id: string }>(
+    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
+    [owner.user.id],
+  );
+  world = row?.id ?? '';
+  await cloud.query('insert into multihost_servers (id) values ($1)', [world]);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [world, owner.user.id]);
+});
+afterAll(() => Promise.all([cloud.stop(), site.stop()]));
+
+it('keeps every version of a world, and goes back to one that has a backup', async () => {
+  const first = await store(batch(1), { 'world/level.dat': 'one', 'server.properties': 'old' });
+  expect(await live()).toEqual({});
+  expect(await ask(mara, 'postsign-upload', first)).toMatchObject({ status: 200 });
+  await cloud.query('insert into backups (server_id, "timestamp") values ($1, $2)', [world, batch(1)]);
+
+  const second = {
+    ...(await store(batch(2), { 'world/level.dat': 'two', 'world/new.dat': 'new' })),
+    deleted_files: [{ relative_path: 'server.properties', last_uploaded: batch(1) }],
+  };
+  site.behave({ route: 'POST /api/cloud/postsign-upload', unanswered: 'late', times: 1 });
+  await expect(ask(mara, 'postsign-upload', second)).rejects.toThrow();
+  expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 1 });
+  await site.catchUp();
+  expect(await live()).toEqual({ 'world/level.dat': 2, 'world/new.dat': 2 });
+  expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // again
+
+  const key = `${world}/${batch(1)}/world/level.dat.gz`;
+  const { urls } = await ask(mara, 'presign-download', { keys: [key, `${key}.no`], expiresInSeconds: 60 });
+  const [address, ...others] = urls as readonly { readonly key: string; readonly url: string }[];
+  expect([address?.key, others]).toEqual([key, []]);
+  expect(await (await fetch(address?.url ?? '')).text()).toBe('one');
+  expect((await fetch(address?.url.replace('level', 'other') ?? '')).status).toBe(403);
+
+  site.behave({ route: 'POST /api/cloud/rollback-server', unanswered: 'done', times: 1 });
+  await expect(ask(mara, 'rollback-server', { backup_time: batch(1) })).rejects.toThrow();
+  expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 1 });
+  const [row] = await cloud.query<{ readonly last_uploaded: Date }>('select * from multihost_servers');
+  expect(row?.last_uploaded).toEqual(new Date(batch(1)));
+
+  expect(await ask(mara, 'delete-backup', { backup_time: batch(1) })).toMatchObject({ status: 200 });
+  expect(await ask(mara, 'rollback-server', { backup_time: batch(1) })).toMatchObject({ status: 400 });
+});
+
+it.each([
+  ['without a token', () => ask('', 'presign-upload', { timestamp: batch(3), files: [] }, KEY), 401],
+  ['of a stranger', () => ask(oleg, 'presign-upload', { timestamp: batch(3), files: [] }, KEY), 403],
+  ['of another application', () => ask(mara, 'presign-upload', { timestamp: batch(3), files: [] }), 403],
+  [
+    'for the files of another world',
+    () => ask(mara, 'presign-download', { keys: [`${oleg}/x`], expiresInSeconds: 9 }),
+    403,
+  ],
+  [
+    'to complete what was not stored',
+    () =>
+      ask(mara, 'postsign-upload', {
+        timestamp: batch(3),
+        uploaded_files: [{ filename: 'x' }],
+        deleted_files: [],
+      }),
+    409,
+  ],
+])('refuses a request %s', async (_, request, status) => {
+  expect(await request()).toMatchObject({ status });
+});

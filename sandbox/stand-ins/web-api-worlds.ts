@@ -1,0 +1,174 @@
+import { createHash, createHmac } from 'node:crypto';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { readFile, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { HostedBackend } from '../backend';
+import type { Routes, SeenRequest } from '../frame';
+import type { Reply } from '../reply';
+
+/** By which the web interface knows the application itself. */
+export const PRESIGN_KEY = 'SANDBOX_PRESIGN_KEY_ONLY';
+const SIGNING_KEY = 'sandbox';
+
+const refuse = (status: number, error: string): Reply => ({ status, json: { error } });
+const isBatchTime = (text: string) => /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}\+00:00$/.test(text);
+
+/** Objects by their keys, in a folder. Without one they last as long as this process. */
+class ObjectStorage {
+  readonly #folder: string;
+
+  constructor(keptFolder?: string) {
+    if (keptFolder) mkdirSync(keptFolder, { recursive: true });
+    this.#folder = keptFolder ?? mkdtempSync(join(tmpdir(), 'vezorivarive-objects-'));
+    if (!keptFolder) process.once('exit', () => rmSync(this.#folder, { recursive: true, force: true }));
+  }
+
+  readonly #fileOf = (key: string) => join(this.#folder, createHash('sha1').update(key).digest('hex'));
+
+  put = (key: string, content: Buffer) => writeFile(this.#fileOf(key), content);
+  get = (key: string) => readFile(this.#fileOf(key)).catch(() => undefined);
+  sizeOf = (key: string) =>
+    stat(this.#fileOf(key)).then(
+      ({ size }) => size,
+      () => undefined,
+    );
+}
+
+interface Bodies {
+  readonly 'presign-upload': {
+    readonly timestamp: string;
+    readonly files: readonly {
+      readonly filename: string;
+      readonly size: number;
+      readonly checksum: string;
+    }[];
+  };
+  readonly 'postsign-upload': {
+    readonly timestamp: string;
+    readonly folder_hash: string | null;
+    readonly uploaded_files: readonly { readonly filename: string }[];
+    readonly deleted_files: readonly { readonly relative_path: string }[];
+  };
+  readonly 'presign-download': { readonly keys: readonly string[]; readonly expiresInSeconds: number };
+  readonly 'delete-backup': { readonly backup_time: string };
+  readonly 'rollback-server': { readonly backup_time: string };
+}
+
+/**
+ * Versions of shared worlds: the web interface gives members addresses at which they store and fetch files without
+ * further asking, and then writes down what is there. `forget` hears of requests that are too large to be remembered.
+ */
+export function worldRoutes(
+  cloud: HostedBackend,
+  storageUrl: () => string,
+  forget: (request: SeenRequest) => void,
+  keptFolder?: string,
+): Routes {
+  const storage = new ObjectStorage(keptFolder);
+
+  const sign = (method: 'PUT' | 'GET', key: string, seconds: number, checksum = '') => {
+    const expires = Math.floor(Date.now() / 1000) + seconds;
+    const signature = createHmac('sha256', SIGNING_KEY).update(`${method} ${key} ${expires} ${checksum}`);
+    const path = key.split('/').map(encodeURIComponent).join('/');
+    return `${storageUrl()}/objects/${path}?expires=${expires}&signature=${signature.digest('hex')}`;
+  };
+  /** The key that a signed address is good for, or a refusal. */
+  const keyOf = (method: 'PUT' | 'GET', { path, query }: SeenRequest, checksum?: string): string | Reply => {
+    const key = decodeURIComponent(path.slice('/objects/'.length));
+    const left = Number(query.get('expires')) - Math.floor(Date.now() / 1000);
+    const expected = new URL(sign(method, key, left, checksum)).searchParams.get('signature');
+    return left > 0 && query.get('signature') === expected ? key : { status: 403, body: 'AccessDenied' };
+  };
+
+  /** A request of a member of the world that its body names. */
+  const forMember = <Name extends keyof Bodies>(
+    name: Name,
+    answer: (serverId: string, body: Bodies[Name], request: SeenRequest) => Promise<Reply>,
+  ): Routes => ({
+    [`POST /api/cloud/${name}`]: async (request) => {
+      const asker = cloud.accounts.askerOf(request);
+      if (typeof asker === 'string' || !asker.sub) return refuse(401, 'Not signed in');
+      try {
+        const body = JSON.parse(request.body.toString()) as Bodies[Name] & { readonly server_id: string };
+        const [member] = await cloud.query(
+          `select from multihost_server_users join multihost_servers on id = server_id
+            where server_id = $1 and user_id = $2 and role <> 'guest'`,
+          [body.server_id, asker.sub],
+        );
+        if (!member) return refuse(403, 'You are not a member of this server');
+        return await answer(body.server_id, body, request);
+      } catch (error) {
+        const { code, message } = error as { readonly code?: string; readonly message: string };
+        return refuse(400, code === 'P0001' ? message : 'Invalid request');
+      }
+    },
+  });
+
+  return {
+    ...forMember('presign-upload', async (serverId, { files, timestamp }, { headers }) => {
+      if (headers['x-quorl-presign-key'] !== PRESIGN_KEY) return refuse(403, 'Unknown application');
+      if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
+      const uploads = files.map(({ filename, checksum }) => ({
+        uploadUrl: sign('PUT', `${serverId}/${timestamp}/${filename}`, 3600, checksum),
+        headers: { 'x-checksum-sha1': checksum },
+      }));
+      return { json: { uploads } };
+    }),
+    ...forMember('postsign-upload', async (serverId, body) => {
+      const { timestamp, folder_hash, uploaded_files, deleted_files } = body;
+      if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
+      const uploaded = await Promise.all(
+        uploaded_files.map(async ({ filename }) => ({
+          file_name: filename,
+          size: await storage.sizeOf(`${serverId}/${timestamp}/${filename}.gz`),
+        })),
+      );
+      const missing = uploaded.find(({ size }) => size === undefined);
+      if (missing) return refuse(409, `${missing.file_name} has not been uploaded`);
+      await cloud.query('select record_upload($1, $2, $3, $4, $5)', [
+        serverId,
+        timestamp,
+        folder_hash,
+        JSON.stringify(uploaded),
+        deleted_files.map(({ relative_path }) => relative_path),
+      ]);
+      return { json: { success: true } };
+    }),
+    ...forMember('presign-download', async (serverId, { keys, expiresInSeconds }) => {
+      if (!keys.every((key) => key.startsWith(`${serverId}/`))) return refuse(403, 'Not of this server');
+      const found = await Promise.all(keys.map((key) => storage.sizeOf(key)));
+      const urls = keys.flatMap((key, index) =>
+        found[index] === undefined ? [] : [{ key, url: sign('GET', key, expiresInSeconds) }],
+      );
+      return { json: { urls } };
+    }),
+    ...forMember('delete-backup', async (serverId, { backup_time }) => {
+      await cloud.query('delete from backups where server_id = $1 and "timestamp" = $2', [
+        serverId,
+        backup_time,
+      ]);
+      return { json: { success: true } };
+    }),
+    ...forMember('rollback-server', async (serverId, { backup_time }) => {
+      await cloud.query('select roll_back_world($1, $2)', [serverId, backup_time]);
+      return { json: { success: true } };
+    }),
+    'PUT /objects/*': async (request) => {
+      forget(request);
+      const checksum = String(request.headers['x-checksum-sha1'] ?? '');
+      const key = keyOf('PUT', request, checksum);
+      if (typeof key !== 'string') return key;
+      const isWhole = createHash('sha1').update(request.body).digest('hex') === checksum;
+      if (!isWhole) return { status: 400, body: 'BadDigest' };
+      await storage.put(key, request.body);
+      return {};
+    },
+    'GET /objects/*': async (request) => {
+      const key = keyOf('GET', request);
+      if (typeof key !== 'string') return key;
+      const body = await storage.get(key);
+      return body ? { body } : { status: 404, body: 'NoSuchKey' };
+    },
+  };
+}

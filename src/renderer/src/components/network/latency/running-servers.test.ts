@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { getServerPingTargetId } from './running-servers';
+
+const tunnel = (tunnelId: string, tunnelType: TunnelType, region: string) =>
+  ({ tunnelId, tunnelType, region }) as TunnelInfo;
+const TUNNELS = [
+  tunnel('voice', 'mc-simple-voice-chat', 'asia'),
+  tunnel('java', 'minecraft-java', 'europe'),
+  tunnel('bedrock', 'nethernet', 'south-america'),
+  tunnel('plain', 'raw-tcp', 'india'),
+];
+const VOICE = { tunnelId: 'voice', mainVoiceChat: true };
+const ALL = [VOICE, { tunnelId: 'java', mainJava: true }, { tunnelId: 'bedrock', mainBedrock: true }];
+
+it.each([
+  ['paper', ALL, 'Europe'],
+  ['bedrock', ALL, 'SouthAmerica'],
+  ['paper', [VOICE, { tunnelId: 'plain' }], 'India'],
+  ['paper', [{ tunnelId: 'gone', mainJava: true }, { tunnelId: 'plain' }], 'GlobalAnycast'],
+  ['paper', undefined, 'GlobalAnycast'],
+] satisfies [ServerRecord['serverType'], ServerRecord['tunnels'], string][])(
+  'players of a %s server with %j come through %s',
+  (serverType, tunnels, expected) => {
+    expect(getServerPingTargetId({ id: 'one', serverType, tunnels }, TUNNELS)).toBe(expected);
+  },
+);

@@ -1,0 +1,41 @@
+import { isBedrockServer } from '#shared/rules/crossplay';
+import { getTunnelPingTargetId, type PingTargetId } from '#shared/rules/playit-ping';
+import type { ServerRecord } from '#shared/types/server-record';
+import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { isRunning } from '../links/tunnel-use';
+import { runTargetTest } from './usePlayitPingStore';
+
+const WAYS_IN = {
+  java: ['minecraft-java', 'raw-tcp', 'raw-tcp-udp'],
+  bedrock: ['nethernet', 'minecraft-bedrock', 'raw-tcp-udp'],
+} as const satisfies Record<string, readonly TunnelType[]>;
+
+/** The place through which players come: that of the main tunnel or, without one, of the first that lets them in. */
+export function getServerPingTargetId(
+  server: Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>,
+  tunnels: readonly TunnelInfo[],
+): PingTargetId {
+  const isBedrock = isBedrockServer(server);
+  const linked = (server.tunnels ?? []).map((link) => ({
+    isMain: (isBedrock ? link.mainBedrock : link.mainJava) === true,
+    tunnel: tunnels.find(({ tunnelId }) => tunnelId === link.tunnelId),
+  }));
+  const ways: readonly (TunnelType | undefined)[] = WAYS_IN[isBedrock ? 'bedrock' : 'java'];
+  const way =
+    linked.find(({ isMain }) => isMain) ??
+    linked.find(({ tunnel }) => tunnel && ways.includes(tunnel.tunnelType));
+  return getTunnelPingTargetId(way?.tunnel?.region);
+}
+
+/** Measures the way into each server as it starts, so that it is known when somebody looks. */
+export const followRunningServers = (): (() => void) =>
+  useServerStatusStore.subscribe(({ statuses }, { statuses: before }) => {
+    for (const [id, { status }] of statuses) {
+      if (!isRunning(status) || isRunning(before.get(id)?.status)) continue;
+      const server = useServerListStore.getState().servers.find((each) => each.id === id);
+      if (server) void runTargetTest(getServerPingTargetId(server, useTunnelsStore.getState().tunnels));
+    }
+  });

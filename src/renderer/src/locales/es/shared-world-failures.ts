@@ -1,0 +1,27 @@
+import type { SHARED_WORLD_FAILURES } from '#shared/texts/shared-world-failures';
+import type { Translated } from '../catalogue';
+
+export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
+  sharedWorldMovedOn:
+    'Alguien ha subido otra versión de este mundo desde que este equipo obtuvo la suya. Descárgala primero; no se ha enviado nada.',
+  sharedFolderEmpty:
+    'No hay nada que compartir en {{folder}}, así que el mundo de la nube queda como está. Si la carpeta está en una unidad externa o de red, conéctala.',
+  sharedWorldGone:
+    'Ya no hay ningún mundo en {{folder}}, así que el de la nube se conserva. Vuelve a ponerlo, o inicia el servidor una vez para crear uno nuevo.',
+  sharedWorldOutOfSight:
+    'El mundo «{{world}}» no se puede compartir: su carpeta es un enlace o tiene un nombre reservado. Muévela a la carpeta del servidor con otro nombre.',
+  sharedFileUnreadable:
+    'No se puede leer {{path}} y no se ha cambiado nada: {{detail}}. Cierra lo que lo esté usando e inténtalo de nuevo.',
+  sharedFileBusy:
+    'No se puede reemplazar {{path}}, así que la carpeta queda como estaba: {{detail}}. Cierra lo que lo esté usando e inténtalo de nuevo.',
+  sharedPathBlocked:
+    'Un archivo del mundo compartido debe ir en {{path}}, donde hay otra cosa. Muévela e inténtalo de nuevo; no se ha cambiado nada.',
+  sharedFileNotFetched:
+    'La descarga está incompleta: falta {{path}}. No se ha cambiado nada; inténtalo de nuevo.',
+  sharedFolderChanged:
+    '{{path}} cambió mientras se descargaba el mundo más reciente. No se ha reemplazado nada; inténtalo de nuevo.',
+  sharedDownloadCutShort:
+    'Una descarga en {{folder}} se interrumpió y aún no se ha podido deshacer. Cierra lo que use la carpeta y reinicia la aplicación.',
+  driveRoundsTimes:
+    'La unidad de {{folder}} no guarda la hora exacta de los archivos, y todos parecerían cambiados. Mueve el servidor a otra unidad para compartirlo.',
+};

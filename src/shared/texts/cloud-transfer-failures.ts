@@ -1,0 +1,12 @@
+/** Why a shared world did not get into the cloud or out of it. Part of the table of all failures. */
+export const CLOUD_TRANSFER_FAILURES = {
+  cloudNeedsSignIn: 'Sign in first: the cloud copy of this world belongs to its members.',
+  cloudKeepsChanging: 'Others are uploading this world at the moment. Try again in a minute.',
+  worldKeepsChanging:
+    'Something keeps changing the files of this world. Close other programs that use them, and try again.',
+  cloudEmpty: 'No cloud upload exists for this server yet. Upload first, then download.',
+  cloudFilesLost:
+    '{{file}} is not in the cloud any more, so that this version cannot be fetched. Restore a backup of it instead.',
+  uploadUnanswered:
+    'Everything was sent, but the cloud has not said whether it arrived. This is settled with the next transfer, before anything else.',
+} as const;

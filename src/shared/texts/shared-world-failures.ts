@@ -1,0 +1,24 @@
+/** Why the world that a group hosts in turns could not be sent or fetched. Part of the table of all failures. */
+export const SHARED_WORLD_FAILURES = {
+  sharedWorldMovedOn:
+    'Somebody has uploaded another version of this world since this computer got its own. Download that one first; nothing was sent.',
+  sharedFolderEmpty:
+    'There is nothing to share in {{folder}}, and so the world in the cloud stays as it is. If the folder lies on an external or network drive, connect that drive.',
+  sharedWorldGone:
+    'There is no world in {{folder}} any more, and so the one in the cloud stays. Put it back, or start the server once to create a new one.',
+  sharedWorldOutOfSight:
+    'The world "{{world}}" cannot be shared: its folder is a link, or has a name that is kept for other things. Move it into the folder of the server, under another name.',
+  sharedFileUnreadable:
+    '{{path}} cannot be read, and nothing was changed: {{detail}}. Close what uses it, then try again.',
+  sharedFileBusy:
+    '{{path}} cannot be replaced, and so the folder stays as it was: {{detail}}. Close what uses it, then try again.',
+  sharedPathBlocked:
+    'A file of the shared world belongs at {{path}}, where something else is. Move that away, then try again; nothing was changed.',
+  sharedFileNotFetched: 'The download is incomplete: {{path}} is missing. Nothing was changed; try again.',
+  sharedFolderChanged:
+    '{{path}} was changed while the newer world was being downloaded. Nothing was replaced; try again.',
+  sharedDownloadCutShort:
+    'A download into {{folder}} was cut short and could not be taken back yet. Close what uses the folder, then start the application again.',
+  driveRoundsTimes:
+    'The drive of {{folder}} keeps no exact times of files, and every file would look changed there. Move the server to another drive to share it.',
+} as const;
