@@ -12,6 +12,8 @@ import type { InstalledContentRequests } from '../contract/content/installed';
 import type { JarRequests } from '../contract/content/jars';
 import type { ModrinthEvents, ModrinthRequests } from '../contract/content/modrinth';
 import type { PackPlainRequests, PackRequests } from '../contract/content/packs';
+import type { McAccountEvents, McAccountRequests } from '../contract/game/accounts';
+import type { ClientLaunchEvents, ClientLaunchRequests } from '../contract/game/launch';
 import type { GeyserConfigRequests } from '../contract/network/geyser';
 import type { LatencyEvents, LatencyRequests } from '../contract/network/latency';
 import type {
@@ -55,6 +57,7 @@ interface RequestsByKey
     BackendDataRequests,
     BackupRequests,
     CatalogueRequests,
+    ClientLaunchRequests,
     CreationRequests,
     CurseForgeRequests,
     GeyserConfigRequests,
@@ -63,6 +66,7 @@ interface RequestsByKey
     JarRequests,
     JavaRequests,
     LatencyRequests,
+    McAccountRequests,
     ModrinthRequests,
     PackRequests,
     PlayerRequests,
@@ -84,11 +88,13 @@ interface EventsByKey
   extends AccountEvents,
     BackendDataEvents,
     BackupEvents,
+    ClientLaunchEvents,
     CreationEvents,
     CurseForgeEvents,
     HostCoreEvents,
     JavaEvents,
     LatencyEvents,
+    McAccountEvents,
     ModrinthEvents,
     ReachabilityEvents,
     ResourcePackEvents,

@@ -1,0 +1,49 @@
+import type { Failure } from '../../../texts/failures';
+import type { PlainResult } from '../../result';
+import type { Request } from '../request';
+
+/** A Microsoft account that owns the game. Tokens stay with the host. */
+export interface McAccount {
+  readonly accountId: string;
+  /** The same as the id. */
+  readonly uuid: string;
+  readonly name: string;
+  /** Milliseconds since the epoch. */
+  readonly lastUsedAt: number;
+}
+
+export interface McAccounts {
+  readonly accounts: readonly McAccount[];
+  readonly activeAccountId: string | null;
+}
+
+export interface McAccountsState extends McAccounts {
+  /** Null while that is not known, as without a network. */
+  readonly activeAccountValid: boolean | null;
+  readonly authState: 'idle' | 'authenticated' | 'error';
+  readonly lastError: string | null;
+  readonly failure?: Failure;
+}
+
+/** An account that the user of the application has named as theirs. */
+export interface LinkedMcAccount {
+  readonly uuid: string;
+  readonly mc_username: string | null;
+  readonly xuid: string | null;
+}
+
+export interface McAccountRequests {
+  MC_AUTH_GET_ACCOUNTS: Request<[], McAccounts>;
+  MC_AUTH_SWITCH: Request<[accountId: string], McAccounts>;
+  /** Opens Microsoft's page; answers when the user has signed in or closed it. */
+  MC_AUTH_NEW: Request<[], PlainResult>;
+  MC_AUTH_CLEAR_ACTIVE: Request<[], McAccounts>;
+  MC_LINKED_ACCOUNTS_LIST: Request<[], PlainResult<{ readonly accounts: readonly LinkedMcAccount[] }>>;
+  MC_LINKED_ACCOUNTS_SELECT: Request<[uuid: string], PlainResult>;
+  MC_LINKED_ACCOUNTS_CLEAR_SELECTION: Request<[], PlainResult>;
+  MC_LINK_ACTIVE_ACCOUNT: Request<[], PlainResult>;
+}
+
+export interface McAccountEvents {
+  MC_ACCOUNTS_UPDATED: [McAccountsState];
+}

@@ -1,0 +1,62 @@
+import type { Failure } from '../../../texts/failures';
+import type { Stage } from '../../../texts/stages';
+import type { RequiredModRow } from '../../server-record';
+import type { Request } from '../request';
+
+interface Toast {
+  readonly title: string;
+  readonly description: string;
+}
+
+/** Which server to play on, and with what. */
+export interface ClientLaunchOptions {
+  readonly mcVersion?: string;
+  readonly loader?: 'fabric' | 'forge' | 'neoforge' | 'quilt';
+  /** Of a server on this computer, or of somebody else's at the backend. */
+  readonly serverId?: string;
+  readonly supabaseServerId?: string;
+  readonly serverName?: string;
+  readonly serverOwnerUsername?: string;
+  readonly worldName?: string;
+  readonly modpackName?: string;
+  readonly requiredMods?: readonly RequiredModRow[];
+  /** Without a Microsoft account. */
+  readonly guest?: boolean;
+  readonly serverAddress?: string;
+  readonly maxMemoryMb?: number;
+  readonly minMemoryMb?: number;
+  readonly launchOrigin?: 'server_list' | 'own_server' | 'friends_tab';
+  readonly launchSuccessToast?: Toast;
+}
+
+/** Answered as soon as the game is on its way, not when it ends. */
+export type ClientLaunchResult =
+  | { readonly success: true }
+  | { readonly success: false; readonly cancelled: true }
+  | { readonly success: false; readonly banned: true; readonly message: string }
+  | {
+      readonly success: false;
+      readonly notWhitelisted: true;
+      readonly serverId: string;
+      readonly minecraftUsername: string;
+      readonly minecraftId: string;
+      readonly message: string;
+    }
+  | { readonly success: false; readonly message: string; readonly failure?: Failure };
+
+export interface ClientLaunchRequests {
+  LAUNCH_CLIENT: Request<[ClientLaunchOptions], ClientLaunchResult>;
+  CLIENT_LAUNCH_CANCEL: Request<[], void>;
+  GET_LATEST_CACHED_FABRIC_VERSION: Request<
+    [{ readonly minecraftVersion: string }],
+    | { readonly success: true; readonly versions: readonly string[] }
+    | { readonly success: false; readonly message: string }
+  >;
+}
+
+export interface ClientLaunchEvents {
+  CLIENT_LAUNCH_STARTED: [Readonly<Record<string, never>>];
+  CLIENT_LAUNCH_LOG: [{ readonly log: string; readonly phrase?: Stage }];
+  CLIENT_LAUNCH_READY: [{ readonly launchSuccessToast?: Toast }];
+  CLIENT_LAUNCH_ENDED: [{ readonly exitCode: number | null; readonly cancelled?: true }];
+}
