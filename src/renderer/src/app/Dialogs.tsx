@@ -35,7 +35,10 @@ export function Dialogs() {
   /** Those that were opened so far, and whether they still are. */
   const [dialogs, setDialogs] = useState<ReadonlyMap<DialogName, boolean>>(new Map());
   const change = (name: DialogName, open: boolean) => setDialogs((before) => new Map(before).set(name, open));
-  useEffect(() => onOpenDialog((name) => setDialogs((before) => new Map(before).set(openable(name), true))), []);
+  useEffect(
+    () => onOpenDialog((name) => setDialogs((before) => new Map(before).set(openable(name), true))),
+    [],
+  );
   useEffect(() => host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')), []);
 
   return [...dialogs].map(([name, open]) => {

@@ -41,7 +41,7 @@ export function getGuestPinned(): readonly string[] {
   return ids;
 }
 
-export function setGuestPinned(ids: readonly string[]): void {
+function setGuestPinned(ids: readonly string[]): void {
   write(ids);
   dispatchEvent(new CustomEvent(CHANGED, { detail: { ids } }));
 }

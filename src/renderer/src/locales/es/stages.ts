@@ -13,6 +13,8 @@ export const esStages: Translated<typeof STAGES> = {
   endingLeftoverGame: 'Este servidor sigue en marcha desde antes. Primero guarda y termina.',
   onlyInYourNetwork:
     'Solo se puede entrar desde tu red: no se pudo abrir el túnel. VezorIvarive lo sigue intentando.',
+  bedrockOnlyInYourNetwork:
+    'Los jugadores de Bedrock solo pueden entrar desde tu red: no se pudo abrir su túnel. VezorIvarive lo sigue intentando.',
   beginningPreparation: 'Comenzando la preparación del servidor',
   preparationComplete: 'Preparación completada',
   creatingDirectories: 'Creando carpetas',

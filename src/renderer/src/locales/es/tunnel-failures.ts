@@ -51,6 +51,8 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
   tunnelWithoutAddress: 'Se agotó el tiempo de espera de la dirección del túnel',
   tunnelChoiceGone: 'El túnel elegido ya no está entre los túneles activos',
   tunnelBelongsToRunning: '{{server}} está en marcha con este túnel. Detenlo antes o elige otro túnel.',
+  serverTunnelGone:
+    'Un túnel de este servidor ya no existe en Playit.gg, así que puede que no se pueda entrar desde fuera de tu red. Añade uno nuevo en la pestaña Túneles.',
   tunnelNotForBedrockServer:
     'Los juegos Bedrock actuales no pueden llegar a un servidor Bedrock por un túnel. Abre sus puertos en tu router o crea un servidor Java con Geyser.',
 };

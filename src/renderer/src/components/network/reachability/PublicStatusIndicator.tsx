@@ -1,4 +1,4 @@
-import { Wifi, WifiOff } from 'lucide-react';
+import { CircleQuestionMark, Wifi, WifiOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { cx } from '../../../lib/cx';
@@ -8,7 +8,7 @@ import { Spinner } from '../../ui/Spinner';
 import { Tooltip } from '../../ui/Tooltip';
 import { useTunnelStatus } from '../links/tunnel-use';
 
-/** Whoever still cannot say then whether players come in has not seen one come in. */
+/** The host may be unable to find out. */
 const PATIENCE_MS = 12_000;
 /** A check that ends at once is seen all the same. */
 const SEEN_MS = 400;
@@ -16,13 +16,20 @@ const SEEN_MS = 400;
 const LOOKS = {
   online: { icon: <Wifi aria-hidden />, text: 'publicStatus.public', colour: 'text-online' },
   offline: { icon: <WifiOff aria-hidden />, text: 'publicStatus.notReachable', colour: 'text-danger' },
+  unknown: { icon: <CircleQuestionMark aria-hidden />, text: 'publicStatus.notKnown', colour: 'text-muted' },
   checking: { icon: <Spinner />, text: 'publicStatus.checking', colour: 'text-starting' },
 } as const;
 
-function statusOf(isChecking: boolean, isInUse: boolean, isReachable: boolean | undefined, isLate: boolean) {
+/** Nobody is told that players cannot come in unless that was found out. */
+export function statusOf(
+  isChecking: boolean,
+  isInUse: boolean,
+  isReachable: boolean | undefined,
+  isLate: boolean,
+): keyof typeof LOOKS {
   if (isChecking) return 'checking';
   if (!isInUse) return 'offline';
-  if (isReachable === undefined) return isLate ? 'offline' : 'checking';
+  if (isReachable === undefined) return isLate ? 'unknown' : 'checking';
   return isReachable ? 'online' : 'offline';
 }
 

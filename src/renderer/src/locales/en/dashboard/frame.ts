@@ -43,6 +43,7 @@ export const frame = {
   publicStatus: {
     public: 'Public',
     notReachable: 'Not Reachable',
+    notKnown: 'Reachability Unknown',
     checking: 'Checking...',
     tunnelNotInUse: 'Tunnel is not in use',
     checkingJava: 'Checking Java reachability...',

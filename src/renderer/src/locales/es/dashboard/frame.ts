@@ -46,6 +46,7 @@ export const frame: Translated<typeof english> = {
   publicStatus: {
     public: 'Público',
     notReachable: 'No accesible',
+    notKnown: 'Accesibilidad desconocida',
     checking: 'Comprobando...',
     tunnelNotInUse: 'El túnel no está en uso',
     checkingJava: 'Comprobando accesibilidad de Java...',

@@ -1,0 +1,59 @@
+import { LogIn, LogOut, User } from 'lucide-react';
+import { toast } from 'sonner';
+import { openDialog } from '../../../lib/dialog-events';
+import { useTranslation } from '../../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { IconButton } from '../../ui/IconButton';
+import { Menu } from '../../ui/Menu';
+import { UserAvatar } from '../shared/UserAvatar';
+import { displayName } from './display-name';
+import { useSignOut } from './useSignOut';
+
+/** The way to the account: who is signed in, or the way in. */
+export function AccountButton() {
+  const { t } = useTranslation('common');
+  const user = useSupabaseCacheStore(selectUser);
+  const { isSigningOut, signOut } = useSignOut();
+  const label = t('common.sidebar.quorlAccount');
+
+  if (!user) {
+    return (
+      <IconButton label={label} tooltipSide="right" onClick={() => openDialog('login')}>
+        <LogIn aria-hidden />
+      </IconButton>
+    );
+  }
+  const leave = async () => {
+    if (await signOut())
+      toast.success(t('common.sidebar.signedOut'), { description: t('common.sidebar.signedOutDesc') });
+  };
+  return (
+    <Menu
+      side="right"
+      entries={[
+        { kind: 'heading', id: 'account', label },
+        { kind: 'heading', id: 'name', label: displayName(user) ?? t('common.sidebar.account') },
+        {
+          kind: 'action',
+          id: 'profile',
+          label: t('common.sidebar.profile'),
+          icon: <User aria-hidden />,
+          onSelect: () => openDialog('my-account'),
+        },
+        { kind: 'separator', id: 'end' },
+        {
+          kind: 'action',
+          id: 'sign-out',
+          label: t('common.sidebar.signOut'),
+          icon: <LogOut aria-hidden />,
+          danger: true,
+          onSelect: () => void leave(),
+        },
+      ]}
+    >
+      <IconButton label={label} tooltipSide="right" loading={isSigningOut}>
+        {!isSigningOut && <UserAvatar userId={user.id} size="small" />}
+      </IconButton>
+    </Menu>
+  );
+}

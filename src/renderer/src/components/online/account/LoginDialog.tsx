@@ -1,0 +1,50 @@
+import { useEffect, useState } from 'react';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Dialog } from '../../ui/Dialog';
+import { BlockPicture } from '../../ui/pictures/BlockPicture';
+import { LoginForm } from './LoginForm';
+import { LETTER_BOAT } from './letter-boat';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** Each opening begins anew, and answers to an earlier one change nothing in it. */
+export function LoginDialog(props: Props) {
+  const [opening, setOpening] = useState(0);
+  useOnOpening(props.open, () => setOpening(opening + 1));
+  return <SignIn key={opening} {...props} />;
+}
+
+function SignIn({ open, onOpenChange }: Props) {
+  const { t } = useTranslation('common');
+  /** Where the code was sent. */
+  const [mailedTo, setMailedTo] = useState<string>();
+  // Whichever way the user has signed in: by code, by link or in the browser.
+  useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, () => onOpenChange(false)), [onOpenChange]);
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      width="small"
+      picture={<BlockPicture {...LETTER_BOAT} className="w-full" />}
+      title={t('auth.signIn')}
+      description={
+        mailedTo === undefined ? (
+          t('auth.enterEmailPrompt')
+        ) : (
+          <>
+            {t('auth.emailedPrefix')} <strong className="break-words text-text">{mailedTo}</strong>
+            {t('auth.emailedSuffix')}
+          </>
+        )
+      }
+    >
+      <LoginForm mailedTo={mailedTo} onMailedToChange={setMailedTo} />
+    </Dialog>
+  );
+}

@@ -1,0 +1,198 @@
+import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { PlainResult } from '#shared/types/result';
+import { failureText, toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { CodeField } from '../../ui/CodeField';
+import { Field } from '../../ui/Field';
+import { Input } from '../../ui/Input';
+import { GoogleLogo } from './GoogleLogo';
+import { tellWarnings } from './sign-in-warnings';
+
+type Work = 'send' | 'verify' | 'resend';
+
+const CODE_LENGTH = 6;
+
+interface Props {
+  /** Where the code was sent; without it, the user is asked for an address. */
+  readonly mailedTo: string | undefined;
+  readonly onMailedToChange: (address: string | undefined) => void;
+}
+
+/** Three ways into the account: a code from a mail, the link beside it, and Google. */
+export function LoginForm({ mailedTo, onMailedToChange }: Props) {
+  const { t } = useTranslation('common');
+  const [email, setEmail] = useState('');
+  const [code, setCode] = useState('');
+  const [running, setRunning] = useState<Work>();
+  const [failure, setFailure] = useState<{ readonly work: Work; readonly text: string }>();
+  const errorOf = (work: Work) => (failure?.work === work ? failure.text : undefined);
+
+  /** One thing at a time. Nothing is answered when it did not work. */
+  const run = async <Data extends object>(work: Work, ask: () => Promise<PlainResult<Data>>) => {
+    if (running) return;
+    setRunning(work);
+    setFailure(undefined);
+    try {
+      const answer = await ask();
+      if (!answer.success) throw answer;
+      return answer;
+    } catch (problem) {
+      const text = failureText(problem);
+      setFailure({ work, text });
+      if (work === 'send') toast.error(t('auth.errorSendingEmail'), { description: text });
+    } finally {
+      setRunning(undefined);
+    }
+  };
+  const mail = (work: Work, address: string) =>
+    run(work, () => host().ipc.invoke(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, { email: address }));
+
+  const send = async () => {
+    const address = email.trim();
+    if (await mail('send', address)) onMailedToChange(address);
+  };
+  const resend = async (address: string) => {
+    if (await mail('resend', address))
+      toast.success(t('auth.emailSent'), { description: t('auth.checkEmailDesc', { email: address }) });
+  };
+  const verify = async (address: string) => {
+    if (code.length < CODE_LENGTH) return;
+    const answer = await run('verify', () =>
+      host().ipc.invoke(IPC_CHANNELS.AUTH_VERIFY_OTP, { email: address, token: code }),
+    );
+    if (answer) tellWarnings(answer);
+  };
+  const reset = () => {
+    onMailedToChange(undefined);
+    setEmail('');
+    setCode('');
+    setFailure(undefined);
+  };
+  const continueWithGoogle = async () => {
+    try {
+      const answer = await host().ipc.invoke(IPC_CHANNELS.AUTH_OAUTH_GOOGLE);
+      if (!answer.success) throw answer;
+    } catch (problem) {
+      toastFailure(t('auth.errorGoogleSignIn'), problem);
+    }
+  };
+
+  return (
+    <>
+      {mailedTo === undefined ? (
+        <Step key="address" onSubmit={send}>
+          <Field label={t('auth.emailLabel')} error={errorOf('send')}>
+            <Input
+              type="email"
+              name="email"
+              autoComplete="email"
+              required
+              readOnly={running !== undefined}
+              placeholder={t('auth.emailPlaceholder')}
+              value={email}
+              onChange={(event) => setEmail(event.target.value)}
+              className="h-10"
+            />
+          </Field>
+          <Button type="submit" variant="main" size="large" loading={running === 'send'}>
+            {t(running === 'send' ? 'auth.sending' : 'auth.continueWithEmail')}
+          </Button>
+        </Step>
+      ) : (
+        <Step key="code" onSubmit={() => verify(mailedTo)}>
+          <Field label={t('auth.enter6DigitCode')} hideLabel error={errorOf('verify')}>
+            <CodeField
+              length={CODE_LENGTH}
+              value={code}
+              onValueChange={(digits) => {
+                if (running) return;
+                setCode(digits);
+                setFailure(undefined);
+              }}
+            />
+          </Field>
+          <Button
+            type="submit"
+            variant="main"
+            size="large"
+            loading={running === 'verify'}
+            disabled={code.length < CODE_LENGTH}
+          >
+            {t('auth.verify')}
+          </Button>
+          <LoginResendActions
+            isResending={running === 'resend'}
+            resendError={errorOf('resend')}
+            onResend={() => void resend(mailedTo)}
+            onReset={() => running || reset()}
+          />
+        </Step>
+      )}
+      <p className="my-5 flex items-center gap-3.5 text-xs text-muted before:h-px before:flex-1 before:bg-line-strong after:h-px after:flex-1 after:bg-line-strong">
+        {t('auth.orContinueWith')}
+      </p>
+      <Button
+        size="large"
+        className="w-full"
+        disabled={running !== undefined}
+        onClick={() => void continueWithGoogle()}
+      >
+        <GoogleLogo />
+        Google
+      </Button>
+    </>
+  );
+}
+
+interface StepProps {
+  readonly onSubmit: () => Promise<unknown>;
+  readonly children: ReactNode;
+}
+
+/** Whoever comes here can type at once. */
+function Step({ onSubmit, children }: StepProps) {
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => form.current?.querySelector('input')?.focus(), []);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void onSubmit();
+  };
+  return (
+    <form ref={form} onSubmit={submit} className="flex flex-col gap-3 pt-1">
+      {children}
+    </form>
+  );
+}
+
+interface ResendProps {
+  readonly isResending: boolean;
+  readonly resendError: string | undefined;
+  readonly onResend: () => void;
+  readonly onReset: () => void;
+}
+
+/** For a code that does not come. */
+function LoginResendActions({ isResending, resendError, onResend, onReset }: ResendProps) {
+  const { t } = useTranslation('common');
+  return (
+    <div>
+      <div className="-mx-2.5 flex flex-wrap justify-between">
+        <Button variant="quiet" size="small" loading={isResending} onClick={onResend}>
+          {t('auth.resendEmail')}
+        </Button>
+        <Button variant="quiet" size="small" onClick={onReset}>
+          {t('auth.useDifferentEmail')}
+        </Button>
+      </div>
+      {resendError && (
+        <p role="alert" className="mt-1 text-center text-xs text-danger">
+          {resendError}
+        </p>
+      )}
+    </div>
+  );
+}

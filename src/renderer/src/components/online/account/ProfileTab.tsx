@@ -1,0 +1,81 @@
+import { Pencil } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { CacheUser } from '#shared/types/backend-rows';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Field } from '../../ui/Field';
+import { Input } from '../../ui/Input';
+import { Tooltip } from '../../ui/Tooltip';
+import { attempt } from '../shared/attempt';
+import { UserAvatar } from '../shared/UserAvatar';
+import { displayName } from './display-name';
+import { ProfilePictureDialog } from './ProfilePictureDialog';
+import { validateUsername } from './username-rules';
+
+/** How others see the user. */
+export function ProfileTab({ user }: { readonly user: CacheUser }) {
+  const { t } = useTranslation('common');
+  const saved = displayName(user) ?? t('account.profile.defaultUserName');
+  /** Undefined while the user has changed nothing. */
+  const [typed, setTyped] = useState<string>();
+  const [isSaving, setIsSaving] = useState(false);
+  const [isPictureOpen, setIsPictureOpen] = useState(false);
+  const name = typed ?? saved;
+  const isDirty = name !== saved;
+  const faults = isDirty ? validateUsername(name).map((key) => t(key)) : [];
+
+  const save = async () => {
+    setIsSaving(true);
+    const isSaved = await attempt(t('account.profile.failedTitle'), () =>
+      host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, { newUsername: name.trim() }),
+    );
+    setIsSaving(false);
+    if (!isSaved) return;
+    setTyped(undefined);
+    toast.success(t('account.profile.updatedTitle'), { description: t('account.profile.updatedDesc') });
+  };
+
+  return (
+    <div className="flex flex-col gap-5">
+      <div className="flex items-center gap-4">
+        <Tooltip text={t('account.profile.btnChangePictureTitle')}>
+          <button
+            type="button"
+            aria-label={t('account.profile.btnChangePictureAria')}
+            onClick={() => setIsPictureOpen(true)}
+            className="group relative rounded-full"
+          >
+            <UserAvatar userId={user.id} size="large" className="size-16!" />
+            <span className="absolute inset-0 grid place-items-center rounded-full bg-background/60 opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100">
+              <Pencil className="size-5" aria-hidden />
+            </span>
+          </button>
+        </Tooltip>
+        <span className="font-medium">{t('account.profile.labelPicture')}</span>
+      </div>
+      {/* The line for an error is always there: nothing moves while one types. */}
+      <Field label={t('account.profile.labelName')} error={faults.join(' ') || undefined} hint={'\u00a0'}>
+        <Input
+          name="name"
+          readOnly={isSaving}
+          value={name}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+      </Field>
+      <span title={isDirty ? undefined : t('account.profile.reasonNoChanges')} className="self-end">
+        <Button
+          variant="main"
+          loading={isSaving}
+          disabled={!isDirty || faults.length > 0}
+          onClick={() => void save()}
+        >
+          {t('account.profile.btnSaveChanges')}
+        </Button>
+      </span>
+      <ProfilePictureDialog user={user} open={isPictureOpen} onOpenChange={setIsPictureOpen} />
+    </div>
+  );
+}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useStableCallback } from '../../../hooks/useStableCallback';
+import { failureText, toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { failureIn } from '../../../locales/useHostTexts';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { tellWarnings } from './sign-in-warnings';
+
+/** Ends sign-ins that went on in the browser or began in a mail, and greets whoever has signed in. */
+export function SignInLinks() {
+  const { t } = useTranslation('common');
+  /** A link that nobody here has asked for: every web page can open one. */
+  const [unasked, setUnasked] = useState({ link: '', text: '' });
+  const [isAsking, setIsAsking] = useState(false);
+  const [isSigningIn, setIsSigningIn] = useState(false);
+
+  const signIn = async (link: string, isAgreed: boolean) => {
+    try {
+      const answer = await host().ipc.invoke(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, link, isAgreed);
+      if (answer.success) return tellWarnings(answer);
+      if (failureIn(answer).code !== 'signInLinkUnasked') throw answer;
+      setUnasked({ link, text: failureText(answer) });
+      setIsAsking(true);
+    } catch (problem) {
+      toastFailure(t('auth.linkFailed'), problem);
+    }
+  };
+  const takeLink = useStableCallback((link: string) => signIn(link, false));
+  useEffect(
+    () => host().ipc.on(IPC_CHANNELS.SUPABASE_AUTH_CALLBACK, (link) => void takeLink(link)),
+    [takeLink],
+  );
+
+  const greet = useStableCallback(() =>
+    toast.success(t('auth.welcomeBack'), { description: t('auth.signedInSuccess') }),
+  );
+  useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, greet), [greet]);
+
+  const agree = async () => {
+    setIsSigningIn(true);
+    await signIn(unasked.link, true);
+    setIsSigningIn(false);
+    setIsAsking(false);
+  };
+  return (
+    <Dialog
+      open={isAsking}
+      onOpenChange={setIsAsking}
+      width="small"
+      title={t('auth.isYourAccount')}
+      description={unasked.text}
+      footer={
+        <>
+          <Button variant="main" onClick={() => setIsAsking(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button loading={isSigningIn} onClick={() => void agree()}>
+            {t('auth.signIn')}
+          </Button>
+        </>
+      }
+    />
+  );
+}

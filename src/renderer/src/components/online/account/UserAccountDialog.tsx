@@ -1,0 +1,71 @@
+import { Bell, LogOut, User } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { CacheUser } from '#shared/types/backend-rows';
+import { useTranslation } from '../../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { Tabs } from '../../ui/Tabs';
+import { displayName } from './display-name';
+import { NotificationsTab } from './NotificationsTab';
+import { ProfileTab } from './ProfileTab';
+import { useSignOut } from './useSignOut';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+export function UserAccountDialog({ open, onOpenChange }: Props) {
+  const { t } = useTranslation('common');
+  const user = useSupabaseCacheStore(selectUser);
+  const { isSigningOut, signOut } = useSignOut();
+  // Without an account there is nothing to set.
+  useEffect(() => {
+    if (open && !user) onOpenChange(false);
+  }, [open, user, onOpenChange]);
+  if (!user) return null;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('account.dialog.title')}
+      description={t('account.dialog.description')}
+      height={460}
+      footerNote={
+        <p className="truncate text-muted">
+          {t('account.dialog.loggedInAs')}
+          <strong className="font-medium text-text">
+            {displayName(user) ?? t('account.profile.defaultUserName')}
+          </strong>
+        </p>
+      }
+      footer={
+        <Button variant="quietDanger" loading={isSigningOut} onClick={() => void signOut()}>
+          <LogOut aria-hidden />
+          {t('account.dialog.signOut')}
+        </Button>
+      }
+    >
+      <AccountTabs user={user} />
+    </Dialog>
+  );
+}
+
+function AccountTabs({ user }: { readonly user: CacheUser }) {
+  const { t } = useTranslation('common');
+  const [tab, setTab] = useState<'profile' | 'notifications'>('profile');
+  return (
+    <Tabs
+      label={t('account.dialog.title')}
+      value={tab}
+      onValueChange={setTab}
+      tabs={[
+        { id: 'profile', label: t('account.dialog.tabProfile'), icon: <User aria-hidden /> },
+        { id: 'notifications', label: t('common.notifications'), icon: <Bell aria-hidden /> },
+      ]}
+    >
+      {tab === 'profile' ? <ProfileTab key={user.id} user={user} /> : <NotificationsTab />}
+    </Tabs>
+  );
+}

@@ -1,0 +1,190 @@
+import { ChevronDown, Pin, PinOff, Send, UserMinus } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { cx } from '../../../lib/cx';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Button } from '../../ui/Button';
+import { CopyableAddress } from '../../ui/CopyableAddress';
+import { Dialog } from '../../ui/Dialog';
+import { IconButton } from '../../ui/IconButton';
+import { StatusDot } from '../../ui/StatusDot';
+import { Tooltip } from '../../ui/Tooltip';
+import { attempt } from '../shared/attempt';
+import { useCloudServersOf } from '../shared/cloud-row-hooks';
+import { isOnline, parseRequiredMods } from '../shared/cloud-servers';
+import { ServerFacts } from '../shared/ServerFacts';
+import { UserAvatar } from '../shared/UserAvatar';
+import { useQuickplayPins } from '../shared/useQuickplayPins';
+import type { FriendEntry } from './friend-entries';
+import { InviteToServerDialog } from './InviteToServerDialog';
+
+interface Props {
+  /** As the list knew them when the dialog was opened. */
+  readonly friend: FriendEntry;
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** A friend with their servers, and the ways to invite and to remove them. */
+export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
+  const { t } = useTranslation('dashboard');
+  const profile = useSupabaseCacheStore(({ snapshot }) => snapshot.users.find(({ id }) => id === friend.id));
+  const username = profile?.username || friend.username;
+  const isThere = profile?.status === 'online';
+  const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
+  const servers = useMemo(
+    () =>
+      rows
+        .filter(({ owner }) => owner === friend.id)
+        .sort((a, b) => Number(isOnline(b)) - Number(isOnline(a))),
+    [rows, friend.id],
+  );
+  useCloudServersOf(friend.id, open);
+  const hasServers = useServerListStore((state) => state.servers.length > 0);
+  const { pinned, changing, toggle } = useQuickplayPins();
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
+  useOnOpening(open, () => setExpanded(new Set()));
+  const [isInviting, setIsInviting] = useState(false);
+  const [isRemoving, setIsRemoving] = useState(false);
+
+  const toggleServerExpanded = (id: string) =>
+    setExpanded((before) => {
+      const next = new Set(before);
+      if (!next.delete(id)) next.add(id);
+      return next;
+    });
+  const invite = () => {
+    onOpenChange(false);
+    setIsInviting(true);
+  };
+  const remove = async () => {
+    setIsRemoving(true);
+    const isRemoved = await attempt(t('friendDetail.failedToRemoveFriend'), () =>
+      host().friends.remove({ friendUserId: friend.id }),
+    );
+    setIsRemoving(false);
+    if (!isRemoved) return;
+    toast.success(t('friendDetail.friendRemoved'), {
+      description: t('friendDetail.friendRemovedDesc', { username }),
+    });
+    onOpenChange(false);
+  };
+
+  const inviteButton = (
+    <Button variant="main" disabled={!hasServers} onClick={invite}>
+      <Send aria-hidden />
+      {t('friendDetail.inviteToServer')}
+    </Button>
+  );
+  return (
+    <>
+      <Dialog
+        open={open}
+        onOpenChange={onOpenChange}
+        title={username}
+        header={
+          <div className="flex items-center gap-3">
+            <UserAvatar userId={friend.id} username={username} size="large" />
+            <div className="min-w-0">
+              <h2 className="truncate text-base font-semibold">{username}</h2>
+              <StatusDot state={isThere ? 'online' : 'offline'}>
+                {t(isThere ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
+              </StatusDot>
+            </div>
+          </div>
+        }
+        footerNote={
+          <Button variant="quietDanger" className="-ml-3" loading={isRemoving} onClick={() => void remove()}>
+            <UserMinus aria-hidden />
+            {t('friendDetail.removeFriend')}
+          </Button>
+        }
+        footer={
+          hasServers ? (
+            inviteButton
+          ) : (
+            <Tooltip text={t('friendDetail.addServerToInvite')}>
+              {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a disabled button tells nobody why it is disabled */}
+              <span tabIndex={0} className="rounded-lg">
+                {inviteButton}
+              </span>
+            </Tooltip>
+          )
+        }
+      >
+        <h3 className="mb-2 text-xs text-muted">{t('friendDetail.serversHeading')}</h3>
+        {servers.length === 0 && <p>{t('friendDetail.noServersYet')}</p>}
+        <ul className="flex flex-col gap-2">
+          {servers.map((server) => (
+            <ServerListItem
+              key={server.id}
+              server={server}
+              isExpanded={expanded.has(server.id)}
+              isPinned={pinned.includes(server.id)}
+              isPinning={changing === server.id}
+              onTogglePin={() => void toggle(server)}
+              onToggleExpanded={() => toggleServerExpanded(server.id)}
+            />
+          ))}
+        </ul>
+      </Dialog>
+      <InviteToServerDialog username={username} open={isInviting} onOpenChange={setIsInviting} />
+    </>
+  );
+}
+
+interface ItemProps {
+  readonly server: CloudServerRow;
+  readonly isExpanded: boolean;
+  readonly isPinned: boolean;
+  readonly isPinning: boolean;
+  readonly onTogglePin: () => void;
+  readonly onToggleExpanded: () => void;
+}
+
+function ServerListItem(props: ItemProps) {
+  const { server, isExpanded, isPinned, isPinning, onTogglePin, onToggleExpanded } = props;
+  const { t } = useTranslation('dashboard');
+  const { length: count } = parseRequiredMods(server.required_mods);
+  return (
+    <li className="rounded-xl border p-3">
+      <div className="flex items-center gap-1">
+        <div className="min-w-0 flex-1">
+          <h4 className="truncate font-semibold" title={server.server_name}>
+            {server.server_name}
+          </h4>
+          <ServerFacts server={server} />
+        </div>
+        <IconButton
+          label={t(isPinned ? 'friendDetail.unpinFromQuickplay' : 'friendDetail.pinToQuickplay')}
+          loading={isPinning}
+          onClick={onTogglePin}
+        >
+          {isPinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
+        </IconButton>
+        <IconButton
+          label={t(isExpanded ? 'friendDetail.hideDetails' : 'friendDetail.showDetails')}
+          aria-expanded={isExpanded}
+          onClick={onToggleExpanded}
+        >
+          <ChevronDown className={cx('transition-transform', isExpanded && 'rotate-180')} aria-hidden />
+        </IconButton>
+      </div>
+      {isExpanded && (
+        <dl className="mt-2 grid grid-cols-[auto_1fr] items-center gap-x-3 border-t pt-2 text-xs">
+          <dt className="text-muted">{t('friendDetail.addressLabel')}</dt>
+          <dd className="flex h-6 min-w-0 items-center">
+            {server.server_url ? <CopyableAddress address={server.server_url} /> : '—'}
+          </dd>
+          <dt className="text-muted">{t('friendDetail.requiredModsLabel')}</dt>
+          <dd>{count ? t('friendDetail.modsCount', { count }) : t('friendDetail.none')}</dd>
+        </dl>
+      )}
+    </li>
+  );
+}

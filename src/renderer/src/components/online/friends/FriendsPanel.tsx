@@ -1,0 +1,148 @@
+import { Bell, UserPlus, Users } from 'lucide-react';
+import { type ReactNode, useRef } from 'react';
+import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { TabPanel, Tabs } from '../../ui/Tabs';
+import { AddFriendForm } from './AddFriendForm';
+import { FriendList } from './FriendList';
+import type { FriendEntry } from './friend-entries';
+import { NotificationCard } from './NotificationCard';
+import type { NotificationItem } from './notification-items';
+
+export type FriendsTab = 'friends' | 'notifications';
+
+const PANEL = 'friends-panel';
+
+export interface FriendsViewProps {
+  readonly tab: FriendsTab;
+  readonly onTabChange: (tab: FriendsTab) => void;
+  readonly friends: readonly FriendEntry[];
+  readonly notifications: readonly NotificationItem[];
+  readonly onOpenFriend: (friend: FriendEntry) => void;
+  /** The panel lies below the servers, in a small window. */
+  readonly isFlat: boolean;
+  /** The button that folds the panel, or opens it. */
+  readonly toggle: ReactNode;
+}
+
+/** Friends, and what others ask of the user. Requests for friendship stand in both tabs: above the friends one looks. */
+export function FriendsPanel(props: FriendsViewProps) {
+  const { tab, onTabChange, friends, notifications, onOpenFriend, isFlat, toggle } = props;
+  const { t } = useTranslation('dashboard');
+  const nameField = useRef<HTMLInputElement>(null);
+  const isFriends = tab === 'friends';
+  const cards = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
+
+  return (
+    <>
+      <header className={cx('flex items-center justify-between px-3 pb-2', isFlat ? 'pt-2' : 'pt-5')}>
+        <Tabs
+          panelId={PANEL}
+          label={t('friendsSidebar.title')}
+          value={tab}
+          onValueChange={onTabChange}
+          onlyChosenLabel
+          tabs={[
+            { id: 'friends', label: t('friendsSidebar.title'), icon: <Users aria-hidden /> },
+            {
+              id: 'notifications',
+              label: t('friendsSidebar.notifications'),
+              icon: <Bell aria-hidden />,
+              count: notifications.length > 0 ? <Count>{notifications.length}</Count> : undefined,
+            },
+          ]}
+        />
+        {toggle}
+      </header>
+      <ScrollArea className="min-h-0 flex-1">
+        <TabPanel id={PANEL} value={tab} className="px-3 pb-3">
+          {cards.length > 0 && (
+            <ul className="mb-2 flex flex-col gap-2">
+              {cards.map((item) => (
+                <NotificationCard key={item.id} item={item} />
+              ))}
+            </ul>
+          )}
+          {isFriends && <FriendList friends={friends} onOpen={onOpenFriend} />}
+          {isFriends && friends.length === 0 && (
+            <NothingYet
+              icon={<Users aria-hidden />}
+              title={t('friendsSidebar.noFriendsYet')}
+              description={t('friendsSidebar.noFriendsDesc')}
+              action={
+                <Button variant="soft" onClick={() => nameField.current?.focus()}>
+                  <UserPlus aria-hidden />
+                  {t('friendsSidebar.addFriend')}
+                </Button>
+              }
+            />
+          )}
+          {!isFriends && cards.length === 0 && (
+            <NothingYet
+              icon={<Bell aria-hidden />}
+              title={t('friendsSidebar.noNotifications')}
+              description={t('friendsSidebar.notificationsDesc')}
+            />
+          )}
+        </TabPanel>
+      </ScrollArea>
+      <footer className="border-t p-3">
+        <AddFriendForm inputRef={nameField} />
+      </footer>
+    </>
+  );
+}
+
+const Count = ({ children }: { readonly children: number }) => (
+  <span className="grid h-4 min-w-4 place-items-center rounded-full bg-accent px-1 text-[0.625rem]/4 font-semibold text-on-accent">
+    {children}
+  </span>
+);
+
+interface SignedOutProps {
+  readonly onSignIn: () => void;
+  readonly toggle: ReactNode;
+}
+
+export function SignedOutPanel({ onSignIn, toggle }: SignedOutProps) {
+  const { t } = useTranslation('dashboard');
+  return (
+    <>
+      <header className="flex items-center pt-5 pr-3 pl-5">
+        <h2 className="flex-1 font-semibold">{t('friendsSidebar.title')}</h2>
+        {toggle}
+      </header>
+      <NothingYet
+        icon={<Users aria-hidden />}
+        title={t('friendsSidebar.notLoggedIn')}
+        description={t('friendsSidebar.signInDesc')}
+        action={
+          <Button variant="soft" onClick={onSignIn}>
+            {t('friendsSidebar.signIn')}
+          </Button>
+        }
+      />
+    </>
+  );
+}
+
+interface NothingYetProps {
+  readonly icon: ReactNode;
+  readonly title: string;
+  readonly description: string;
+  readonly action?: ReactNode;
+}
+
+/** The panel is too narrow for the picture of an empty screen. */
+function NothingYet({ icon, title, description, action }: NothingYetProps) {
+  return (
+    <div className="flex flex-col items-center px-2 py-6 text-center text-balance">
+      <span className="text-muted [&>svg]:size-6">{icon}</span>
+      <h3 className="mt-2 font-semibold">{title}</h3>
+      <p className="mt-1 text-xs text-muted">{description}</p>
+      {action && <div className="mt-3">{action}</div>}
+    </div>
+  );
+}

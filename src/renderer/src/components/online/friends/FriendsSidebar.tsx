@@ -1,0 +1,105 @@
+import { LogIn, PanelBottomClose, PanelBottomOpen, PanelRightClose, PanelRightOpen } from 'lucide-react';
+import { Suspense, useMemo, useState } from 'react';
+import { cx } from '../../../lib/cx';
+import { openDialog } from '../../../lib/dialog-events';
+import { loadLater } from '../../../lib/load-later';
+import { useTranslation } from '../../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Button } from '../../ui/Button';
+import { IconButton } from '../../ui/IconButton';
+import { FriendsPanel, type FriendsTab, SignedOutPanel } from './FriendsPanel';
+import { FriendsRail } from './FriendsRail';
+import { type FriendEntry, useFriends } from './friend-entries';
+import { notificationItems } from './notification-items';
+
+const FriendDetailDialog = loadLater(async () => (await import('./FriendDetailDialog')).FriendDetailDialog);
+
+/** Where the panel lies. The toasts of the home screen keep away from it. */
+const FORMS = {
+  beside: 'w-64 flex-col border-l',
+  folded: 'w-12 flex-col items-center gap-1 border-l py-5',
+  below: 'h-72 flex-col border-t',
+  bar: 'h-11 items-center gap-1 border-t px-3',
+} as const;
+
+interface Props {
+  readonly isExpanded: boolean;
+  readonly onToggleExpand: () => void;
+  /** Lies below the servers, in a small window. */
+  readonly isFlat: boolean;
+}
+
+/** Friends and notifications on the home screen. */
+export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
+  const { t } = useTranslation('dashboard');
+  const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
+  const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.notifications);
+  const users = useSupabaseCacheStore(({ snapshot }) => snapshot.users);
+  const notifications = useMemo(() => notificationItems({ notifications: rows, users }), [rows, users]);
+  const friends = useFriends();
+
+  const [tab, setTab] = useState<FriendsTab>('friends');
+  const [friend, setFriend] = useState<FriendEntry>();
+  const [isFriendOpen, setIsFriendOpen] = useState(false);
+  const openFriend = (opened: FriendEntry) => {
+    setFriend(opened);
+    setIsFriendOpen(true);
+  };
+  const signIn = () => openDialog('my-account');
+
+  const [Open, Close] = isFlat ? [PanelBottomOpen, PanelBottomClose] : [PanelRightOpen, PanelRightClose];
+  const tooltipSide = isFlat ? 'top' : 'left';
+  const toggle = (
+    <IconButton
+      label={t(isExpanded ? 'common.sidebar.collapse' : 'common.sidebar.expand')}
+      tooltipSide={tooltipSide}
+      aria-expanded={isExpanded}
+      onClick={onToggleExpand}
+    >
+      {isExpanded ? <Close aria-hidden /> : <Open aria-hidden />}
+    </IconButton>
+  );
+  const view = { tab, onTabChange: setTab, friends, notifications, onOpenFriend: openFriend, isFlat, toggle };
+
+  const openForm = isFlat ? 'below' : 'beside';
+  const form = isExpanded ? openForm : isFlat ? 'bar' : 'folded';
+
+  let content = <FriendsPanel {...view} />;
+  if (!isSignedIn && isExpanded) content = <SignedOutPanel onSignIn={signIn} toggle={toggle} />;
+  else if (!isSignedIn) {
+    content = (
+      <>
+        {toggle}
+        {isFlat ? (
+          <Button variant="quiet" onClick={signIn}>
+            <LogIn aria-hidden />
+            {t('friendsSidebar.signInToSeeFriends')}
+          </Button>
+        ) : (
+          <IconButton
+            label={t('friendsSidebar.signInToSeeFriends')}
+            tooltipSide={tooltipSide}
+            onClick={signIn}
+          >
+            <LogIn aria-hidden />
+          </IconButton>
+        )}
+      </>
+    );
+  } else if (!isExpanded) content = <FriendsRail {...view} onExpand={onToggleExpand} />;
+
+  return (
+    <aside
+      aria-label={t('friendsSidebar.title')}
+      data-friends={form}
+      className={cx('flex shrink-0 bg-surface', FORMS[form])}
+    >
+      {content}
+      {friend && (
+        <Suspense>
+          <FriendDetailDialog friend={friend} open={isFriendOpen} onOpenChange={setIsFriendOpen} />
+        </Suspense>
+      )}
+    </aside>
+  );
+}

@@ -1,0 +1,101 @@
+import { Check, X } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { IconButton } from '../../ui/IconButton';
+import { attempt } from '../shared/attempt';
+import { UserAvatar } from '../shared/UserAvatar';
+import { type NotificationItem, sentenceOf } from './notification-items';
+import { usePrivacyNotice } from './usePrivacyNotice';
+
+type Answer = 'accept' | 'reject';
+
+/** The questions that can be answered here: who takes the answer, and what the user is told of it. */
+const QUESTIONS = {
+  friends: {
+    title: 'friendsSidebar.friendRequest',
+    takers: () => ({ accept: host().friends.acceptRequest, reject: host().friends.rejectRequest }),
+    declined: 'friendsSidebar.friendRequestDeclined',
+    failed: {
+      accept: 'friendsSidebar.failedToAcceptRequest',
+      reject: 'friendsSidebar.failedToDeclineRequest',
+    },
+  },
+  server_invites: {
+    title: 'friendsSidebar.serverInvite',
+    takers: () => host().serverInvites,
+    declined: 'friendsSidebar.serverInviteDeclined',
+    failed: { accept: 'friendsSidebar.failedToAcceptInvite', reject: 'friendsSidebar.failedToDeclineInvite' },
+  },
+  whitelist_requests: {
+    title: 'friendsSidebar.whitelistRequest',
+    takers: () => host().whitelistRequests,
+    declined: 'friendsSidebar.whitelistRequestDeclined',
+    failed: {
+      accept: 'friendsSidebar.failedToAcceptWhitelistRequest',
+      reject: 'friendsSidebar.failedToDeclineRequest',
+    },
+  },
+} as const;
+
+/** What somebody asks of the user, with the two answers. An answered one goes when the backend has deleted it. */
+export function NotificationCard({ item }: { readonly item: NotificationItem }) {
+  const { t } = useTranslation('dashboard');
+  const { id, type, senderId, sender } = item;
+  const [running, setRunning] = useState<Answer>();
+  const { agree, notice } = usePrivacyNotice();
+  const question = type === 'other' ? undefined : QUESTIONS[type];
+
+  const give = async (answer: Answer) => {
+    if (!question || running) return;
+    setRunning(answer);
+    const isTaken = await attempt(t(question.failed[answer]), () =>
+      question.takers()[answer]({ notificationId: id }),
+    );
+    setRunning(undefined);
+    if (!isTaken) return;
+    if (answer === 'reject') toast(t(question.declined));
+    else if (type === 'friends') toast.success(t('friendsSidebar.nowFriendsWith', { username: sender }));
+    else if (type === 'server_invites') toast.success(t('friendsSidebar.serverInviteAccepted'));
+    else toast.success(t('friendsSidebar.whitelisted', { username: sender }));
+  };
+  const accept = () => {
+    const proceed = () => give('accept');
+    void (type === 'friends' ? agree({ username: sender, action: 'accept', proceed }) : proceed());
+  };
+
+  return (
+    <li className="rounded-xl border bg-card p-2">
+      <div className="flex items-center gap-2">
+        <UserAvatar userId={senderId} username={sender} size="small" />
+        <h3 className="min-w-0 flex-1 truncate font-semibold">
+          {t(question?.title ?? 'friendsSidebar.notification')}
+        </h3>
+        {question && (
+          <span className="flex gap-1">
+            <IconButton
+              label={t('friendsSidebar.accept')}
+              variant="soft"
+              size="small"
+              loading={running === 'accept'}
+              onClick={accept}
+            >
+              <Check aria-hidden />
+            </IconButton>
+            <IconButton
+              label={t('friendsSidebar.reject')}
+              size="small"
+              loading={running === 'reject'}
+              onClick={() => void give('reject')}
+            >
+              <X aria-hidden />
+            </IconButton>
+          </span>
+        )}
+      </div>
+      <p className="mt-1 text-xs break-words text-muted">{sentenceOf(item, t)}</p>
+      {notice}
+    </li>
+  );
+}

@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { CachedUserEntry, NotificationRow, PresenceStatus } from '#shared/types/backend-rows';
+import { t } from '../../../locales/i18n';
+import { notificationAnnouncer } from './announce-notifications';
+import { friendEntries } from './friend-entries';
+import { notificationItems } from './notification-items';
+
+const info = vi.hoisted(() => vi.fn());
+vi.mock('sonner', () => ({ toast: { info } }));
+vi.mock('../../../locales/i18n', () => ({
+  t: vi.fn((key: string, values?: object) => ({ key, ...values })),
+}));
+
+const person = (id: string, status: PresenceStatus = 'offline', username: string | null = id.toUpperCase()) =>
+  ({ id, username, status }) satisfies CachedUserEntry;
+const user = { ...person('me'), email: null, profile_icon: null, equipped_variants: null };
+const me = { ...user, mojang_uuid: null, mojang_xuid: null, pinned_servers: null };
+
+it('lists friends once, whoever asked, those who are there first', () => {
+  const pairs = [
+    ['me', 'ann'],
+    ['bob', 'me'],
+    ['me', 'cleo'],
+    ['me', 'bob'],
+    ['me', ''],
+    ['dan', 'me'],
+  ] as const;
+  const friends = pairs.map(([requester_user, receiver_user]) => ({ requester_user, receiver_user }));
+  const users = [person('ann'), person('bob', 'online'), person('dan', 'online', null)];
+  expect(friendEntries({ user: me, friends, users })).toEqual([
+    { id: 'bob', username: 'BOB', status: 'online' },
+    { id: 'dan', username: 'Unknown', status: 'online' },
+    { id: 'ann', username: 'ANN', status: 'offline' },
+    { id: 'cleo', username: 'Unknown', status: 'offline' },
+  ]);
+  expect(friendEntries({ friends, users })).toEqual([]);
+});
+
+const notification = (id: string, fields: Partial<NotificationRow> = {}): NotificationRow => ({
+  id,
+  type: 'friends',
+  sender_id: 'ann',
+  receiver_id: 'me',
+  created_at: new Date().toISOString(),
+  ...fields,
+});
+
+it('takes a notification that it does not know for one without answers', () => {
+  const rows = [' friends ', 'gift', ''].map((type, index) =>
+    notification(String(index), { type: type as NotificationRow['type'] }),
+  );
+  const items = notificationItems({ notifications: rows, users: [] });
+  expect(items.map(({ type, sender }) => [type, sender])).toEqual([
+    ['friends', 'Unknown'],
+    ['other', 'Unknown'],
+    ['other', 'Unknown'],
+  ]);
+});
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  info.mockClear();
+});
+const announced = () => info.mock.calls.map(([text]) => text.sender);
+
+it('announces what is new once, with the name that comes a moment later', () => {
+  const announce = notificationAnnouncer();
+  const old = notification('old', { created_at: new Date(Date.now() - 31_000).toISOString() });
+  const fresh = notification('fresh');
+  announce({ notifications: [old, fresh], users: [] });
+  expect(announced()).toEqual([]);
+  announce({ notifications: [old, fresh], users: [person('ann')] });
+  announce({ notifications: [], users: [] }); // signed out
+  announce({ notifications: [old, fresh], users: [person('ann')] });
+  vi.runAllTimers();
+  expect(announced()).toEqual(['ANN']);
+});
+
+it('announces somebody without a name after a while, and nothing that was taken back', () => {
+  const announce = notificationAnnouncer();
+  announce({ notifications: [notification('a'), notification('b')], users: [] });
+  announce({ notifications: [notification('a')], users: [] });
+  vi.runAllTimers();
+  expect(announced()).toEqual([t('dashboard:friendsSidebar.someone')]);
+});

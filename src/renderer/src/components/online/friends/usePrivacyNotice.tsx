@@ -1,0 +1,67 @@
+import { type ReactNode, useState } from 'react';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { readLocal, writeLocal } from '../../../lib/local-store';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Checkbox } from '../../ui/Checkbox';
+import { Dialog } from '../../ui/Dialog';
+
+const STORAGE_KEY = 'vezorivarive-hide-friend-ip-warning';
+
+interface Friendship {
+  /** The other one. */
+  readonly username: string;
+  readonly action: 'send' | 'accept';
+  readonly proceed: () => Promise<unknown>;
+}
+
+interface PrivacyNotice {
+  /** Begins a friendship, at once or when the user has agreed. */
+  readonly agree: (friendship: Friendship) => Promise<unknown>;
+  readonly notice: ReactNode;
+}
+
+/** Friends learn each other's network address. The user hears of it before the first one, or each time. */
+export function usePrivacyNotice(): PrivacyNotice {
+  const { t } = useTranslation('dashboard');
+  const [pending, setPending] = useState<Friendship>();
+  const [isOpen, setIsOpen] = useState(false);
+  const [isLast, setIsLast] = useState(false);
+  useOnOpening(isOpen, () => setIsLast(false));
+
+  const agree = async (friendship: Friendship) => {
+    if (readLocal(STORAGE_KEY) === 'true') return friendship.proceed();
+    setPending(friendship);
+    setIsOpen(true);
+  };
+  const proceed = () => {
+    if (isLast) writeLocal(STORAGE_KEY, 'true');
+    setIsOpen(false);
+    void pending?.proceed();
+  };
+  const notice = (
+    <Dialog
+      open={isOpen}
+      onOpenChange={setIsOpen}
+      width="small"
+      title={t('friendsSidebar.privacyNotice')}
+      footer={
+        <>
+          <Button onClick={() => setIsOpen(false)}>{t('friendsSidebar.cancel')}</Button>
+          <Button variant="main" onClick={proceed}>
+            {t(pending?.action === 'accept' ? 'friendsSidebar.acceptRequest' : 'friendsSidebar.sendRequest')}
+          </Button>
+        </>
+      }
+    >
+      <p className="font-semibold">{t('friendsSidebar.onlyAddPeopleYouTrust')}</p>
+      <p className="mt-1 mb-4 text-muted">
+        {t('friendsSidebar.privacyDesc', { username: pending?.username ?? '' })}
+      </p>
+      <Checkbox checked={isLast} onCheckedChange={setIsLast}>
+        {t('friendsSidebar.dontShowAgain')}
+      </Checkbox>
+    </Dialog>
+  );
+  return { agree, notice };
+}

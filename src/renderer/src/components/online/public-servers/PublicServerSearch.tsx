@@ -1,0 +1,47 @@
+import { Search } from 'lucide-react';
+import { type KeyboardEvent, useState } from 'react';
+import { toast } from 'sonner';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useTheme } from '../../app/theme/ThemeProvider';
+import { Input } from '../../ui/Input';
+
+const HIDDEN_THEME_WORD = 'tavelk';
+
+interface Props {
+  /** Gets the words when the user has finished them. */
+  readonly onSearch: (text: string) => void;
+  /** The user wants to see what was found. */
+  readonly onLeave: () => void;
+}
+
+/** Looks for servers by their names and those of their owners. A click on the magnifier takes the focus away, too. */
+export function PublicServerSearch({ onSearch, onLeave }: Props) {
+  const { t } = useTranslation('dashboard');
+  const { setTheme } = useTheme();
+  const [text, setText] = useState('');
+  const change = (typed: string) => {
+    const isHiddenWord = typed.trim().toLowerCase() === HIDDEN_THEME_WORD;
+    setText(isHiddenWord ? '' : typed);
+    if (!isHiddenWord) return;
+    setTheme('catppuccin-mocha');
+    toast.success(t('localServers.catppuccinUnlocked'));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    onSearch(text);
+    onLeave();
+  };
+  return (
+    <Input
+      icon={<Search aria-hidden />}
+      aria-label={t('publicServers.searchPlaceholder')}
+      placeholder={t('publicServers.searchPlaceholder')}
+      value={text}
+      onChange={(event) => change(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => onSearch(text)}
+      className="max-w-72"
+    />
+  );
+}

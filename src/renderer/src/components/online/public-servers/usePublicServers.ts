@@ -1,0 +1,73 @@
+import { useEffect, useRef, useState } from 'react';
+import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
+import { useStableCallback } from '../../../hooks/useStableCallback';
+import { host } from '../../../lib/host';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { useFriends } from '../friends/friend-entries';
+
+const PAGE_SIZE = 20;
+
+export type PublicServersFilter = NonNullable<PublicServersQuery['filters']>[number];
+
+interface Found {
+  readonly servers: readonly PublicServer[];
+  readonly isLoading: boolean;
+  /** The backend may know more that fit. */
+  readonly hasMore: boolean;
+  /** Why the list ends here, when it should not. */
+  readonly problem?: unknown;
+}
+
+interface Wanted {
+  readonly search: string;
+  readonly filters: readonly PublicServersFilter[];
+  readonly pinnedIds: readonly string[];
+}
+
+/** What others let everybody join, page by page. With another search or other filters, the list begins anew. */
+export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
+  const [found, setFound] = useState<Found>({ servers: [], isLoading: true, hasMore: true });
+  const friends = useFriends();
+  /** Only the answer to the newest question counts. */
+  const asked = useRef(0);
+
+  const ask = useStableCallback(async (before: readonly PublicServer[]) => {
+    const question = ++asked.current;
+    const tell = (news: Partial<Found>) => {
+      if (asked.current === question)
+        setFound({ servers: before, isLoading: false, hasMore: false, ...news });
+    };
+    tell({ isLoading: true, hasMore: true });
+    try {
+      const answer = await host().ipc.invoke('FETCH_PUBLIC_SERVERS', {
+        limit: PAGE_SIZE,
+        search,
+        filters,
+        excludeIds: before.map(({ id }) => id),
+        pinnedIds,
+        friendIds: friends.map(({ id }) => id),
+        currentUserId: useSupabaseCacheStore.getState().snapshot.user?.id,
+      });
+      if (!answer.success) throw answer;
+      const known = new Set(before.map(({ id }) => id));
+      const added = answer.data.filter(({ id }) => !known.has(id));
+      tell({ servers: [...before, ...added], hasMore: added.length > 0 && answer.data.length >= PAGE_SIZE });
+    } catch (problem) {
+      tell({ problem });
+    }
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other words or filters ask another question.
+  useEffect(() => {
+    void ask([]);
+    return () => {
+      asked.current++;
+    };
+  }, [search, filters, ask]);
+
+  return {
+    ...found,
+    refresh: () => void ask([]),
+    loadMore: useStableCallback(() => void ask(found.servers)),
+  };
+}

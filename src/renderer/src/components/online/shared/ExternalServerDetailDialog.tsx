@@ -1,0 +1,181 @@
+import { ChevronDown, Copy, Package, Pin, PinOff } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { toast } from 'sonner';
+import type { RequiredModRow } from '#shared/types/server-record';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { cx } from '../../../lib/cx';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { IconButton } from '../../ui/IconButton';
+import { attempt } from './attempt';
+import { useCloudServers, useProfiles } from './cloud-row-hooks';
+import { parseRequiredMods } from './cloud-servers';
+import { ServerFacts } from './ServerFacts';
+import { UserAvatar } from './UserAvatar';
+import { useQuickplayPins } from './useQuickplayPins';
+
+interface Props {
+  readonly serverId: string;
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  /** For a list of everybody's servers, which the user has not joined. */
+  readonly hideRemoveButton?: boolean;
+  /** As the list knows it that opens the dialog. */
+  readonly ownerUsername?: string;
+}
+
+const NOWHERE: readonly string[] = [];
+
+/** A server of somebody else: whose it is, where it is and what one needs to play there. */
+export function ExternalServerDetailDialog(props: Props) {
+  const { serverId, open, onOpenChange, hideRemoveButton, ownerUsername } = props;
+  const { t } = useTranslation('dashboard');
+  const server = useSupabaseCacheStore(({ snapshot }) => snapshot.servers.find(({ id }) => id === serverId));
+  const owner = useSupabaseCacheStore(({ snapshot }) =>
+    snapshot.users.find(({ id }) => id === server?.owner),
+  );
+  useCloudServers(open ? [serverId] : NOWHERE);
+  useProfiles(open && server ? [server.owner] : NOWHERE);
+  const { pinned, changing, toggle } = useQuickplayPins();
+  const [isRemoving, setIsRemoving] = useState(false);
+  const isPinned = pinned.includes(serverId);
+  const ownerName = ownerUsername || owner?.username || undefined;
+  const address = server?.server_url;
+
+  const remove = async () => {
+    if (!server) return;
+    setIsRemoving(true);
+    const isRemoved = await attempt(t('externalServerDetail.failedToRemoveServer'), () =>
+      host().externalServers.leave({ serverId }),
+    );
+    setIsRemoving(false);
+    if (!isRemoved) return;
+    toast.success(t('externalServerDetail.serverRemoved'), {
+      description: t('externalServerDetail.serverRemovedDesc', { serverName: server.server_name }),
+    });
+    onOpenChange(false);
+  };
+  const copy = async () => {
+    const answer = await host().clipboard.writeText(address ?? '');
+    if (answer.success) toast.success(t('externalServerDetail.addressCopied'));
+    else toast.error(t('common.error'), { description: answer.message });
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={server?.server_name || t('externalServerDetail.defaultServerName')}
+      description={server && <ServerFacts server={server} />}
+      footerNote={
+        !hideRemoveButton && (
+          <Button
+            variant="quietDanger"
+            className="-ml-3"
+            disabled={!server}
+            loading={isRemoving}
+            onClick={() => void remove()}
+          >
+            {t(isRemoving ? 'externalServerDetail.removing' : 'externalServerDetail.removeServer')}
+          </Button>
+        )
+      }
+      footer={
+        <>
+          <IconButton
+            label={t(
+              isPinned ? 'externalServerDetail.unpinFromQuickplay' : 'externalServerDetail.pinToQuickplay',
+            )}
+            disabled={!server}
+            loading={changing !== undefined}
+            onClick={() => server && void toggle(server)}
+          >
+            {isPinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
+          </IconButton>
+          <Button variant="main" disabled={!address} onClick={() => void copy()}>
+            <Copy aria-hidden />
+            {t('externalServerDetail.copyAddress')}
+          </Button>
+        </>
+      }
+    >
+      <dl className="flex flex-col gap-4">
+        <Fact about={t('externalServerDetail.owner')}>
+          <span className="flex items-center gap-2.5 font-medium">
+            <UserAvatar userId={server?.owner} username={ownerName ?? '?'} />
+            <span className="truncate">{ownerName ?? t('externalServerDetail.unknownOwner')}</span>
+          </span>
+        </Fact>
+        <Fact about={t('externalServerDetail.serverAddress')}>
+          <span className={cx('break-all', address ? 'selectable font-mono text-xs' : 'text-muted')}>
+            {address || t('externalServerDetail.noAddressAvailable')}
+          </span>
+        </Fact>
+      </dl>
+      <RequiredMods key={serverId} mods={parseRequiredMods(server?.required_mods)} isShown={open} />
+    </Dialog>
+  );
+}
+
+const Fact = ({ about, children }: { readonly about: string; readonly children: ReactNode }) => (
+  <div>
+    <dt className="mb-1.5 text-xs text-muted">{about}</dt>
+    <dd>{children}</dd>
+  </div>
+);
+
+interface ModsProps {
+  readonly mods: readonly RequiredModRow[];
+  readonly isShown: boolean;
+}
+
+function RequiredMods({ mods, isShown }: ModsProps) {
+  const { t } = useTranslation('dashboard');
+  const [isOpen, setIsOpen] = useState(false);
+  useOnOpening(isShown, () => setIsOpen(false));
+  if (mods.length === 0) return <p className="mt-4 text-muted">{t('externalServerDetail.noModsRequired')}</p>;
+  return (
+    <>
+      <Button
+        variant="quiet"
+        className="mt-3 -ml-3"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        {t('externalServerDetail.requiredModsWithCount', { count: mods.length })}
+        <ChevronDown className={cx('transition-transform', isOpen && 'rotate-180')} aria-hidden />
+      </Button>
+      {isOpen && (
+        <ul aria-label={t('aria.requiredMods')} className="mt-1 flex flex-col">
+          {mods.map((mod) => (
+            <li key={`${mod.source} ${mod.id} ${mod.fileName}`} className="flex h-11 items-center gap-2.5">
+              <ModIcon address={mod.icon_url} />
+              <span className="min-w-0">
+                <span className="block truncate font-medium">{mod.name}</span>
+                <span className="block truncate text-xs text-muted">
+                  {[mod.modVersion, mod.mcVersion && `MC ${mod.mcVersion}`].filter(Boolean).join(' • ')}
+                </span>
+              </span>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+function ModIcon({ address }: { readonly address?: string }) {
+  const [isBroken, setIsBroken] = useState(false);
+  return (
+    <span className="grid size-8 shrink-0 place-items-center overflow-hidden rounded-lg bg-raised text-muted">
+      {address && !isBroken ? (
+        <img src={address} alt="" className="size-full object-cover" onError={() => setIsBroken(true)} />
+      ) : (
+        <Package className="size-4" aria-hidden />
+      )}
+    </span>
+  );
+}

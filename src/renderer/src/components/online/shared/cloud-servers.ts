@@ -1,0 +1,23 @@
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import type { RequiredModRow } from '#shared/types/server-record';
+import { formatServerTypeLabel } from '../../../lib/server-types';
+
+/** Older versions stored the list as a text. */
+export function parseRequiredMods(value: unknown): readonly RequiredModRow[] {
+  try {
+    const list: unknown = typeof value === 'string' ? JSON.parse(value) : value;
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}
+
+export const isOnline = ({ status }: Pick<CloudServerRow, 'status'>): boolean => status === 'online';
+
+/** "Fabric · 1.21.8" */
+export const kindText = ({ server_type, version }: CloudServerRow): string =>
+  [formatServerTypeLabel(server_type ?? undefined), version].filter(Boolean).join(' · ');
+
+/** "3/20" */
+export const playersText = ({ online_player_count = 0, max_players }: CloudServerRow): string =>
+  max_players ? `${online_player_count}/${max_players}` : String(online_player_count);

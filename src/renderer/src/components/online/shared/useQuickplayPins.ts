@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import { toastFailure } from '../../../lib/failure-text';
+import { getGuestPinned, onGuestPinnedChange, toggleGuestPinned } from '../../../lib/guest-pins';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+
+const NONE: readonly string[] = [];
+
+/** The servers of others that the user keeps at hand: those of the account, or without one those of this window. */
+export function useQuickplayPins() {
+  const { t } = useTranslation('dashboard');
+  const user = useSupabaseCacheStore(selectUser);
+  const [guestPins, setGuestPins] = useState(getGuestPinned);
+  useEffect(() => onGuestPinnedChange(setGuestPins), []);
+  const [changing, setChanging] = useState<string>();
+  const pinned = user ? (user.pinned_servers ?? NONE) : guestPins;
+
+  const toggle = async ({ id, server_name: serverName }: CloudServerRow) => {
+    const isPinned = !pinned.includes(id);
+    setChanging(id);
+    try {
+      if (user) {
+        const answer = await host().externalServers.pin({ serverId: id, pinned: isPinned });
+        if (!answer.success) throw answer;
+      } else toggleGuestPinned(id);
+      if (isPinned) {
+        toast.success(t('externalServerDetail.serverPinned'), {
+          description: t('externalServerDetail.addedToQuickplay', { serverName }),
+        });
+      } else {
+        toast.success(t('externalServerDetail.serverUnpinned'), {
+          description: t('externalServerDetail.removedFromQuickplay', { serverName }),
+        });
+      }
+    } catch (problem) {
+      toastFailure(t('externalServerDetail.failedToUpdatePin'), problem);
+    } finally {
+      setChanging(undefined);
+    }
+  };
+  return { pinned, /** The server whose pin is being changed. */ changing, toggle };
+}

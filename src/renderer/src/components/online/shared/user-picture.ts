@@ -1,0 +1,34 @@
+import type { CacheSnapshot } from '#shared/types/backend-rows';
+
+/** By whatever is known of a user; by nothing, it is the one who is signed in. */
+export interface UserIdentity {
+  readonly userId?: string;
+  readonly username?: string;
+  readonly email?: string;
+}
+
+const plain = (text: string | null | undefined): string => text?.trim().toLowerCase() ?? '';
+
+export function pictureOf(
+  { userId, username, email }: UserIdentity,
+  { user, users }: Pick<CacheSnapshot, 'user' | 'users'>,
+): string | null | undefined {
+  if (userId) {
+    return userId === user?.id ? user.profile_icon : users.find(({ id }) => id === userId)?.profile_icon;
+  }
+  const [name, mail] = [plain(username), plain(email)];
+  if (!name && !mail) return user?.profile_icon;
+  if ((name && name === plain(user?.username)) || (mail && mail === plain(user?.email)))
+    return user?.profile_icon;
+  return name ? users.find((other) => plain(other.username) === name)?.profile_icon : undefined;
+}
+
+/** What the letter of a user without a picture is taken from. */
+export function nameOf(
+  { userId, username, email }: UserIdentity,
+  user: CacheSnapshot['user'],
+): string | undefined {
+  if (username?.trim()) return username;
+  const isOneself = userId ? userId === user?.id : !email || plain(email) === plain(user?.email);
+  return (isOneself ? user?.username || email || user?.email : email) || undefined;
+}
