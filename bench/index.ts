@@ -14,6 +14,8 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   mirror: async () => (await import('./mirror')).benchMirror(),
   packs: async () => (await import('./packs')).benchPacks(),
   search: async () => (await import('./search')).benchSearch(),
+  worlds: async () => (await import('./worlds')).benchWorlds(),
+  'world-files': async () => (await import('./world-files')).benchWorldFiles(),
 };
 
 const wanted = process.argv.slice(2);

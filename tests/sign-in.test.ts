@@ -53,7 +53,7 @@ it('a guest looks for public servers, signs in by code, changes the name, refuse
   await page.getByText('Cove 45 added to quickplay').waitFor();
 
   await account.click();
-  await keyboard.type(` ${EMAIL} `);
+  await page.getByRole('textbox', { name: 'Email' }).fill(` ${EMAIL} `);
   await keyboard.press('Enter');
   await page.getByText('We emailed').waitFor();
   const code = codes.get(EMAIL) ?? '';

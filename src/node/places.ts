@@ -37,8 +37,8 @@ export async function makeFolder(path: string): Promise<void> {
       if (codeOf(error) !== 'EEXIST' || !(await stat(path)).isDirectory()) throw error;
     });
   await make().catch(async (error) => {
-    if (codeOf(error) !== 'ENOENT' || (await exists(dirname(path)))) throw error;
-    await makeFolder(dirname(path));
-    await make();
+    if (codeOf(error) !== 'ENOENT') throw error;
+    if (!(await exists(dirname(path)))) await makeFolder(dirname(path));
+    await make(); // somebody else may have made the folder above meanwhile
   });
 }

@@ -234,6 +234,10 @@ it('does not speak for a friend who hosts the world of a shared server', async (
     [id, mara?.user.id],
   );
   await cloud.query('insert into multihost_servers (id, host_user_id) values ($1, $2)', [id, owen?.user.id]);
+  await cloud.query(
+    `insert into multihost_server_users (server_id, user_id, role) values ($1, $2, 'owner')`,
+    [id, mara?.user.id],
+  );
   const shared = { supabaseLocalServerId: id, supabaseUserId: mara?.user.id };
   await host.addServer('cove', { name: 'Calm Cove', ...shared });
   await host.signIn(MARA);

@@ -14,6 +14,7 @@ import {
   addLogLineToCache,
   broadcastPerformanceUpdate,
   clearLogCacheForServer,
+  warnInConsole,
 } from '../services/servers/live';
 import { reconcileResourcePack } from '../services/servers/resource-packs';
 import {
@@ -137,12 +138,12 @@ export const serverIsOnline: readonly Step<Run>[] = [
   {
     // Before this they would lead to whatever listens there.
     name: 'tunnels on',
-    run: ({ serverId }, signal) =>
-      openTunnels(serverId, signal).catch((error) => {
-        const stage = stageOf('onlyInYourNetwork');
-        addLogLineToCache(serverId, wordStage(stage), stage);
-        throw error;
-      }),
+    run: async ({ serverId }, signal) => {
+      const notice = await openTunnels(serverId, signal);
+      if (!notice) return;
+      if ('failure' in notice) warnInConsole(serverId, notice.failure);
+      else addLogLineToCache(serverId, wordStage(notice), notice);
+    },
     waited: 'no',
     notFor: notFor('creation'),
   },

@@ -1,5 +1,6 @@
 import { ACCOUNT_FAILURES } from './account-failures';
 import { CLOUD_TRANSFER_FAILURES } from './cloud-transfer-failures';
+import { HOSTING_FAILURES } from './hosting-failures';
 import { NETWORK_FAILURES } from './network-failures';
 import type { Phrase } from './phrase';
 import { RESOURCE_PACK_FAILURES } from './resource-pack-failures';
@@ -231,6 +232,7 @@ export const FAILURES = {
   ...NETWORK_FAILURES,
   ...RESOURCE_PACK_FAILURES,
   ...SHARED_WORLD_FAILURES,
+  ...HOSTING_FAILURES,
   ...SOCIAL_FAILURES,
   ...TUNNEL_FAILURES,
 } as const;

@@ -18,6 +18,8 @@ export const STAGES = {
   endingLeftoverGame: 'This server still runs from before. It saves and ends first.',
   onlyInYourNetwork:
     'Only players in your network can join: the tunnel could not be opened. VezorIvarive keeps trying.',
+  bedrockOnlyInYourNetwork:
+    'Bedrock players can join in your network only: their tunnel could not be opened. VezorIvarive keeps trying.',
 
   // The folder of a new server
   beginningPreparation: 'Starting server preparation',

@@ -46,6 +46,8 @@ export const TUNNEL_FAILURES = {
   tunnelWithoutAddress: 'Timed out waiting for tunnel allocation',
   tunnelChoiceGone: 'Selected tunnel not found in active tunnels list',
   tunnelBelongsToRunning: '{{server}} is running with this tunnel. Stop it first, or choose another tunnel.',
+  serverTunnelGone:
+    'A tunnel of this server no longer exists on Playit.gg, so players outside your network may not be able to join. Add a new one in the Tunnels tab.',
   tunnelNotForBedrockServer:
     "Today's Bedrock games cannot reach a Bedrock server through a tunnel. Open its ports in your router, or create a Java server with Geyser.",
 } as const;

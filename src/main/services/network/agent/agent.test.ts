@@ -3,7 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { isAlive } from '#node/processes';
+import { isAlive, startProgram } from '#node/processes';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
@@ -135,6 +135,10 @@ it('links an account with a code, and keeps everything when the new agent does n
   await run.startTunnelAgent();
   const guest = read('playit_agent_key');
   const tunnels = [{ tunnelId: 'of-the-guest' }];
+  service.account(guest ?? '').tunnels.push({
+    ...{ id: 'of-the-guest', name: null, kind: 'minecraft-java', portType: 'tcp', localPort: 1, port: 1 },
+    ...{ enabled: false, region: 'global', pollsLeft: 0, netherNetToken: null },
+  });
   await run.list.upsertServerInList({ id: 'one', name: 'One', serverPath: file('one'), tunnels } as never);
   const linksOfServer = async () => (await run.list.getServerRecord('one'))?.tunnels;
 
@@ -203,6 +207,42 @@ it('unlinks for good, and links again in the browser where there are no guests',
   await next.startTunnelAgent();
   expect(next.meta().accountStatus).toBe('unlinked');
   expect((await next.agentDiagnostics()).isRunning).toBe(false);
+});
+
+it('links with one page in the browser for two presses, and while the service fails now and then', async () => {
+  service.wishes.refusesGuests = true;
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const { linkPlayitAccount } = await import('./linking');
+  const pages: string[] = [];
+  const press = () => linkPlayitAccount(undefined, async (url) => void pages.push(url));
+  const links = Promise.all([press(), press()]);
+  await vi.waitFor(() => expect(pages).toHaveLength(1));
+  service.requests.length = 0;
+  service.behave({ refuse: 503, route: 'POST /claim/setup', times: 1 });
+  await vi.waitFor(() => expect(service.requests).not.toEqual([]), 5000);
+  await fetch(pages[0] ?? '');
+  expect(await links).toMatchObject([{ success: true }, { success: true }]);
+  expect([pages.length, run.meta().accountStatus]).toEqual([1, 'ready']);
+});
+
+it('ends the agent at once that a killed run has left behind', async () => {
+  const key = service.issueKey('free');
+  writeFileSync(file('playit_agent_key'), key);
+  const left = startProgram(
+    TUNNEL_AGENT.VEZORIVARIVE_TUNNEL_AGENT,
+    [
+      ...['--secret-path', file('playit_agent_key')],
+      ...['--socket-path', file('playitd.sock')],
+      ...['--log-path', file('playit.log')],
+    ],
+    { stdio: 'ignore' },
+  );
+  await vi.waitFor(() => expect(service.account(key).hasConnected).toBe(true), 10_000);
+  const run = await newRun();
+  await run.startTunnelAgent();
+  expect(isAlive(left.pid ?? 0)).toBe(false);
+  expect((await run.agentDiagnostics()).isRunning).toBe(true);
 });
 
 it('gives up a key only when the service itself declares the present one dead, and keeps it', async () => {

@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { abortableSleep } from '#node/cancellation';
-import { FailureError } from '#node/failure';
-import { requestJson } from '#node/http';
+import { messageOf } from '#node/errors';
+import { FailureError, knownFailureOf } from '#node/failure';
+import { HttpError, requestJson } from '#node/http';
 import { services } from '#node/services';
+import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
 
 const POLL_MS = 2000;
@@ -41,27 +43,50 @@ async function begin(): Promise<Claim> {
   return { page: `${services().tunnels.site}/claim/${code}`, key };
 }
 
+/** The new agent's key, once the user has accepted. */
+async function look(claim: { readonly code: string }): Promise<string | undefined> {
+  const state = await ask('/claim/setup', claim);
+  if (state === 'UserRejected') throw new FailureError('tunnelClaimRejected');
+  if (state !== 'UserAccepted') return undefined;
+  const answer = (await ask('/claim/exchange', { code: claim.code })) as { readonly secret_key?: string };
+  if (!answer.secret_key) throw new FailureError('tunnelServiceUnclear');
+  return answer.secret_key;
+}
+
+/** Whether the service itself has refused, and not just something on the way to it. */
+const isAnswer = (error: unknown): boolean =>
+  error instanceof HttpError
+    ? error.status < 500 && ![408, 429].includes(error.status)
+    : ['tunnelClaimRejected', 'tunnelServiceFailed', 'tunnelServiceUnclear'].includes(
+        knownFailureOf(error)?.code ?? '',
+      );
+
 async function whenAccepted(claim: { readonly code: string }): Promise<string> {
   for (const end = performance.now() + PATIENCE_MS; performance.now() < end; ) {
-    const state = await ask('/claim/setup', claim);
-    if (state === 'UserRejected') throw new FailureError('tunnelClaimRejected');
-    if (state === 'UserAccepted') {
-      const answer = (await ask('/claim/exchange', { code: claim.code })) as { readonly secret_key?: string };
-      if (!answer.secret_key) throw new FailureError('tunnelServiceUnclear');
-      return answer.secret_key;
+    try {
+      const key = await look(claim);
+      if (key) return key;
+    } catch (error) {
+      if (isAnswer(error)) throw error;
+      console.warn('[Playit] Whether the user has accepted is asked again:', messageOf(error));
     }
     await abortableSleep(POLL_MS);
   }
   throw new FailureError('tunnelClaimForgotten');
 }
 
+const openings = new SingleFlight<'page', Claim>();
+
 /**
  * Lets the user take this computer into an account on the service's site, and returns the new agent's key. Who asks
- * again sees the same page once more.
+ * again sees the same page once more; two presses in a row open it once.
  */
 export async function claimAgent(openLink: (url: string) => Promise<void>): Promise<string> {
-  open ??= await begin();
-  const { page, key } = open;
-  await openLink(page);
+  const { key } = await openings.run('page', async () => {
+    open ??= await begin();
+    const claim = open;
+    await openLink(claim.page);
+    return claim;
+  });
   return key;
 }

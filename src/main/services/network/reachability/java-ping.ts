@@ -1,9 +1,12 @@
 import { connect } from 'node:net';
+import { AbortError } from '#node/cancellation';
+import { codeOf } from '#node/errors';
 import { reliableRetry } from '#node/retry';
 import type { PublicAddress } from './targets';
 
 const ANSWER_MS = 2000;
 const RETRIES = 2;
+const UNKNOWN_NAME = new Set(['ENOTFOUND', 'EAI_AGAIN']);
 /** No real status is longer, its icon included. */
 const MOST_BYTES = 1024 * 1024;
 
@@ -57,14 +60,18 @@ function isStatus(received: Buffer): boolean | undefined {
 
 function askOnce(address: PublicAddress, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
-    const socket = connect({ ...address, signal });
+    const socket = connect(address);
     let received = Buffer.alloc(0);
     const end = (error?: Error) => {
       clearTimeout(timer);
+      signal.removeEventListener('abort', cancel);
       socket.destroy();
       if (error) reject(error);
       else resolve();
     };
+    // A socket that is given the signal itself never lets go of it.
+    const cancel = () => end(new AbortError());
+    signal.addEventListener('abort', cancel, { once: true });
     const timer = setTimeout(() => end(new Error(`No answer after ${ANSWER_MS / 1000} s`)), ANSWER_MS);
     socket.once('error', end);
     socket.once('close', () => end(new Error('The server has hung up')));
@@ -77,13 +84,19 @@ function askOnce(address: PublicAddress, signal: AbortSignal): Promise<void> {
   });
 }
 
-/** Asks a server for its status, as the game does for its list of servers. Fails only when it is cancelled. */
-export async function pingJavaHost(address: PublicAddress, signal: AbortSignal): Promise<boolean> {
+/**
+ * Asks a server for its status, as the game does for its list of servers. Undefined when this computer does not find its
+ * name, which says nothing of others. Fails only when it is cancelled.
+ */
+export async function pingJavaHost(
+  address: PublicAddress,
+  signal: AbortSignal,
+): Promise<boolean | undefined> {
   try {
     await reliableRetry(() => askOnce(address, signal), { maxRetries: RETRIES, signal });
     return true;
   } catch (error) {
     if (signal.aborted) throw error;
-    return false;
+    return UNKNOWN_NAME.has(codeOf(error) ?? '') ? undefined : false;
   }
 }

@@ -25,7 +25,7 @@ async function isReachable(
     protocol === 'java' ? await pingJavaHost(address, signal) : (await udpProbe(address, 2)).successes > 0;
   if (answers) return true;
   const isSeen = await isSeenFromOutside(protocol, address, signal);
-  if (isSeen !== undefined) return isSeen;
+  if (isSeen !== undefined || answers === undefined) return isSeen;
   return (await defaultHealthCheck()) ? false : undefined;
 }
 

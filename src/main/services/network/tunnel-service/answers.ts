@@ -47,7 +47,7 @@ export interface ListedTunnel {
   }>;
   readonly origin?: Maybe<{
     readonly type?: Maybe<string>;
-    readonly data?: Maybe<{ readonly local_port?: Maybe<number> }>;
+    readonly data?: Maybe<{ readonly agent_id?: Maybe<string>; readonly local_port?: Maybe<number> }>;
   }>;
   readonly disabled_reason?: Maybe<string>;
   readonly expire_notice?: Maybe<{

@@ -3,13 +3,20 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { TunnelCreation } from '#shared/types/contract/network/tunnels';
 import type { TunnelType } from '#shared/types/tunnels';
-import { classifyPlayitError, type ListedTunnel, playitApiService, playitQueue } from '../tunnel-service';
+import { classifyPlayitError, type PlayitAnswer, playitApiService, playitQueue } from '../tunnel-service';
 import { getAgentId, getTunnelInfo, upsertTunnel } from './cache';
-import { deleteTunnel } from './changes';
 import { chooseRegion } from './creation-region';
+import {
+  clearLeftovers,
+  createOnRecord,
+  giveUpNewTunnel,
+  keepNewTunnel,
+  listTunnels,
+  removeLeftovers,
+} from './leftovers';
 import { sanitizeTunnelName } from './names';
 import { detailsOfTunnels } from './refresh';
-import { isReady, resolveSharedTunnelType, tunnelInfoOf } from './service-records';
+import { isReady, tunnelInfoOf } from './service-records';
 
 export interface NewTunnel {
   readonly tunnelType: TunnelType;
@@ -42,22 +49,26 @@ const LATE_LOOK = 5;
  */
 export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<CreatedTunnel> {
   const limit = new Deadline(signal);
-  limit.allow(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
+  let hasTurn = false;
   let refusal: unknown;
   const accepted = playitQueue.add(
-    () =>
-      accept(wanted).catch((error) => {
+    () => {
+      // What others have asked of the service before may take its time.
+      if (!hasTurn) limit.allow(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
+      hasTurn = true;
+      return accept(wanted).catch((error) => {
         refusal = error;
         throw error;
-      }),
+      });
+    },
     { retryOptions: { signal: limit.signal, maxRetries: 6 } },
   );
   let tunnelId: string;
   try {
     tunnelId = await abortable(accepted, limit.signal);
   } catch (error) {
-    // The service may still say yes.
-    accepted.then(discard, () => {});
+    // The service may still say yes, or have said so unheard.
+    void accepted.then(giveUpNewTunnel, () => {}).then(clearLeftovers);
     if (!limit.hasRunOut) throw error;
     throw refusal ?? new FailureError('tunnelServiceSilent', {}, { cause: error });
   } finally {
@@ -65,69 +76,44 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   }
   try {
     if (wanted.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, wanted.localPort);
-    return await waitForAddress(tunnelId, wanted, signal);
+    const created = await waitForAddress(tunnelId, wanted, signal);
+    await keepNewTunnel(tunnelId);
+    return created;
   } catch (error) {
-    void discard(tunnelId);
+    giveUpNewTunnel(tunnelId);
+    void clearLeftovers();
     throw error;
   }
 }
 
-const discard = (tunnelId: string): Promise<void> =>
-  deleteTunnel(tunnelId).catch((error) =>
-    console.warn('[TunnelCreate] Failed to cleanup tunnel after allocation timeout:', messageOf(error)),
-  );
-
 type Wanted = Omit<NewTunnel, 'signal'>;
-
-/**
- * The tunnels that there were before a creation whose answer never came. What is new since then is that tunnel, and is
- * not created a second time.
- */
-const unanswered = new Map<string, ReadonlySet<string>>();
 
 async function accept(wanted: Wanted): Promise<string> {
   const { tunnelType, localPort, serverName } = wanted;
   const name = sanitizeTunnelName(serverName, tunnelType);
   const region = await chooseRegion(wanted.region, tunnelType);
-  const key = JSON.stringify([getAgentId(), tunnelType, localPort, name]);
-
-  const { tunnels } = await playitApiService.ask('tunnels_list', { tunnel_id: null, agent_id: null });
-  const before = unanswered.get(key);
-  const isLost = (tunnel: ListedTunnel) =>
-    before?.has(tunnel.id) === false &&
-    resolveSharedTunnelType(tunnel.tunnel_type, tunnel.port_type) === tunnelType &&
-    (name === null || tunnel.name === name);
-  const lost = (tunnels ?? []).find(isLost);
-  if (!lost) unanswered.set(key, before ?? new Set((tunnels ?? []).map(({ id }) => id)));
-
-  const id = lost?.id ?? (await create(wanted, name, region, () => unanswered.delete(key)));
-  unanswered.delete(key);
+  const present = await listTunnels();
+  // An earlier attempt may have made the tunnel, and only its answer was lost.
+  await removeLeftovers(present).catch((error) =>
+    console.warn('[TunnelCreate] What an earlier attempt has left stays for now:', messageOf(error)),
+  );
+  const id = await createOnRecord({ tunnelType, localPort, name }, present, () =>
+    create(wanted, name, region),
+  );
   upsertTunnel({ tunnelId: id, name, localPort, status: 'enabled', tunnelType });
   return id;
 }
 
-/** `onAnswer` hears that the service has said something, be it no. */
 async function create(
   { tunnelType, localPort }: Wanted,
   name: string | null,
   region: string,
-  onAnswer: () => void,
-): Promise<string> {
+): Promise<PlayitAnswer<{ readonly id: string }>> {
   const isRaw = tunnelType === 'raw-tcp' || tunnelType === 'raw-tcp-udp';
-  const operation =
-    isRaw || tunnelType === 'nethernet' || tunnelType === 'mc-simple-voice-chat'
-      ? 'v1_tunnels_create'
-      : 'tunnels_create';
-  const body =
-    operation === 'tunnels_create'
-      ? plainTunnel(tunnelType, localPort, name, region)
-      : tunnelOfKind(tunnelType, localPort, name, region);
-  const answer = await playitApiService.call(operation, body);
-  onAnswer();
-  if (answer.status !== 'success' || !answer.data?.id) {
-    throw new Error(`${operation} failed: ${JSON.stringify(answer)}`);
-  }
-  return answer.data.id;
+  const isNewKind = isRaw || tunnelType === 'nethernet' || tunnelType === 'mc-simple-voice-chat';
+  return isNewKind
+    ? playitApiService.call('v1_tunnels_create', tunnelOfKind(tunnelType, localPort, name, region))
+    : playitApiService.call('tunnels_create', plainTunnel(tunnelType, localPort, name, region));
 }
 
 const plainTunnel = (tunnelType: TunnelType, localPort: number, name: string | null, region: string) => ({

@@ -7,10 +7,10 @@ import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
 import { changeServerList, getServerRecord } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo } from './cache';
-import { deleteTunnel, setTunnelState } from './changes';
+import { deleteTunnel } from './changes';
 import { createTunnel } from './creation';
 import { holderOf, holdTunnel, portBehind } from './server-tunnels';
-import { wishFor } from './wishes';
+import { changeTunnel } from './wishes';
 
 export interface TunnelsWanted {
   /** Where the server listens now, if its properties do not say so yet. */
@@ -58,8 +58,8 @@ export function kindsFor(
 
 /**
  * Gives a running server its tunnels: those that the user has picked, and new ones. Java players come first: when only
- * the way for Bedrock players cannot be had, the server keeps the other one, and the failure is returned. In every
- * other case a failure leaves all tunnels as they were.
+ * the way for Bedrock players cannot be had, the server keeps the other one, and the failure is returned. So it is when
+ * no new tunnel can be had beside a picked one. In every other case a failure leaves all tunnels as they were.
  */
 export async function provideTunnels(
   serverId: string,
@@ -75,7 +75,8 @@ export async function provideTunnels(
   const provided: Provided[] = [];
   let missing: unknown;
   try {
-    for (const kind of kindsFor(server, wanted)) {
+    const kinds = kindsFor(server, wanted);
+    for (const [index, kind] of kinds.entries()) {
       const present = server.tunnels?.find((one) => one[kind.main]);
       if (present && !kind.picked) {
         provided.push({ link: present, undo: async () => {} }); // from an earlier attempt
@@ -84,7 +85,8 @@ export async function provideTunnels(
       try {
         provided.push(await provide(server, kind, wanted, signal));
       } catch (error) {
-        if (signal?.aborted || provided.length === 0) throw error;
+        const hasPickedNext = !kind.picked && kinds.slice(index + 1).some(({ picked }) => picked);
+        if (signal?.aborted || (provided.length === 0 && !hasPickedNext)) throw error;
         missing = error;
       }
     }
@@ -127,14 +129,14 @@ async function takeOver(server: StoredServer, link: ServerTunnelLink, port?: num
   if (!before) throw new FailureError('tunnelChoiceGone');
   const holder = holderOf(tunnelId);
   const undo = () => {
-    if (holder) holdTunnel(tunnelId, holder);
+    holdTunnel(tunnelId, holder);
     const { localPort, status } = before;
-    return setTunnelState(tunnelId, { localPort, enabled: status === 'enabled' }, wishFor(tunnelId));
+    return changeTunnel(tunnelId, { localPort, enabled: status === 'enabled' });
   };
   holdTunnel(tunnelId, server.id);
   const localPort = portBehind(server, link, before, port) ?? before.localPort;
   try {
-    await setTunnelState(tunnelId, { localPort, enabled: true }, wishFor(tunnelId));
+    await changeTunnel(tunnelId, { localPort, enabled: true });
   } catch (error) {
     void undo().catch(() => {});
     throw error;

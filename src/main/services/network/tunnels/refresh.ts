@@ -1,13 +1,16 @@
 import { messageOf } from '#node/errors';
 import { SingleFlight } from '#node/single-flight';
+import { getServerListSnapshot } from '../../servers/list';
 import { playitApiService, playitQueue, type TunnelDetails } from '../tunnel-service';
 import {
   getAgentId,
+  getTunnelInfo,
   momentOfCache,
   setTunnelGlobalMeta,
   setTunnelsAuthoritative,
   tunnelsSnapshot,
 } from './cache';
+import { forgetIfDeleted } from './deleted';
 import { tunnelInfoOf } from './service-records';
 
 const refreshes = new SingleFlight<string | null, { readonly success: true }>();
@@ -55,5 +58,16 @@ async function refresh(): Promise<{ readonly success: true }> {
     (tunnels ?? []).map((tunnel) => tunnelInfoOf(tunnel, details.get(tunnel.id))),
     askedAt,
   );
+  await forgetDeleted().catch((error) =>
+    console.warn('[Tunnels] Whether tunnels were deleted is not known:', messageOf(error)),
+  );
   return { success: true };
+}
+
+/** Each is asked for on its own: a list may be incomplete. */
+async function forgetDeleted(): Promise<void> {
+  const linked = new Set(
+    getServerListSnapshot().flatMap(({ tunnels = [] }) => tunnels.map(({ tunnelId }) => tunnelId)),
+  );
+  for (const tunnelId of linked) if (!getTunnelInfo(tunnelId)) await forgetIfDeleted(tunnelId);
 }

@@ -1,22 +1,27 @@
-import { abortableSleep, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
 import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
+import { stageOf } from '#shared/texts/stages';
+import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { getServerListSnapshot, getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
-import { classifyPlayitError } from '../tunnel-service';
 import { getTunnelInfo, whenAgentIsKnown } from './cache';
-import { deleteTunnel, setTunnelState, type TunnelState } from './changes';
+import { deleteTunnel } from './changes';
+import { isGone } from './deleted';
+import { clearLeftovers } from './leftovers';
 import { fetchAgentData } from './refresh';
-import { wishFor } from './wishes';
+import { insistOnTunnel } from './wishes';
 
 /** Which server each tunnel is open for. */
 const holders = new Map<string, string>();
 
-export const holdTunnel = (tunnelId: string, serverId: string) => holders.set(tunnelId, serverId);
+export function holdTunnel(tunnelId: string, serverId: string | undefined): void {
+  if (serverId === undefined) holders.delete(tunnelId);
+  else holders.set(tunnelId, serverId);
+}
 export const holderOf = (tunnelId: string): string | undefined => holders.get(tunnelId);
 
 /** Where the game of a server listens. */
@@ -49,54 +54,66 @@ export function portBehind(
 }
 
 /** Games of today speak to Geyser through NetherNet alone: a plain UDP tunnel leads none of them there. */
-const isOutdated = (server: StoredServer, { tunnelId, mainBedrock }: ServerTunnelLink): boolean =>
-  isGeyserServer(server) &&
-  mainBedrock === true &&
-  getTunnelInfo(tunnelId)?.tunnelType === 'minecraft-bedrock';
+const isOutdated = (server: StoredServer, { tunnelId, mainVoiceChat }: ServerTunnelLink): boolean =>
+  isGeyserServer(server) && !mainVoiceChat && getTunnelInfo(tunnelId)?.tunnelType === 'minecraft-bedrock';
 
-const FIRST_PAUSE_MS = 3000;
-const LONGEST_PAUSE_MS = 5 * 60_000;
-
-/**
- * Brings a tunnel into a state, and tries again by itself until that has worked or something else is wanted. Answers
- * as the first attempt ends.
- */
-function keepTrying(tunnelId: string, state: TunnelState): Promise<void> {
-  const isWanted = wishFor(tunnelId);
-  const once = () => setTunnelState(tunnelId, state, isWanted, { retry: false });
-  const first = once();
-  const tryAgain = async (error: unknown) => {
-    let last = error;
-    for (let pauseMs = FIRST_PAUSE_MS; isWanted(); pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
-      if (classifyPlayitError(last).code === 'TunnelNotFound') return;
-      await abortableSleep(pauseMs);
-      if (!isWanted()) return;
-      last = await once().catch((again) => again);
-      if (last === undefined) return;
-    }
-  };
-  first.catch(tryAgain);
-  return first;
+/** Switches tunnels off for good that Bedrock players were given. */
+async function retire(serverId: string, links: readonly ServerTunnelLink[]): Promise<void> {
+  const given = new Set(links.flatMap(({ tunnelId, mainBedrock }) => (mainBedrock ? tunnelId : [])));
+  if (given.size === 0) return;
+  void closeAll([...given].filter((tunnelId) => !holders.has(tunnelId)));
+  await updateServerInList(serverId, ({ tunnels = [] }) => ({
+    tunnels: tunnels.map((link) => (given.has(link.tunnelId) ? { ...link, mainBedrock: false } : link)),
+  }));
 }
 
-/** Lets players from everywhere come in. Fails when a tunnel is not open yet; it is tried again by itself. */
-export async function openTunnels(serverId: string, signal?: AbortSignal): Promise<void> {
+/** Whether players come in through a tunnel, and not just what they say to each other. */
+const isWayIn = (server: StoredServer, { tunnelId, mainJava, mainBedrock }: ServerTunnelLink): boolean =>
+  mainJava ||
+  mainBedrock ||
+  (!isBedrockServer(server) && getTunnelInfo(tunnelId)?.tunnelType === 'minecraft-java');
+
+/** What players outside are told of a way in that is not open. */
+function noticeOf(server: StoredServer, { mainBedrock }: ServerTunnelLink, error: unknown): ConsolePhrase {
+  if (isGone(error)) return { failure: { code: 'serverTunnelGone', values: {} } };
+  const failure = knownFailureOf(error);
+  if (failure?.code === 'tunnelBelongsToRunning') return { failure };
+  return stageOf(mainBedrock && !isBedrockServer(server) ? 'bedrockOnlyInYourNetwork' : 'onlyInYourNetwork');
+}
+
+/**
+ * Lets players from everywhere come in. Answers what the player must know of a way in that is not open yet; it is tried
+ * again by itself.
+ */
+export async function openTunnels(
+  serverId: string,
+  signal?: AbortSignal,
+): Promise<ConsolePhrase | undefined> {
   const server = await getServerRecord(serverId);
   const links = server?.tunnels ?? [];
-  if (!server || links.length === 0 || signal?.aborted) return;
+  if (!server || links.length === 0 || signal?.aborted) return undefined;
 
-  const outdated = links.filter((link) => isOutdated(server, link));
-  if (outdated.length > 0) {
-    const ids = new Set(outdated.map(({ tunnelId }) => tunnelId));
-    await updateServerInList(serverId, ({ tunnels = [] }) => ({
-      tunnels: tunnels.map((link) => (ids.has(link.tunnelId) ? { ...link, mainBedrock: false } : link)),
-    }));
-  }
-  const opened = await Promise.allSettled(
-    links.filter((link) => !outdated.includes(link)).map((link) => openTunnel(server, link)),
+  await retire(
+    serverId,
+    links.filter((link) => isOutdated(server, link)),
   );
-  const failure = opened.find(({ status }) => status === 'rejected');
-  if (failure?.status === 'rejected' && !isAbort(failure.reason)) throw failure.reason;
+  const useful = links.filter((link) => !isOutdated(server, link));
+  const notices = await Promise.all(
+    // What keeps Java players out is told first.
+    [
+      ...useful.filter(({ mainBedrock }) => !mainBedrock),
+      ...useful.filter(({ mainBedrock }) => mainBedrock),
+    ].map(async (link) => {
+      const tells = isWayIn(server, link);
+      try {
+        await openTunnel(server, link);
+      } catch (error) {
+        console.warn('[Tunnels] A tunnel could not be opened:', messageOf(error));
+        return tells ? noticeOf(server, link, error) : undefined;
+      }
+    }),
+  );
+  return notices.find((notice) => notice !== undefined);
 }
 
 async function openTunnel(server: StoredServer, link: ServerTunnelLink): Promise<void> {
@@ -108,7 +125,7 @@ async function openTunnel(server: StoredServer, link: ServerTunnelLink): Promise
   }
   holders.set(tunnelId, server.id);
   const localPort = portBehind(server, link, getTunnelInfo(tunnelId));
-  await keepTrying(tunnelId, { enabled: true, localPort });
+  await insistOnTunnel(tunnelId, { enabled: true, localPort });
 }
 
 const closing = new Set<Promise<unknown>>();
@@ -128,7 +145,7 @@ async function closeAll(tunnelIds: readonly string[]): Promise<void> {
   const work = Promise.allSettled(
     tunnelIds.map((tunnelId) => {
       holders.delete(tunnelId);
-      return keepTrying(tunnelId, { enabled: false });
+      return insistOnTunnel(tunnelId, { enabled: false });
     }),
   );
   closing.add(work);
@@ -161,6 +178,7 @@ export async function tunnelsClosed(): Promise<void> {
 /** Switches off what an earlier run of the application has left open to servers that do not run. */
 export async function closeStrayTunnels(): Promise<void> {
   await whenAgentIsKnown();
+  await clearLeftovers();
   await fetchAgentData();
   const linked = new Set(
     getServerListSnapshot().flatMap(({ tunnels = [] }) => tunnels.map(({ tunnelId }) => tunnelId)),

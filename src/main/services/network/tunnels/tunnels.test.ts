@@ -19,6 +19,7 @@ let tunnels: typeof import('.');
 let api: typeof import('../tunnel-service');
 let list: typeof import('../../servers/list');
 let account: SandboxAccount;
+let agentKey: string;
 
 beforeAll(async () => {
   await Promise.all([service.start(), probes.start()]);
@@ -45,12 +46,15 @@ afterAll(async () => {
 async function link(plan: 'free' | 'premium') {
   const key = service.issueKey(plan);
   account = service.account(key);
+  agentKey = key;
   account.hasConnected = true;
   api.playitApiService.setAgentKey(key);
   tunnels.setAgentId(account.agentId);
   await tunnels.fetchAgentData();
 }
 
+const { signal } = new AbortController();
+const geyser = { type: 'mod', source: 'modrinth', id: 'g', name: 'Geyser', fileName: 'geyser.jar' };
 const java = { tunnelType: 'minecraft-java', localPort: 25600, serverName: 'Lärm' } as const;
 const created = async (wanted: Parameters<typeof tunnels.createAndPollForTunnelDetails>[0]) => {
   const answer = await tunnels.createAndPollForTunnelDetails(wanted);
@@ -94,6 +98,58 @@ it('a tunnel whose acceptance nobody heard of is found again, not made twice', a
   expect(account.tunnels.map(({ id }) => id)).toEqual([tunnelId]);
   // Whoever wants a second one of the same kind gets it.
   expect(await created(java)).not.toBe(tunnelId);
+});
+
+/** A creation that nobody waits for any more once the service has been asked. */
+async function breakOff(serverName: string, localPort = 25600): Promise<void> {
+  const cancelled = new AbortController();
+  service.requests.length = 0;
+  const { signal } = cancelled;
+  const waiting = tunnels.createAndPollForTunnelDetails({ ...java, serverName, localPort, signal });
+  const isAsked = () => expect(service.requests.map(({ path }) => path)).toContain('/tunnels/create');
+  const longPauses = vi.spyOn(Math, 'random').mockReturnValue(0.99); // before it is tried again
+  await vi.waitFor(isAsked, { interval: 5 });
+  service.behave({ refuse: 'connection' });
+  longPauses.mockRestore();
+  cancelled.abort();
+  expect(await waiting).toMatchObject({ success: false });
+}
+
+it('another try does not take the tunnel that another server has got since', async () => {
+  service.behave({ route: 'POST /tunnels/create', refuse: 503 });
+  await breakOff('Мир', 25565);
+  service.behave();
+  const others = await created({ ...java, serverName: 'Дом', localPort: 25566 });
+  const own = await created({ ...java, serverName: 'Мир', localPort: 25565 });
+  expect([atService(others)?.localPort, atService(own)?.localPort]).toEqual([25566, 25565]);
+});
+
+it('a tunnel whose acceptance nobody heard of is deleted when the service is back, also by the next run', async () => {
+  service.behave({ route: 'POST /tunnels/create', cutAfter: 5 });
+  await breakOff('one');
+  await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
+  service.behave();
+  await vi.waitFor(() => expect(account.tunnels).toEqual([]), 10_000);
+
+  const untouched = await present('one - Java');
+  service.behave({ route: 'POST /tunnels/create', cutAfter: 5 });
+  await breakOff('one');
+  await vi.waitFor(() => expect(account.tunnels).toHaveLength(2));
+  tunnels.setAgentId(null); // the first run tries no more
+  service.behave();
+  vi.resetModules();
+  const next = await import('.');
+  const { playitApiService } = await import('../tunnel-service');
+  playitApiService.setAgentKey(agentKey);
+  next.setAgentId(account.agentId);
+  await next.closeStrayTunnels();
+  expect(account.tunnels.map(({ id }) => id)).toEqual([untouched]);
+});
+
+it('a creation has its time from its own turn on', async () => {
+  const before = api.playitQueue.add(() => new Promise((resolve) => setTimeout(resolve, 10_200)));
+  expect(atService(await created(java))).toBeDefined();
+  await before;
 });
 
 it('what fails leaves no tunnel behind', async () => {
@@ -170,7 +226,9 @@ it('tunnels are open exactly while their server runs, and belong to the one that
   await addServer('copy', shared);
   await tunnels.openTunnels('one');
   expect(atService(tunnelId)).toMatchObject({ enabled: true, localPort: 25565 });
-  await expect(tunnels.openTunnels('copy')).rejects.toThrow('one is running with this tunnel');
+  expect(await tunnels.openTunnels('copy')).toEqual({
+    failure: { code: 'tunnelBelongsToRunning', values: { server: 'one' } },
+  });
   await tunnels.closeTunnels('copy');
   expect(atService(tunnelId)?.enabled).toBe(true);
   // A restart: the last wish wins, however long the first takes.
@@ -179,6 +237,61 @@ it('tunnels are open exactly while their server runs, and belong to the one that
   expect(atService(tunnelId)?.enabled).toBe(true);
   await tunnels.closeTunnels('one');
   expect(atService(tunnelId)?.enabled).toBe(false);
+});
+
+it.each([
+  ['switched on', (id: string) => tunnels.switchTunnel(id, true), { localPort: 25565, enabled: true }],
+  [
+    'pointed elsewhere',
+    (id: string) => tunnels.updateTunnelPort(id, 25700),
+    { localPort: 25700, enabled: true },
+  ],
+  ['switched off', (id: string) => tunnels.switchTunnel(id, false), { enabled: false }],
+])(
+  'a tunnel that waits to be opened, and is %s by hand, is as everybody wants it',
+  async (_, change, state) => {
+    const tunnelId = await present();
+    await tunnels.switchTunnel(tunnelId, false);
+    await addServer('one', { tunnels: [{ tunnelId, mainJava: true }] });
+    service.behave({ refuse: 503 });
+    expect(await tunnels.openTunnels('one')).toMatchObject({ code: 'onlyInYourNetwork' });
+    service.behave();
+    await change(tunnelId);
+    expect(atService(tunnelId)).toMatchObject(state);
+  },
+);
+
+it('tells of a tunnel that is gone only when players came in through it, and servers lose it', async () => {
+  const tunnelId = await present();
+  const [main, voice] = [
+    { tunnelId, mainJava: true },
+    { tunnelId: 'deleted', mainVoiceChat: true },
+  ];
+  await addServer('one', { tunnels: [main, voice] });
+  expect(await tunnels.openTunnels('one')).toBeUndefined();
+  expect(await linksOf('one')).toEqual([main]);
+
+  account.tunnels.length = 0; // on the service's site
+  expect(await tunnels.openTunnels('one')).toMatchObject({ failure: { code: 'serverTunnelGone' } });
+  expect(await linksOf('one')).toEqual([]);
+  await addServer('two', { tunnels: [main] });
+  await tunnels.fetchAgentData();
+  expect(await linksOf('two')).toEqual([]);
+});
+
+it('a plain tunnel through which no Bedrock player finds Geyser any more is off, at each start', async () => {
+  const tunnelId = await present();
+  Object.assign(atService(tunnelId) ?? {}, { kind: 'minecraft-bedrock', portType: 'udp' });
+  await tunnels.fetchAgentData();
+  const tunnelLinks = [{ tunnelId, mainBedrock: true }];
+  await addServer('one', { serverType: 'fabric', required_mods: [geyser], tunnels: tunnelLinks });
+  for (const _start of [1, 2]) {
+    await tunnels.openTunnels('one');
+    await tunnels.tunnelsClosed();
+    expect(atService(tunnelId)?.enabled).toBe(false);
+    await tunnels.closeTunnels('one');
+  }
+  expect(await linksOf('one')).toEqual([{ tunnelId, mainBedrock: false }]);
 });
 
 it('a removed server takes its tunnels along, except those that a copy of it has', async () => {
@@ -199,9 +312,6 @@ it('what an earlier run has left open is closed, but no tunnel that belongs to n
   await tunnels.closeStrayTunnels();
   expect([atService(left)?.enabled, atService(own)?.enabled]).toEqual([false, true]);
 });
-
-const { signal } = new AbortController();
-const geyser = { type: 'mod', source: 'modrinth', id: 'g', name: 'Geyser', fileName: 'geyser.jar' };
 
 it('a new server gets its tunnels, also where the account has none for Bedrock players', async () => {
   await addServer('one', { serverType: 'fabric', required_mods: [geyser], bedrockPort: 19140 });
@@ -242,4 +352,16 @@ it('a picked tunnel changes its server, and stays with it when the new one gets 
   await tunnels.provideTunnels('next', { port: 25620, selection: picked }, signal);
   expect([await linksOf('former'), await linksOf('next')]).toMatchObject([[], [{ tunnelId: picked }]]);
   expect(atService(picked)?.localPort).toBe(25620);
+});
+
+it('a picked tunnel for Bedrock players is used, also when none for Java players can be had', async () => {
+  const picked = await present();
+  Object.assign(atService(picked) ?? {}, { kind: 'nethernet', portType: 'udp' });
+  await tunnels.fetchAgentData();
+  await addServer('one', { serverType: 'fabric', required_mods: [geyser] });
+  service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
+  const selection = { javaTunnelId: null, bedrockTunnelId: picked };
+  const { missing } = await tunnels.provideTunnels('one', { port: 25565, selection }, signal);
+  expect(api.classifyPlayitError(missing).failure.code).toBe('tunnelLimitReached');
+  expect(await linksOf('one')).toMatchObject([{ tunnelId: picked, mainBedrock: true }]);
 });

@@ -146,7 +146,8 @@ it('repeats what may pass, and anything once', async () => {
 
 it('hears of the failures that the client puts into its answers', async () => {
   const { service, settings } = await openBackend();
-  const client = await (await newRun(settings)).backendClient();
+  const { backendClient, withSupabaseRetry } = await newRun(settings);
+  const client = await backendClient();
   if (!client) throw new Error('There is no client');
   const atOnce = { initialDelayMs: 0, disableDefaultHealthCheck: true };
   const insert = (table: string) => withSupabaseRetry(() => client.from(table).insert({ a: 1 }), atOnce);
@@ -156,4 +157,8 @@ it('hears of the failures that the client puts into its answers', async () => {
   service.behave({ refuse: 403 });
   await expect(insert('notes')).rejects.toMatchObject({ status: 403 });
   expect(service.requests).toHaveLength(6);
+  service.behave({ refuse: 'connection' });
+  const reading = withSupabaseRetry(() => client.from('notes').select(), atOnce);
+  await expect(reading).rejects.toMatchObject({ failure: { code: 'serviceSilent' } });
+  expect(service.requests).toHaveLength(11);
 });

@@ -1,5 +1,7 @@
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { type RetryOptions, reliableRetry } from '#node/retry';
+import { services } from '#node/services';
 
 const CONNECTION_CODES = new Set(['ECONNRESET', 'ETIMEDOUT', 'ECONNREFUSED']);
 const PASSING_TROUBLE = /network|timeout|fetch|offline|temporarily|unavailable/i;
@@ -21,15 +23,34 @@ function throwFailure(answer: unknown): void {
   throw Object.assign(new Error(messageOf(error)), { status }, error);
 }
 
+/** The client repeats what only reads by itself, and would do so within each of our own attempts. */
+function once<Answer>(request: PromiseLike<Answer>): PromiseLike<Answer> {
+  const { retry } = request as { readonly retry?: unknown };
+  if (typeof retry === 'function') retry.call(request, false);
+  return request;
+}
+
+/** The client's mark for a request that nobody has answered. */
+const isUnanswered = (error: unknown): boolean => Object(error).status === 0;
+
 /** `reliableRetry` for calls on the backend. A failure that the client has put into its answer is thrown. */
-export function withSupabaseRetry<Answer>(
+export async function withSupabaseRetry<Answer>(
   action: () => PromiseLike<Answer>,
   options?: RetryOptions,
 ): Promise<Answer> {
   const attempt = async () => {
-    const answer = await action();
+    const answer = await once(action());
     throwFailure(answer);
     return answer;
   };
-  return reliableRetry(attempt, { maxDelayMs: 8000, shouldRetry: isTransient, ...options });
+  try {
+    return await reliableRetry(attempt, { maxDelayMs: 8000, shouldRetry: isTransient, ...options });
+  } catch (error) {
+    if (!isUnanswered(error)) throw error;
+    throw new FailureError(
+      'serviceSilent',
+      { service: new URL(services().backend.url).host },
+      { cause: error },
+    );
+  }
 }

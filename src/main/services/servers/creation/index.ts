@@ -28,7 +28,7 @@ export {
 } from './creation-steps';
 export { broadcastRunningCreations, endCreations } from './creations';
 export { addOwnJars, checkOwnFiles } from './own-files';
-export { settleFolderWork } from './server-folder';
+export { beginServerFolder, discardServerFolder, settleFolderWork } from './server-folder';
 export { giveTunnels } from './tunnels';
 
 export interface CreationParts {

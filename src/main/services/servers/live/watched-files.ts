@@ -12,6 +12,8 @@ import { PLAYER_LISTS, playerListFile, readList } from './player-rows';
 /** The scheduled tasks of a server, by their place in its folder. */
 export const SCHEDULED_TASKS_FILE = 'vezorivarive/scheduled-tasks.json';
 const PROPERTIES_FILE = 'server.properties';
+/** Nobody here looks into it, but members of a shared server have it in common. */
+const BANNED_ADDRESSES_FILE = 'banned-ips.json';
 
 const PATIENCE = {
   players: { stableMs: 50, longestMs: 1000 },
@@ -101,12 +103,14 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
   const watch = new FileWatch(folder, {
     files: {
       ...Object.fromEntries([...listOf.keys()].map((file) => [file, PATIENCE.players])),
+      [BANNED_ADDRESSES_FILE]: PATIENCE.players,
       [SCHEDULED_TASKS_FILE]: PATIENCE.tasks,
       [PROPERTIES_FILE]: PATIENCE.properties,
     },
     changed: (file, text) => {
       const list = listOf.get(file);
       if (list && !takeInPlayerFile(serverId, list, text)) return;
+      if (file === BANNED_ADDRESSES_FILE && !readList(text)) return;
       if (file === SCHEDULED_TASKS_FILE && !readList(text)) {
         console.error(`[Players] Failed to parse scheduled-tasks.json on change for ${serverId}`);
         return;
@@ -117,7 +121,7 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
     failed: (file, error) => failed(`Watching ${file}`)(error),
   });
   await Promise.all(
-    [...listOf.keys(), SCHEDULED_TASKS_FILE, PROPERTIES_FILE].map(async (file) => {
+    [...listOf.keys(), BANNED_ADDRESSES_FILE, SCHEDULED_TASKS_FILE, PROPERTIES_FILE].map(async (file) => {
       const text = await readInTime(join(folder, file)).catch(() => '');
       if (text !== '') setSnapshotRawText(serverId, file, text);
     }),

@@ -25,7 +25,7 @@ export {
   stopAllServers,
   stopExistingServer,
 } from './servers';
-export { syncSettings } from './settings';
+export { syncFolder, syncSettings } from './settings';
 export {
   addFloodgate,
   bringFolderInLine,

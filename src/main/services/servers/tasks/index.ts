@@ -16,6 +16,12 @@ import { forgetServersExcept, onTasksChange, runTasksOn, taskListOf } from './sc
 
 export { runTasksOn } from './scheduler';
 
+/** Stores what `change` makes of the tasks of a server, and tells who follows them. */
+export const changeScheduledTasks = (
+  serverId: string,
+  change: (tasks: readonly ScheduledTask[]) => readonly ScheduledTask[],
+): Promise<void> => taskListOf(serverId).change(change);
+
 const subscribers = new WindowSubscriptions();
 
 function tellTasks(serverId: string): void {

@@ -2,6 +2,7 @@ import type { FAILURES } from '#shared/texts/failures';
 import type { Translated } from '../catalogue';
 import { esAccountFailures } from './account-failures';
 import { esCloudTransferFailures } from './cloud-transfer-failures';
+import { esHostingFailures } from './hosting-failures';
 import { esNetworkFailures } from './network-failures';
 import { esResourcePackFailures } from './resource-pack-failures';
 import { esSharedWorldFailures } from './shared-world-failures';
@@ -228,6 +229,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   ...esNetworkFailures,
   ...esResourcePackFailures,
   ...esSharedWorldFailures,
+  ...esHostingFailures,
   ...esSocialFailures,
   ...esTunnelFailures,
 };

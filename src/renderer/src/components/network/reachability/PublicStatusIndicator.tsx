@@ -7,6 +7,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Spinner } from '../../ui/Spinner';
 import { Tooltip } from '../../ui/Tooltip';
 import { useTunnelStatus } from '../links/tunnel-use';
+import { type PublicStatus, publicStatusOf } from './public-status';
 
 /** The host may be unable to find out. */
 const PATIENCE_MS = 12_000;
@@ -18,20 +19,7 @@ const LOOKS = {
   offline: { icon: <WifiOff aria-hidden />, text: 'publicStatus.notReachable', colour: 'text-danger' },
   unknown: { icon: <CircleQuestionMark aria-hidden />, text: 'publicStatus.notKnown', colour: 'text-muted' },
   checking: { icon: <Spinner />, text: 'publicStatus.checking', colour: 'text-starting' },
-} as const;
-
-/** Nobody is told that players cannot come in unless that was found out. */
-export function statusOf(
-  isChecking: boolean,
-  isInUse: boolean,
-  isReachable: boolean | undefined,
-  isLate: boolean,
-): keyof typeof LOOKS {
-  if (isChecking) return 'checking';
-  if (!isInUse) return 'offline';
-  if (isReachable === undefined) return isLate ? 'unknown' : 'checking';
-  return isReachable ? 'online' : 'offline';
-}
+} as const satisfies Record<PublicStatus, object>;
 
 interface Props {
   readonly serverId: string;
@@ -61,7 +49,7 @@ export function PublicStatusIndicator({ serverId, tunnelId }: Props) {
       .catch(() => {});
     setTimeout(() => setChecks((count) => count - 1), SEEN_MS);
   };
-  const status = statusOf(checks > 0, isInUse, isReachable, isLate);
+  const status = publicStatusOf({ isChecking: checks > 0, isInUse, isReachable, isLate });
   const { icon, text, colour } = LOOKS[status];
   const hint = !isInUse
     ? 'publicStatus.tunnelNotInUse'

@@ -29,7 +29,7 @@ export function PublicServerSearch({ onSearch, onLeave }: Props) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;
     event.preventDefault();
-    onSearch(text);
+    onSearch(text.trim());
     onLeave();
   };
   return (
@@ -40,7 +40,7 @@ export function PublicServerSearch({ onSearch, onLeave }: Props) {
       value={text}
       onChange={(event) => change(event.target.value)}
       onKeyDown={onKeyDown}
-      onBlur={() => onSearch(text)}
+      onBlur={() => onSearch(text.trim())}
       className="max-w-72"
     />
   );

@@ -98,7 +98,7 @@ export const ServerRow = memo(function ServerRow(props: Props) {
           aria-label={t('externalServerDetail.copyAddress')}
           title={address ?? undefined}
           onClick={() => address && copy(address)}
-          className="text-text group-hover:bg-accent-soft group-hover:text-accent"
+          className="text-text group-hover:bg-accent-soft group-hover:text-accent hover:bg-accent/22!"
         >
           {copied === undefined ? <Copy aria-hidden /> : <Check aria-hidden />}
           <span className="@max-[54rem]:hidden">{t('externalServerDetail.copyAddress')}</span>

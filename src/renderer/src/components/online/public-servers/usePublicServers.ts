@@ -12,7 +12,7 @@ export type PublicServersFilter = NonNullable<PublicServersQuery['filters']>[num
 interface Found {
   readonly servers: readonly PublicServer[];
   readonly isLoading: boolean;
-  /** The backend may know more that fit. */
+  /** There may be another page. */
   readonly hasMore: boolean;
   /** Why the list ends here, when it should not. */
   readonly problem?: unknown;

@@ -1,0 +1,208 @@
+import { messageOf } from '#node/errors';
+import { SerialQueue } from '#node/serial-queue';
+import type { BackendRow } from '#shared/types/contract/online/data';
+import type { LiveStatus } from '#shared/types/contract/servers/live';
+import type { ServerRecord, StoredServer } from '#shared/types/server-record';
+import { getServerListSnapshot, getServerRecord, isServerListComplete, onServerListChange } from '../../servers/list';
+import {
+  addStatusListener,
+  getCachedServerStatus,
+  onServerFileChange,
+  onServerFilesWatched,
+  setCachedServerStatus,
+} from '../../servers/live';
+import type { Account } from '../account';
+import { onRowChange, type RowChange, startRealtimeSubscription, stopRealtimeSubscription } from '../mirror';
+import type { LinkedServer } from './local-files';
+import { unlinkLostServers } from './lost-access';
+import { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
+import { bringMetadata, bringRecord, concernsRecord } from './records';
+import { ONLINE_PLAYERS_PROPERTY_KEY, onlinePlayersIn, PropertiesRows, pushOnlinePlayers } from './rows';
+import { bringFiles } from './shared-files';
+
+const RETRY_MS = 30_000;
+
+/** What is followed of each shared server, and the column that names it. */
+const FOLLOWED = { properties: 'server_id', multihost_servers: 'id', servers: 'id' } as const;
+
+/**
+ * The settings of all servers that one account shares on this computer. Whatever may have changed, here or elsewhere,
+ * leads to the same comparison of both sides, one after another for each server.
+ */
+export class SharedSettings {
+  readonly #rows = new PropertiesRows();
+  readonly #queues = new Map<string, SerialQueue>();
+  readonly #waiting = new Set<string>();
+  readonly #statuses = new Map<string, LiveStatus['status']>();
+  readonly #toldPlayers = new Map<string, string>();
+  readonly #seenRecords = new Map<string, string>();
+  readonly #seenRows = new Map<unknown, string>();
+  #followedIds = '';
+
+  constructor(
+    private readonly userId: string,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  /** Answers when all servers were compared once, or could not be. */
+  async follow(): Promise<void> {
+    const stops = [
+      onRowChange('properties', (changes) => this.#rowsCame(changes)),
+      onRowChange('multihost_servers', (changes) => this.#worldsChanged(changes)),
+      onRowChange('servers', (changes) => this.#recordsCame(changes)),
+      onServerFileChange(({ serverId }) => this.#changed(serverId)),
+      onServerFilesWatched((serverId) => this.#changed(serverId)),
+      addStatusListener((status) => this.#statusChanged(status)),
+      onServerListChange((servers) => this.#listChanged(servers)),
+    ];
+    this.signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
+    await unlinkLostServers(this.#linked());
+    await this.#followRows();
+    await Promise.all(this.#linked().map(({ id }) => this.bring(id)));
+  }
+
+  #asLinked(server: StoredServer | undefined): LinkedServer | undefined {
+    const { serverPath, supabaseLocalServerId, supabaseUserId } = server ?? {};
+    if (!server || !serverPath || !supabaseLocalServerId || supabaseUserId !== this.userId) return undefined;
+    return { ...server, serverPath, supabaseLocalServerId };
+  }
+
+  #linked = (): readonly LinkedServer[] =>
+    getServerListSnapshot().flatMap((server) => this.#asLinked(server) ?? []);
+
+  #linkedTo = (cloudServerId: unknown): readonly LinkedServer[] =>
+    this.#linked().filter(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId);
+
+  /** Follows the rows of the servers that are linked at the moment. Answers when they were read. */
+  async #followRows(): Promise<void> {
+    const ids = [...new Set(this.#linked().map((server) => server.supabaseLocalServerId))].sort();
+    if (this.signal.aborted || ids.join() === this.#followedIds) return;
+    const wasFollowed = this.#followedIds !== '';
+    this.#followedIds = ids.join();
+    await Promise.all(
+      Object.entries(FOLLOWED).map(async ([table, column]) => {
+        const subscriptionId = `shared_settings_${table}`;
+        if (wasFollowed) stopRealtimeSubscription(subscriptionId);
+        if (ids.length === 0) return;
+        const filters = [{ column, operator: 'in', value: ids }] as const;
+        await startRealtimeSubscription({ subscriptionId, table, filters, options: { initialFetch: true } });
+      }),
+    );
+  }
+
+  /** Compares both sides once they are not being compared already. */
+  bring(serverId: string): Promise<void> {
+    const queue = this.#queues.get(serverId) ?? new SerialQueue();
+    this.#queues.set(serverId, queue);
+    return queue.run(async () => {
+      this.#waiting.delete(serverId);
+      try {
+        await this.#compare(serverId);
+      } catch (error) {
+        if (this.signal.aborted) return;
+        console.warn(`[propertiesSync] ${serverId}:`, messageOf(error));
+        setTimeout(() => this.#changed(serverId), RETRY_MS).unref();
+      }
+    });
+  }
+
+  async #compare(serverId: string): Promise<void> {
+    const find = async () => this.#asLinked(await getServerRecord(serverId));
+    for (const work of [
+      (server: LinkedServer) => bringFiles(server, this.#rows),
+      (server: LinkedServer) => bringRecord(server, this.userId),
+      bringMetadata,
+    ]) {
+      const server = await find(); // it may have been unlinked meanwhile
+      if (server && !this.signal.aborted) await work(server);
+    }
+  }
+
+  /** Reads the rows of a server anew, and takes over what they say. */
+  async fetch(serverId: string): Promise<void> {
+    const server = this.#asLinked(await getServerRecord(serverId));
+    if (server) await this.#rows.read(server.supabaseLocalServerId);
+    await this.bring(serverId);
+  }
+
+  #changed(serverId: string): void {
+    if (this.signal.aborted || this.#waiting.has(serverId)) return;
+    if (!this.#asLinked(getServerListSnapshot().find(({ id }) => id === serverId))) return;
+    this.#waiting.add(serverId);
+    void this.bring(serverId);
+  }
+
+  async #rowsCame(changes: readonly RowChange[]): Promise<void> {
+    const cloudIds = new Set<unknown>();
+    for (const { new: row } of changes) {
+      if (!row) continue;
+      if (row.property_key === ONLINE_PLAYERS_PROPERTY_KEY) {
+        this.#playersCame(row);
+        continue;
+      }
+      const isWhole = this.#rows.take(row);
+      if (!isWhole && typeof row.server_id === 'string') await this.#rows.read(row.server_id);
+      cloudIds.add(row.server_id);
+    }
+    for (const cloudId of cloudIds) for (const { id } of this.#linkedTo(cloudId)) this.#changed(id);
+  }
+
+  /** Only the host knows who plays. A server that runs here is known better than its row. */
+  #playersCame({ server_id: cloudServerId, property_value }: BackendRow): void {
+    const onlinePlayers = onlinePlayersIn(property_value);
+    if (!onlinePlayers || typeof cloudServerId !== 'string') return;
+    for (const serverId of [cloudServerId, ...this.#linkedTo(cloudServerId).map(({ id }) => id)]) {
+      const isOffline = (getCachedServerStatus(serverId)?.status ?? 'offline') === 'offline';
+      if (isOffline) setCachedServerStatus({ serverId, onlinePlayers });
+    }
+  }
+
+  #worldsChanged(changes: readonly RowChange[]): void {
+    const lost = changes.flatMap(({ eventType, old }) =>
+      eventType === 'DELETE' ? this.#linkedTo(old?.id) : [],
+    );
+    if (lost.length) void unlinkLostServers(lost);
+    this.#rowsSeen(changes, ({ metadata }) => JSON.stringify(metadata));
+  }
+
+  #recordsCame = (changes: readonly RowChange[]): void => this.#rowsSeen(changes, concernsRecord);
+
+  /** Both tables change all the time while somebody plays. */
+  #rowsSeen(changes: readonly RowChange[], partOf: (row: BackendRow) => string): void {
+    for (const { new: row } of changes) {
+      if (!row) continue;
+      const key = `${partOf === concernsRecord} ${row.id}`;
+      const part = partOf(row);
+      if (this.#seenRows.get(key) === part) continue;
+      this.#seenRows.set(key, part);
+      for (const { id } of this.#linkedTo(row.id)) this.#changed(id);
+    }
+  }
+
+  /** A game that has started or ended takes what had to wait; the members see who is on it. */
+  #statusChanged({ serverId, status, onlinePlayers = [] }: LiveStatus): void {
+    const before = this.#statuses.get(serverId) ?? 'offline';
+    this.#statuses.set(serverId, status);
+    if (status !== before && (status === 'online' || status === 'offline')) this.#changed(serverId);
+    if (status !== 'online' && before === 'offline') return; // another member may host it
+    const server = this.#asLinked(getServerListSnapshot().find(({ id }) => id === serverId));
+    const players = status === 'online' ? onlinePlayers : [];
+    if (!server || this.#toldPlayers.get(serverId) === players.join()) return;
+    this.#toldPlayers.set(serverId, players.join());
+    void pushOnlinePlayers(server.supabaseLocalServerId, players);
+  }
+
+  #listChanged(servers: readonly ServerRecord[]): void {
+    if (!isServerListComplete()) return;
+    for (const server of servers) {
+      const linked = this.#asLinked(server);
+      const seen = linked && JSON.stringify([linked, encodePrepareMetadataFromLocalServer(server)]);
+      if (!seen || this.#seenRecords.get(server.id) === seen) continue;
+      this.#seenRecords.set(server.id, seen);
+      this.#changed(server.id);
+    }
+    this.#followRows().catch((error) => console.warn('[propertiesSync]', messageOf(error)));
+  }
+}

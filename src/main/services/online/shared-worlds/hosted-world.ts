@@ -1,0 +1,335 @@
+import { AbortError, isAbort } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { FailureError, knownFailureOf } from '#node/failure';
+import { gameRunningIn } from '#node/game-process';
+import type { RetryOptions } from '#node/retry';
+import { SerialQueue } from '#node/serial-queue';
+import { chooseLocal, settleMerge, type WorldNote } from '../world-files';
+import {
+  downloadWorld,
+  fetchCloudVersion,
+  fetchCloudWorld,
+  type SharedWorld,
+  settlePost,
+  type Uploaded,
+  uploadWorld,
+} from '../world-transfer';
+import { nameCloudVersion } from './backup-entries';
+import { type Claim, claimRole, releaseRole } from './role';
+import { TransferQueue } from './transfer-queue';
+import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
+
+/** A server that is started again at once keeps the role, and nothing is sent in between. */
+const PAUSE_MS = 4000;
+const RETRY_MS = 5 * 60_000;
+
+export interface HostedWorldParts {
+  /** The copy as its record describes it now. Nothing when the server is not shared any more, or was removed. */
+  readonly find: () => Promise<SharedWorld | undefined>;
+  readonly isOwner: (cloudServerId: string) => Promise<boolean>;
+  /** Whether what was played is to be sent when the game has ended. */
+  readonly sendsAtEnd: (cloudServerId: string) => boolean;
+  /** Somebody else has the world: whatever is played here from now on would not count. */
+  readonly stopGame: () => Promise<unknown>;
+  readonly pauseMs?: number;
+}
+
+export interface ArriveOptions {
+  readonly signal: AbortSignal;
+  readonly choice?: Choice;
+  /** Brings a copy into being that has no files yet. */
+  readonly setUp?: (world: SharedWorld, signal: AbortSignal) => Promise<unknown>;
+}
+
+/** Work on the cloud, or work that replaces what lies on this computer. */
+type Work = 'send' | 'replace';
+
+const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou']);
+
+/** Whether a transfer has failed because others have gone on with the world. */
+const isLost = (error: unknown): boolean => LOST.has(knownFailureOf(error)?.code ?? '');
+
+const eventOf = (error: unknown): TurnEvent => (isLost(error) ? 'lost' : 'failed');
+
+/** There is no copy here any more that could be sent. Whoever still has it elsewhere is asked when it is back. */
+const isCopyGone = (error: unknown): boolean =>
+  ['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone'].includes(knownFailureOf(error)?.code ?? '');
+
+/** The player waits for it, and a game may go on without an answer when the role was never given back. */
+const SHORT_WAIT: RetryOptions = { maxRetries: 1, initialDelayMs: 500, disableDefaultHealthCheck: true };
+const SHORT_WAIT_MS = 2000;
+
+/**
+ * One shared world of this computer: takes part in hosting it in turns. Everything that takes the role of the host or
+ * gives it back, and every transfer, goes through here.
+ */
+export class HostedWorld {
+  readonly #transfers = new TransferQueue();
+  /** Whatever takes the role, gives it back or notes it. */
+  readonly #roles = new SerialQueue();
+  #turn: Turn = 'away';
+  /** How often a game was about to start. What was sent before the latest of them does not hold what was played in it. */
+  #starts = 0;
+  #timer: NodeJS.Timeout | undefined;
+  #leaving: Promise<void> | undefined;
+
+  constructor(private readonly parts: HostedWorldParts) {}
+
+  get turn(): Turn {
+    return this.#turn;
+  }
+
+  /** Whether something is on its way to the cloud or from there. */
+  get isBusy(): boolean {
+    return this.#transfers.isBusy || this.#leaving !== undefined;
+  }
+
+  /**
+   * Takes the role of the host, and brings the copy here up to date. Fails when no game may start. Whoever calls this
+   * calls `leave` afterwards, also when it has failed.
+   */
+  async arrive(options: ArriveOptions): Promise<void> {
+    const { signal, choice } = options;
+    const start = ++this.#starts;
+    this.#happens('enter');
+    const world = await this.#world();
+    await settleMerge(world.folder, world.note);
+    const { role } = await world.note.read();
+    const isCertain = role === 'ready' && !choice && !options.setUp;
+    const claim = await this.#claim(
+      'hosting',
+      isCertain
+        ? { ...SHORT_WAIT, signal: AbortSignal.any([signal, AbortSignal.timeout(SHORT_WAIT_MS)]) }
+        : { signal },
+    );
+    if (claim.is === 'refused') throw refusalOf(claim);
+    // The role was never given back, and so nobody else has played.
+    if (claim.is === 'unknown' && !isCertain) throw claim.error;
+    // An upload of what was played before is under way. It finds out itself whether others have gone on.
+    const isKnown = claim.is === 'unknown' || (isCertain && this.#transfers.isBusy);
+    if (!isKnown) {
+      await this.#transfers.run(`arrival ${start}`, (dropped) =>
+        this.#bringUpToDate(world, { ...options, signal: AbortSignal.any([dropped, signal]) }),
+      );
+    }
+    await this.#roles.run(async () => {
+      // It may have been cancelled meanwhile, and the role is on its way back.
+      if (this.#turn !== 'arriving' || start !== this.#starts) throw new AbortError();
+      await this.#noteReady();
+      this.#happens('arrived');
+    });
+  }
+
+  async #bringUpToDate(world: SharedWorld, { signal, choice, setUp }: ArriveOptions): Promise<void> {
+    const { cloudServerId, note, isShared } = world;
+    await settlePost(world, signal);
+    if (setUp) {
+      await setUp(world, signal);
+      return;
+    }
+    const cloud = await fetchCloudVersion(cloudServerId);
+    const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
+    const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice });
+    if (need === 'wait') throw new FailureError('ownerUploadsFirst');
+    if (need === 'keep own') {
+      await nameCloudVersion(cloudServerId);
+      await chooseLocal(note, await fetchCloudWorld(cloudServerId), isShared);
+    }
+    if (need !== 'fetch') return;
+    const confirm = async () => {
+      if (choice !== 'cloud') throw new FailureError('unsentPlay');
+    };
+    await downloadWorld(world, { signal, confirm });
+  }
+
+  /** No game writes to the copy any more. The role goes back once everything has arrived in the cloud. */
+  leave(): void {
+    this.#happens('left');
+  }
+
+  /** The same without a pause. Answers when the role is given back, or has to be kept for now. */
+  async leaveNow(): Promise<void> {
+    if (this.#turn === 'leaving') await this.#leave();
+  }
+
+  /** Sends what has changed. While no game runs here, the role is taken for that alone. */
+  async upload(): Promise<Uploaded> {
+    try {
+      const { uploaded, start } = await this.#transfers.run('upload', async (signal) => {
+        const isAtRest = this.#turn === 'away' || this.#turn === 'leaving';
+        return { start: isAtRest && this.#starts, uploaded: await this.#upload(signal) };
+      });
+      if (start === this.#starts) this.#happens('sent');
+      return uploaded;
+    } catch (error) {
+      // Otherwise the last upload is due anyway, or will be.
+      if (this.#turn === 'away' || isLost(error)) this.#happens(eventOf(error));
+      throw error;
+    }
+  }
+
+  async #upload(signal: AbortSignal): Promise<Uploaded> {
+    const world = await this.#holdRole('uploading', signal);
+    await settleMerge(world.folder, world.note);
+    await settlePost(world, signal);
+    const { version } = await world.note.read();
+    // A start need not wait for the end of this upload.
+    if ((await fetchCloudVersion(world.cloudServerId)) === version) await this.#noteReady();
+    return uploadWorld(world, {
+      signal,
+      confirmRole: (asked) => this.#holdRole('uploading', asked),
+    });
+  }
+
+  /**
+   * Does something for which only the host of the world may be, and while no other transfer runs. "replace" is refused
+   * while a game runs, or is about to.
+   */
+  async asHost<Result>(
+    name: string,
+    kind: Work,
+    work: (world: SharedWorld, signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
+    try {
+      return await this.#transfers.run(name, async (signal) => {
+        const world = await this.#holdRole(name, signal, kind);
+        await settleMerge(world.folder, world.note);
+        await settlePost(world, signal);
+        return work(world, signal);
+      });
+    } finally {
+      if (this.#turn === 'away' || this.#turn === 'leaving') this.#happens('left');
+    }
+  }
+
+  /** Replaces the copy here by the one in the cloud. What was never sent is set aside. */
+  async download(): Promise<void> {
+    await this.asHost('downloading', 'replace', (world, signal) =>
+      this.#bringUpToDate(world, { signal, choice: 'cloud' }),
+    );
+  }
+
+  /** Cancels every transfer. Whoever waits for one hears that it was cancelled. */
+  drop = (): Promise<void> => this.#transfers.drop();
+
+  /** Fails unless this computer has the role. */
+  async #holdRole(action: string, signal: AbortSignal, kind: Work = 'send'): Promise<SharedWorld> {
+    const claim = await this.#claim(this.#turn === 'hosting' ? 'hosting' : action, { signal }, kind);
+    if (claim.is === 'refused') throw refusalOf(claim);
+    if (claim.is === 'unknown') throw claim.error;
+    return this.#world();
+  }
+
+  /** It is noted before it is asked for: a claim whose answer is lost, here or in a crash, is given back all the same. */
+  #claim(action: string, options: RetryOptions, kind: Work = 'send'): Promise<Claim> {
+    return this.#roles.run(async () => {
+      const { cloudServerId, note } = await this.#world();
+      if (kind === 'replace' && (this.#turn === 'arriving' || this.#turn === 'hosting')) {
+        throw new FailureError('sharedWorldInUse');
+      }
+      const { role } = await note.read();
+      if (!role || kind === 'replace') await this.#note({ role: 'claimed' });
+      const claim = await claimRole(cloudServerId, action, options);
+      if (claim.is === 'refused') await this.#note({ role: undefined });
+      return claim;
+    });
+  }
+
+  async #world(): Promise<SharedWorld> {
+    const world = await this.parts.find();
+    if (!world) throw new FailureError('notSharedWithYou');
+    return world;
+  }
+
+  async #note(change: Partial<WorldNote>): Promise<void> {
+    const { note } = await this.#world();
+    await note.update((stored) => ({ ...stored, ...change }));
+  }
+
+  /** Only what has the role can be ready: it may have been lost meanwhile. */
+  async #noteReady(): Promise<void> {
+    const { note } = await this.#world();
+    const { role } = await note.update((stored) => (stored.role ? { ...stored, role: 'ready' } : stored));
+    if (!role) throw new FailureError('hostedElsewhere');
+  }
+
+  #happens(event: TurnEvent): void {
+    const [turn, deed] = nextTurn(this.#turn, event);
+    this.#turn = turn;
+    if (turn !== 'leaving') clearTimeout(this.#timer);
+    if (deed === 'upload') this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
+    if (deed === 'retry') this.#leaveIn(RETRY_MS);
+    if (deed === 'release') void this.#release();
+    if (deed === 'stop game') {
+      this.parts
+        .stopGame()
+        .catch((error) => console.error('[Shared worlds] The game was not stopped:', messageOf(error)));
+    }
+  }
+
+  #leaveIn(ms: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#leave(), ms).unref();
+  }
+
+  /** Sends what is left to send, and gives the role back. Never fails: what did not work is tried again later. */
+  #leave(): Promise<void> {
+    clearTimeout(this.#timer);
+    const start = this.#starts;
+    this.#leaving ??= this.#settle()
+      .then(
+        (): TurnEvent => 'sent',
+        (error): TurnEvent => {
+          if (!isAbort(error)) console.error('[Shared worlds] The last upload waits:', messageOf(error));
+          return isCopyGone(error) ? 'sent' : eventOf(error);
+        },
+      )
+      .then(async (event) => {
+        this.#leaving = undefined;
+        if (start === this.#starts || event === 'lost') this.#happens(event);
+        else if (this.#turn === 'leaving') this.#happens('left');
+        await this.#roles.idle();
+      });
+    return this.#leaving;
+  }
+
+  async #settle(): Promise<void> {
+    const world = await this.parts.find();
+    if (!world) return;
+    // Of an earlier run of the application: it may still save.
+    if (await gameRunningIn(world.folder)) throw new Error(`A game still runs in ${world.folder}`);
+    const { role, post } = await world.note.read();
+    if (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId)) {
+      await this.#transfers.run('last upload', (signal) => this.#upload(signal));
+    } else if (role && post) {
+      await this.#transfers.run('last answer', async (signal) =>
+        settlePost(await this.#holdRole('uploading', signal), signal),
+      );
+    }
+  }
+
+  /** In one chain with the claims: a start that comes meanwhile either keeps the role or takes it anew. */
+  #release(): Promise<void> {
+    return this.#roles.run(async () => {
+      // The end of whatever is under way brings us here once more.
+      if (this.#turn !== 'leaving' || this.#transfers.isBusy) return;
+      try {
+        const world = await this.parts.find();
+        const { role } = (await world?.note.read()) ?? {};
+        if (world && role) {
+          // First: "ready" lets a game start without an answer.
+          await this.#note({ role: 'claimed' });
+          await releaseRole(world.cloudServerId);
+          await this.#note({ role: undefined });
+        }
+        this.#happens('released');
+      } catch (error) {
+        console.error('[Shared worlds] The role of the host is given back later:', messageOf(error));
+        this.#happens('failed');
+      }
+    });
+  }
+}
+
+const refusalOf = ({ isGone }: Claim & { readonly is: 'refused' }) =>
+  new FailureError(isGone ? 'notSharedWithYou' : 'hostedElsewhere');

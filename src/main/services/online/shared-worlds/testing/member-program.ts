@@ -1,0 +1,113 @@
+/* The computer of one member, as a program of its own that can be killed at any moment. Its game is a file that grows. */
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { knownFailureOf } from '#node/failure';
+import { application } from '../../../../application';
+import { upsertServerInList } from '../../../servers/list';
+import { backendClient } from '../../backend';
+import { sharedFilesOf, WorldNotes } from '../../world-files';
+import { HostedWorld } from '../hosted-world';
+import type { Choice } from '../turns';
+
+// Whoever tries again does so at once.
+Math.random = () => 0;
+
+const [, , , id = '', folder = '', owns = ''] = process.argv;
+const note = new WorldNotes(application.userDataDir).of(id);
+const FILES = ['world/level.dat', 'world/region/r.0.0.mca'];
+
+let isGameOn = false;
+const tell = (message: object) => void process.send?.(message);
+const setGame = (isOn: boolean) => {
+  isGameOn = isOn;
+  tell({ isGameOn });
+};
+
+const hosted = new HostedWorld({
+  find: async () => ({
+    serverId: id,
+    cloudServerId: id,
+    folder,
+    isShared: sharedFilesOf({ serverType: 'vanilla' }),
+    note,
+  }),
+  isOwner: async () => owns === 'owner',
+  sendsAtEnd: () => true,
+  stopGame: async () => {
+    setGame(false);
+    hosted.leave();
+  },
+  pauseMs: 100,
+});
+
+const read = (file: string): string => {
+  try {
+    return readFileSync(join(folder, file), 'utf8');
+  } catch {
+    return '';
+  }
+};
+
+const orders = {
+  async signIn(email: string) {
+    const client = await backendClient();
+    await client?.auth.signInWithPassword({ email, password: 'secret' });
+    await upsertServerInList({ id, name: 'Cove', serverPath: folder, serverType: 'vanilla', ram: 256 });
+    if ((await note.read()).role) hosted.leave();
+  },
+  /** Answers what the world holds, as the game reads it. */
+  async start(choice?: Choice) {
+    if (isGameOn) return FILES.map(read)[0];
+    try {
+      await hosted.arrive({ signal: new AbortController().signal, choice });
+      const [one, other] = FILES.map(read);
+      if (one !== other) throw new Error(`A game starts on two versions: ${one} and ${other}`);
+      setGame(true);
+      return one;
+    } catch (error) {
+      hosted.leave();
+      throw error;
+    }
+  },
+  /** The game saves. */
+  async play(what: string) {
+    if (!isGameOn) return false;
+    mkdirSync(join(folder, 'world/region'), { recursive: true });
+    for (const file of FILES) writeFileSync(join(folder, file), `${read(file)}${what} `);
+    return true;
+  },
+  async stop() {
+    if (!isGameOn) return;
+    setGame(false);
+    hosted.leave();
+  },
+  async settle() {
+    await hosted.leaveNow();
+    return hosted.turn;
+  },
+  /** Answers what is safe now. */
+  async upload() {
+    const before = read(FILES[0] ?? '');
+    await hosted.upload();
+    return before;
+  },
+  download: () => hosted.download(),
+  note: () => note.read(),
+};
+
+export type Orders = typeof orders;
+
+process.on(
+  'message',
+  async ({ order, name, args }: { order: number; name: keyof Orders; args: readonly never[] }) => {
+    try {
+      const work = orders[name] as (...args: readonly never[]) => Promise<unknown>;
+      tell({ order, answer: (await work(...args)) ?? null });
+    } catch (error) {
+      const code = knownFailureOf(error)?.code;
+      tell({ order, failure: error instanceof Error ? error.message : String(error), code });
+    }
+  },
+);
+process.on('disconnect', () => process.exit());
+tell({ isReady: true });

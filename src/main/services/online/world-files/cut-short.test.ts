@@ -1,0 +1,167 @@
+import { existsSync, promises as files, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, expect, it } from 'vitest';
+import { filesIn, putFiles } from '#node/folders/testing/files';
+import {
+  listWorld,
+  mergeWorld,
+  planDownload,
+  readCloudWorld,
+  settleMerge,
+  sharedFilesOf,
+  WorldNotes,
+} from '.';
+
+/** The application is killed before its change to the disk of this number: from then on nothing changes any more. */
+let changesLeft = Number.POSITIVE_INFINITY;
+let onKill = () => {};
+
+const CHANGES = [
+  'mkdir',
+  'open',
+  'writeFile',
+  'copyFile',
+  'chmod',
+  'utimes',
+  'rename',
+  'rmdir',
+  'rm',
+] as const;
+for (const name of CHANGES) {
+  const original = files[name] as (...given: unknown[]) => Promise<unknown>;
+  Object.assign(files, {
+    [name]: (...given: unknown[]) => {
+      if ((name === 'open' && (given[1] ?? 'r') === 'r') || --changesLeft > 0) return original(...given);
+      onKill();
+      return new Promise(() => {});
+    },
+  });
+}
+syncBuiltinESMExports();
+
+const root = mkdtempSync(join(tmpdir(), 'vezorivarive-merge-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+const isShared = sharedFilesOf({ serverType: 'paper' });
+const OLD = {
+  'server.properties': 'level-name=world',
+  'logs/latest.log': 'log',
+  'world/level.dat': 'old',
+  'world/region/r.0.0.mca': 'old chunks',
+  'world/region/r.7.7.mca': 'never sent',
+  'world/data/raids.dat': 'the same',
+  'plugins/Shop/prices': 'was a file',
+  'plugins/Shop/old/deep.yml': 'deleted elsewhere',
+  'plugins/mine.jar': 'of the user',
+};
+const NEW = {
+  'world/level.dat': 'new',
+  'world/region/r.0.0.mca': 'new chunks',
+  'world/playerdata/ann.dat': 'diamonds',
+  'world/data/raids.dat': 'the same',
+  'plugins/Shop/prices/wood.yml': 'now a folder',
+  'plugins/Shop/old': 'now a file',
+  'plugins/Shop/lock': '',
+};
+const BATCH = Date.UTC(2026, 0, 2, 3, 4, 5, 678);
+const VERSION = BATCH - 1000;
+
+let runs = 0;
+
+/** Downloads up to the given change, and returns what the next start of the application finds and settles. */
+async function run(changes = Number.POSITIVE_INFINITY) {
+  const home = join(root, String(++runs));
+  const folder = join(home, 'castle');
+  putFiles(folder, OLD);
+  await files.chmod(join(folder, 'world/level.dat'), 0o600);
+  const note = new WorldNotes(home).of('server-1');
+  const local = await listWorld(folder, isShared);
+  const timeOf = (path: string) => local.files.get(path)?.ms ?? 0;
+  const neverSent = ['world/region/r.7.7.mca', 'plugins/mine.jar'];
+  const noted = [...local.files]
+    .filter(([path]) => !neverSent.includes(path))
+    .map(([path, { ms }]) => [path, ms]);
+  await note.update(() => ({ version: VERSION, files: Object.fromEntries(noted) }));
+  const cloud = readCloudWorld(
+    Object.entries(NEW).map(([path, content]) => {
+      const ms = path === 'world/data/raids.dat' ? timeOf(path) : BATCH;
+      return { file_name: path, last_uploaded: new Date(ms).toISOString(), size: content.length };
+    }),
+  );
+  const lists = { cloud, local, note: await note.read(), isShared };
+  const plan = planDownload(lists);
+
+  let isCut = false;
+  const killed = new Promise<void>((resolve) => {
+    onKill = () => {
+      isCut = true;
+      resolve();
+    };
+  });
+  const fetch = async (target: string) => {
+    for (const { path, isEmpty } of plan.fetch) {
+      if (isEmpty) continue;
+      await files.mkdir(dirname(join(target, path)), { recursive: true });
+      await files.writeFile(join(target, path), NEW[path as keyof typeof NEW]);
+    }
+  };
+  changesLeft = changes;
+  await Promise.race([mergeWorld({ lists, plan, note, fetch }), killed]);
+  if (isCut) await sleep(15); // what was under way side by side has come to its end too
+  changesLeft = Number.POSITIVE_INFINITY;
+
+  const next = new WorldNotes(home).of('server-1');
+  // The first attempt to settle it may be cut short as well.
+  if (isCut && changes % 2) {
+    changesLeft = 1 + (changes % 11);
+    const again = new Promise<void>((resolve) => {
+      onKill = resolve;
+    });
+    await Promise.race([settleMerge(folder, new WorldNotes(home).of('server-1')), again]);
+    await sleep(15);
+    changesLeft = Number.POSITIVE_INFINITY;
+  }
+  await settleMerge(folder, next);
+  const copies = readdirSync(home).filter((name) => name.startsWith('castle-unsent-'));
+  return {
+    isCut,
+    found: { files: filesIn(folder), version: (await next.read()).version },
+    copies: copies.map((name) => filesIn(join(home, name))),
+    isClean: !existsSync(join(folder, '.vezorivarive/download')),
+  };
+}
+
+it('changes a folder as a whole or not at all, wherever the application is killed', async () => {
+  const { found: before } = await run(1);
+  const { found: after, copies } = await run();
+  const textsOf = (found: Readonly<Record<string, string>>) =>
+    Object.fromEntries(Object.entries(found).map(([path, text]) => [path, text.replace(/ ?\d+ \d+$/, '')]));
+  expect(textsOf(before.files)).toEqual(OLD);
+  const { 'server.properties': settings, 'logs/latest.log': log, 'plugins/mine.jar': own } = OLD;
+  expect(textsOf(after.files)).toEqual({
+    ...NEW,
+    'server.properties': settings,
+    'logs/latest.log': log,
+    'plugins/mine.jar': own,
+  });
+  expect([before.version, after.version]).toEqual([VERSION, BATCH]);
+  expect(after.files['world/level.dat']).toBe(`new 600 ${BATCH}`);
+  expect(copies.map(textsOf)).toMatchObject([
+    { 'world/region/r.7.7.mca': 'never sent', 'world/level.dat': 'old' },
+  ]);
+
+  const ends = new Set<number | undefined>();
+  for (let changes = 2, isCut = true; isCut; changes++) {
+    const outcome = await run(changes);
+    isCut = outcome.isCut;
+    expect([before, after], `before change ${changes}`).toContainEqual(outcome.found);
+    expect(outcome.isClean).toBe(true);
+    // Play that was never sent is in the folder, or in a whole copy beside it.
+    if (outcome.found.version === BATCH) expect(outcome.copies).toEqual(copies);
+    ends.add(outcome.found.version);
+  }
+  expect([...ends]).toEqual([VERSION, BATCH]);
+}, 120_000);

@@ -1,0 +1,53 @@
+/**
+ * The files of a shared world on this computer, and what a transfer does with them. Nothing here uses the network.
+ *
+ * Upload: `listForUpload`, `planUpload`, send, note the post, post it, `noteUpload`.
+ * Download: `settleMerge`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
+ */
+export {
+  type CloudFile,
+  type CloudFileRow,
+  type CloudWorld,
+  hasFiles,
+  MULTIHOST_NEVER_UPLOADED_SENTINEL,
+  nextBatchMs,
+  parseMeaningfulLastUploadedMs,
+  readCloudWorld,
+} from './cloud-world';
+export { folderHashOf } from './folder-hash';
+export type { Ledger } from './ledger';
+export {
+  isSameFile,
+  type ListOptions,
+  type LocalFile,
+  type LocalWorld,
+  listForUpload,
+  listWorld,
+  lookAt,
+  type Versions,
+} from './local-world';
+export { type Merged, mergeWorld, settleMerge, type WorldMerge } from './merge';
+export { archiveKeyOf, batchTimeOf, objectKeyOf, objectNameOf } from './names';
+export { type NotedPost, type WorldNote, type WorldNoteFile, WorldNotes } from './note';
+export {
+  type DownloadOptions,
+  type DownloadPlan,
+  type FetchedFile,
+  hasChanges,
+  planDownload,
+  planUpload,
+  type UploadPlan,
+  type WorldLists,
+} from './plan';
+export {
+  establishLedger,
+  findWorldFolder,
+  isWorldInCloud,
+  markRepaired,
+  missingPrepared,
+  type PreparedServer,
+} from './prepared';
+export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
+export { checkTimesAreKept } from './stamp';
+export { resolveMultihostSyncRelation } from './sync-relation';
+export { chooseLocal, noteUpload, postOf } from './upload-note';

@@ -1,0 +1,41 @@
+import { isPlainPath, LEDGER } from './names';
+
+/**
+ * What the preparation of a server makes on every computer alike. Such a file is not sent while its time is not above the
+ * baseline; whoever edits it gives it a later one.
+ */
+export interface Ledger {
+  readonly baselineMs: number;
+  readonly paths: ReadonlySet<string>;
+}
+
+const parseLine = (line: string): Readonly<Record<string, unknown>> | undefined => {
+  try {
+    return Object(JSON.parse(line));
+  } catch {
+    return undefined;
+  }
+};
+
+/** Undefined for anything without a valid first line. Paths that lead out of the folder are dropped. */
+export function parseLedger(text: string): Ledger | undefined {
+  const [head, ...entries] = text.split('\n').flatMap((line) => (line.trim() ? [parseLine(line)] : []));
+  const { schemaVersion, prepareBaselineMs: ms } = head ?? {};
+  if ((schemaVersion !== 1 && schemaVersion !== 2) || typeof ms !== 'number' || !Number.isFinite(ms)) {
+    return undefined;
+  }
+  const paths = entries.flatMap((entry) => {
+    const path =
+      typeof entry?.relPath === 'string' ? entry.relPath.replaceAll('\\', '/').replace(/^\/+/, '') : '';
+    return isPlainPath(path) && path !== LEDGER ? [path] : [];
+  });
+  return { baselineMs: Math.floor(ms), paths: new Set(paths) };
+}
+
+export const ledgerText = ({ baselineMs, paths }: Ledger): string =>
+  [
+    { schemaVersion: 1, prepareBaselineMs: baselineMs },
+    ...[...paths].sort((one, other) => one.localeCompare(other, 'en')).map((relPath) => ({ relPath })),
+  ]
+    .map((line) => `${JSON.stringify(line)}\n`)
+    .join('');

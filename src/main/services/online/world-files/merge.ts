@@ -1,0 +1,262 @@
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { chmod, copyFile, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { flushFile, flushFolder } from '#node/durable';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { isThere, look } from '#node/folders/tree';
+import { checkWorldsAreFree } from '#node/held-worlds';
+import { createLimiter } from '#node/limiter';
+import { makeFolder } from '#node/places';
+import { renameWhenFree, replaceFile } from '#node/safe-file';
+import { parseLedger } from './ledger';
+import { isSameFile, type LocalWorld, listWorld, lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
+import { LEDGER } from './names';
+import type { WorldNoteFile } from './note';
+import { type DownloadOptions, type DownloadPlan, planDownload, type WorldLists } from './plan';
+import { stamp, stampUnchanged } from './stamp';
+
+/*
+ * Brings a downloaded version into a server folder, as a whole or not at all. New files are gathered in the folder's own
+ * work place. A journal there names what is about to change; then the old files move there, and the new ones out. What
+ * decides is one write: the note of the server takes over the new version together with the journal's id. Whoever finds
+ * a journal whose id is not noted puts everything back.
+ */
+
+interface Journal {
+  readonly id: string;
+  readonly brought: readonly string[];
+  readonly replaced: readonly string[];
+  /** Folders that only the new version has. */
+  readonly folders: readonly string[];
+}
+
+const placesOf = (folder: string) => {
+  const work = join(folder, MERGE_PLACE);
+  return { work, incoming: join(work, 'new'), old: join(work, 'old'), journal: join(folder, MERGE_JOURNAL) };
+};
+
+export interface WorldMerge {
+  /** As they were for the plan. */
+  readonly lists: WorldLists;
+  readonly options?: DownloadOptions;
+  readonly plan: DownloadPlan;
+  readonly note: WorldNoteFile;
+  /** Puts the files of `plan.fetch` into another folder, under their paths. Empty ones need not be there. */
+  readonly fetch: (folder: string) => Promise<unknown>;
+  readonly signal?: AbortSignal;
+}
+
+export interface Merged {
+  /** Where a copy of the files lies that were never sent. */
+  readonly setAside?: string;
+}
+
+/** Makes the folder what the plan says. After any failure it is as it was, at the latest when `settleMerge` has run. */
+export async function mergeWorld({ lists, options, plan, note, fetch, signal }: WorldMerge): Promise<Merged> {
+  const { folder } = lists.local;
+  const { incoming } = placesOf(folder);
+  await settleMerge(folder, note);
+  const cleanUp = () =>
+    settleMerge(folder, note).catch((error) =>
+      console.error(`[Files] ${folder} is settled before its next use:`, messageOf(error)),
+    );
+  try {
+    await makeFolder(incoming);
+    await fetch(incoming);
+    await completeFiles(folder, plan, signal);
+    await checkWorldsAreFree(folder);
+    // A download can take an hour, in which the user may have changed something.
+    const local = await listWorld(folder, lists.isShared, { signal });
+    const current = planDownload({ ...lists, local }, options);
+    checkPlan(current, plan, lists.local);
+    const setAside = current.unsent.length > 0 ? await copyAside(local, signal) : undefined;
+    throwIfAborted(signal);
+    await exchange(folder, current, note);
+    return { setAside };
+  } finally {
+    await cleanUp();
+  }
+}
+
+/** Finishes or takes back what was cut short. Nobody may use the folder before. */
+export async function settleMerge(folder: string, note: WorldNoteFile): Promise<void> {
+  const { work, journal } = placesOf(folder);
+  if (!(await isThere(work))) return;
+  if (await isThere(journal)) {
+    const begun: Journal = JSON.parse(await readFile(journal, 'utf8'));
+    if ((await note.read()).merge !== begun.id) await undo(folder, begun);
+    await rm(journal); // before the rest, without which it would mean something else
+    await flushFolder(work);
+  }
+  await rm(work, { recursive: true, force: true, maxRetries: 5 });
+}
+
+/** Gives the new files their versions and the rights of those they replace, and brings them to the disk. */
+async function completeFiles(folder: string, { fetch }: DownloadPlan, signal?: AbortSignal): Promise<void> {
+  const { incoming } = placesOf(folder);
+  const inTurn = createLimiter(16);
+  const complete = async ({ path, ms, isEmpty }: DownloadPlan['fetch'][number]) => {
+    throwIfAborted(signal);
+    const place = join(incoming, path);
+    if (isEmpty) {
+      await makeFolder(dirname(place));
+      await writeFile(place, '');
+    }
+    if (!(await look(place))?.isFile()) throw new FailureError('sharedFileNotFetched', { path });
+    const old = await look(join(folder, path));
+    if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
+    await stamp(place, ms);
+    await flushFile(place);
+  };
+  const results = await Promise.allSettled(fetch.map((file) => inTurn(() => complete(file))));
+  const failed = results.find((result) => result.status === 'rejected');
+  if (failed) throw failed.reason;
+}
+
+/** Fails when anything that gives way is not what it was when the user was asked, or when more is needed than was fetched. */
+function checkPlan(current: DownloadPlan, plan: DownloadPlan, { folder, files }: LocalWorld): void {
+  const agreed = new Set(plan.unsent);
+  const fetched = new Set(plan.fetch.map(({ path }) => path));
+  const changed = [...current.replaced].find(
+    ([path, file]) => !agreed.has(path) && !isSameFile(file, files.get(path)),
+  )?.[0];
+  const path = changed ?? current.fetch.find((file) => !fetched.has(file.path))?.path;
+  if (path !== undefined) throw new FailureError('sharedFolderChanged', { path: join(folder, path) });
+}
+
+/** Copies all shared files beside the folder, for play that was never sent and now gives way. */
+async function copyAside({ folder, files }: LocalWorld, signal?: AbortSignal): Promise<string> {
+  const copy = join(placesOf(folder).work, 'copy');
+  for (const [path, { ms }] of files) {
+    throwIfAborted(signal);
+    const target = join(copy, path);
+    await makeFolder(dirname(target));
+    await copyFile(join(folder, path), target, constants.COPYFILE_FICLONE);
+    await stamp(target, ms);
+    await flushFile(target);
+  }
+  const time = new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-');
+  const name = `${basename(folder)}-unsent-${time}-${randomUUID().slice(0, 4)}`;
+  const beside = join(dirname(folder), name);
+  try {
+    await renameWhenFree(copy, beside, []);
+    return beside;
+  } catch {
+    // The folder is a drive of its own, or the user may not write beside it.
+    const inside = join(folder, 'backups', name);
+    await makeFolder(dirname(inside));
+    await renameWhenFree(copy, inside);
+    return inside;
+  }
+}
+
+async function move(from: string, to: string, path: string): Promise<void> {
+  try {
+    await renameWhenFree(from, to);
+  } catch (error) {
+    throw new FailureError('sharedFileBusy', { path, detail: messageOf(error) }, { cause: error });
+  }
+}
+
+async function exchange(folder: string, plan: DownloadPlan, note: WorldNoteFile): Promise<void> {
+  const { incoming, old, journal } = placesOf(folder);
+  const brought = plan.fetch.map(({ path }) => path);
+  const replaced = [...plan.replaced.keys()];
+  const begun = { id: randomUUID(), brought, replaced, folders: await missingFolders(folder, plan) };
+  await replaceFile(journal, JSON.stringify(begun));
+
+  await makeFolders(old, replaced);
+  for (const path of replaced) await move(join(folder, path), join(old, path), join(folder, path));
+  for (const path of brought) await removeEmptyFolders(join(folder, path));
+  await makeFolders(folder, brought);
+  for (const path of brought) await move(join(incoming, path), join(folder, path), join(folder, path));
+  for (const place of foldersOf([...brought, ...replaced])) {
+    if (await isThere(join(folder, place))) await flushFolder(join(folder, place));
+  }
+
+  const made = { ...plan.made };
+  for (const path of await markPrepared(folder, plan)) delete made[path];
+  const { version, files } = plan;
+  await note.update((stored) => ({ ...stored, version, files, made, merge: begun.id, post: undefined }));
+  for (const place of foldersOf(replaced).reverse()) await rmdir(join(folder, place)).catch(() => {});
+}
+
+/** What this computer has prepared itself, and the ledger of the group lists, counts as unchanged from now on. */
+async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promise<readonly string[]> {
+  const ledger = parseLedger(await readFile(join(folder, LEDGER), 'utf8').catch(() => ''));
+  if (!ledger) return [];
+  const listed = Object.keys(made).filter((path) => ledger.paths.has(path));
+  for (const path of listed) {
+    const file = await lookAt(folder, path);
+    if (file && file.ms === made[path]) await stampUnchanged(folder, [[path, file]], ledger.baselineMs);
+  }
+  return listed;
+}
+
+/** The folders that hold some files, each after those above it. The server's own is the first. */
+function foldersOf(paths: Iterable<string>): string[] {
+  const folders = new Set(['.']);
+  const add = (folder: string) => {
+    if (folders.has(folder)) return;
+    add(dirname(folder));
+    folders.add(folder);
+  };
+  for (const path of paths) add(dirname(path));
+  return [...folders];
+}
+
+async function makeFolders(root: string, paths: readonly string[]): Promise<void> {
+  for (const folder of foldersOf(paths)) await makeFolder(join(root, folder));
+}
+
+/** Finds the folders to be made, and fails where something else is in their place: nothing is written through a link. */
+async function missingFolders(folder: string, { fetch, replaced }: DownloadPlan): Promise<readonly string[]> {
+  const missing: string[] = [];
+  for (const place of foldersOf(fetch.map(({ path }) => path)).slice(1)) {
+    const found = await look(join(folder, place));
+    if (found?.isDirectory()) continue;
+    if (found && !replaced.has(place))
+      throw new FailureError('sharedPathBlocked', { path: join(folder, place) });
+    missing.push(place);
+  }
+  for (const { path } of fetch) {
+    const found = await look(join(folder, path));
+    if (found && !found.isFile() && !found.isDirectory()) {
+      throw new FailureError('sharedPathBlocked', { path: join(folder, path) });
+    }
+  }
+  return missing;
+}
+
+/** Where a folder stood whose files have all gone, the new version may have a file. */
+async function removeEmptyFolders(path: string): Promise<void> {
+  if (!(await look(path))?.isDirectory()) return;
+  for (const entry of await readdir(path, { withFileTypes: true })) {
+    if (entry.isDirectory()) await removeEmptyFolders(join(path, entry.name));
+  }
+  await rmdir(path).catch((error) => {
+    throw new FailureError('sharedPathBlocked', { path }, { cause: error });
+  });
+}
+
+/** Can itself be cut short: each step looks at what was moved, never at what was meant. */
+async function undo(folder: string, { brought, replaced, folders }: Journal): Promise<void> {
+  const { incoming, old } = placesOf(folder);
+  for (const path of brought) {
+    if (!(await isThere(join(incoming, path))) && (await isThere(join(folder, path)))) {
+      await move(join(folder, path), join(incoming, path), join(folder, path));
+    }
+  }
+  for (const place of [...folders].reverse()) await rmdir(join(folder, place)).catch(() => {});
+  for (const path of replaced) {
+    if (!(await isThere(join(old, path)))) continue;
+    await makeFolder(dirname(join(folder, path)));
+    await move(join(old, path), join(folder, path), join(folder, path));
+  }
+  for (const place of foldersOf([...brought, ...replaced])) {
+    if (await isThere(join(folder, place))) await flushFolder(join(folder, place));
+  }
+}

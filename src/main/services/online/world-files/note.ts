@@ -1,0 +1,56 @@
+import { join } from 'node:path';
+import { JsonFile } from '#node/json-file';
+import type { LocalFile, Versions } from './local-world';
+
+/** A batch that was posted, until its answer is known. */
+export interface NotedPost {
+  /** The instant of the batch. */
+  readonly ms: number;
+  /** The whole request, to post it again as it was. */
+  readonly body: Readonly<Record<string, unknown>>;
+  /** What was sent, as it was when it was read. */
+  readonly sent: Readonly<Record<string, LocalFile>>;
+  /** What the note says of the files once the post has arrived. */
+  readonly files: Versions;
+}
+
+/** What this computer knows of its copy of a shared world. Written as a whole, so that it never holds half of a transfer. */
+export interface WorldNote {
+  /** The version of the cloud from which this copy has grown. Absent: the next start must download. */
+  readonly version?: number;
+  /** The files that this copy has in common with that version. Whatever has another time now was never sent. */
+  readonly files?: Versions;
+  /** Files that were made on this computer when it joined, and that nobody needs to get. */
+  readonly made?: Versions;
+  readonly post?: NotedPost;
+  /** "claimed": this installation has the role of the host. "ready": and its copy is the newest. */
+  readonly role?: 'claimed' | 'ready';
+  /** The last download that was finished: whatever a journal in the folder says, it is not undone. */
+  readonly merge?: string;
+}
+
+export type WorldNoteFile = Pick<JsonFile<WorldNote>, 'read' | 'update'>;
+
+const isRecord = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The notes of all shared servers of this computer, one private file for each. */
+export class WorldNotes {
+  readonly #files = new Map<string, JsonFile<WorldNote>>();
+
+  constructor(private readonly userDataDir: string) {}
+
+  /** The note of a server, by the id of its record. */
+  of(serverId: string): WorldNoteFile {
+    const known = this.#files.get(serverId);
+    if (known) return known;
+    const path = join(this.userDataDir, 'shared-worlds', `${encodeURIComponent(serverId)}.json`);
+    const file = new JsonFile<WorldNote>(path, {
+      parse: (read) => (isRecord(read) ? read : undefined),
+      initial: () => ({}),
+      mode: 0o600,
+    });
+    this.#files.set(serverId, file);
+    return file;
+  }
+}

@@ -1,0 +1,120 @@
+import { promises as files, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, it } from 'vitest';
+import { filesIn, putFiles } from '#node/folders/testing/files';
+import {
+  listForUpload,
+  listWorld,
+  mergeWorld,
+  planDownload,
+  readCloudWorld,
+  sharedFilesOf,
+  WorldNotes,
+} from '.';
+
+/** What lies at this path is held by another program, or on a drive that fails. */
+let held: string | undefined;
+let isReadable = false;
+afterEach(() => {
+  held = undefined;
+  isReadable = false;
+});
+for (const name of ['readdir', 'lstat', 'rename'] as const) {
+  const original = files[name] as (path: string, ...more: unknown[]) => Promise<unknown>;
+  Object.assign(files, {
+    [name]: (path: string, ...more: unknown[]) =>
+      path === held && (name === 'rename' || !isReadable)
+        ? Promise.reject(Object.assign(new Error(`${name} refused`), { code: 'EACCES' }))
+        : original(path, ...more),
+  });
+}
+syncBuiltinESMExports();
+
+const root = mkdtempSync(join(tmpdir(), 'vezorivarive-out-of-reach-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+const isShared = sharedFilesOf({ serverType: 'paper' });
+
+it.each(['world/region', 'world/level.dat'])(
+  'takes nothing for deleted when %s cannot be read',
+  async (path) => {
+    const folder = join(root, 'unreadable');
+    putFiles(folder, { 'world/level.dat': '', 'world/region/r.0.0.mca': '' });
+    held = join(folder, path);
+    await expect(listWorld(folder, isShared)).rejects.toMatchObject({
+      failure: { code: 'sharedFileUnreadable', values: { path: held } },
+    });
+  },
+);
+
+it('takes nothing for deleted that a game is just saving', async () => {
+  const folder = join(root, 'saving');
+  putFiles(folder, { 'world/level.dat_old': 'old' });
+  const listing = listForUpload(folder, isShared, {
+    expected: { 'world/level.dat': 1, 'world/gone.dat': 1 },
+  });
+  setTimeout(() => putFiles(folder, { 'world/level.dat': 'new' }), 40);
+  expect([...(await listing).files.keys()]).toEqual(['world/level.dat_old', 'world/level.dat']);
+});
+
+interface Trouble {
+  readonly before?: (folder: string) => void;
+  readonly meanwhile?: (folder: string, target: string) => void;
+}
+
+const CASES: Readonly<Record<string, Trouble>> = {
+  sharedFileBusy: {
+    meanwhile: (folder) => {
+      held = join(folder, 'world/region/r.0.0.mca');
+      isReadable = true;
+    },
+  },
+  sharedFileNotFetched: { meanwhile: (_folder, target) => rmSync(join(target, 'world/level.dat')) },
+  sharedFolderChanged: { meanwhile: (folder) => putFiles(folder, { 'world/level.dat': 'played just now' }) },
+  // Whoever can write to the cloud must not reach anything outside the folder.
+  sharedPathBlocked: {
+    before: (folder) => {
+      putFiles(root, { 'outside/mine.txt': 'mine' });
+      symlinkSync(join(root, 'outside'), join(folder, 'plugins'));
+    },
+  },
+};
+
+it.each(Object.entries(CASES))('%s: the folder stays as it was', async (code, { before, meanwhile }) => {
+  const home = join(root, code);
+  const folder = join(home, 'castle');
+  putFiles(folder, { 'world/level.dat': 'old', 'world/region/r.0.0.mca': 'old' });
+  before?.(folder);
+  const local = await listWorld(folder, isShared);
+  const note = new WorldNotes(home).of('s');
+  await note.update(() => ({
+    version: 5000,
+    files: Object.fromEntries([...local.files].map(([path, { ms }]) => [path, ms])),
+  }));
+  const paths = ['world/level.dat', 'world/region/r.0.0.mca', 'plugins/mine.txt'];
+  const last_uploaded = '2026-01-02T03:04:05.678Z';
+  const cloud = readCloudWorld(paths.map((file_name) => ({ file_name, last_uploaded, size: 3 })));
+  const lists = { cloud, local, note: await note.read(), isShared };
+  const plan = planDownload(lists);
+  const expected = { ...filesIn(folder) };
+  const merging = mergeWorld({
+    lists,
+    plan,
+    note,
+    fetch: async (target) => {
+      putFiles(target, Object.fromEntries(paths.map((path) => [path, 'new'])));
+      meanwhile?.(folder, target);
+      if (code === 'sharedFolderChanged') Object.assign(expected, filesIn(folder));
+    },
+  });
+  await expect(merging).rejects.toMatchObject({ failure: { code } });
+  const left = Object.entries(filesIn(folder)).filter(([path]) => !path.startsWith('.vezorivarive'));
+  const meant = Object.entries(expected).filter(([path]) => !path.startsWith('.vezorivarive'));
+  expect(left).toEqual(meant);
+  expect((await note.read()).version).toBe(5000);
+  expect(readdirSync(home).sort()).toEqual(['castle', 'shared-worlds']);
+  if (code === 'sharedPathBlocked') {
+    expect(filesIn(join(root, 'outside'))).toMatchObject({ 'mine.txt': expect.stringMatching(/^mine /) });
+  }
+});

@@ -1,0 +1,193 @@
+import { describe, expect, it } from 'vitest';
+import { type CloudFileRow, readCloudWorld } from './cloud-world';
+import { parseLedger } from './ledger';
+import type { LocalWorld } from './local-world';
+import type { WorldNote } from './note';
+import { type DownloadOptions, planDownload, planUpload, type WorldLists } from './plan';
+import { sharedFilesOf } from './rules';
+
+type Times = Readonly<Record<string, number>>;
+
+const HOUR = Date.UTC(2025, 11, 21, 18);
+const rowsOf = (files: Times): CloudFileRow[] =>
+  Object.entries(files).map(([file_name, minutes]) => ({
+    file_name,
+    last_uploaded: new Date(HOUR + minutes * 60_000).toISOString(),
+  }));
+const timesOf = (files: Times): Times =>
+  Object.fromEntries(Object.entries(files).map(([path, minutes]) => [path, HOUR + minutes * 60_000]));
+
+interface Given {
+  readonly cloud: Times;
+  readonly local: Times;
+  readonly noted: Times;
+  readonly note?: WorldNote;
+  readonly ledger?: LocalWorld['ledger'];
+}
+
+/** Three lists, by minutes after an hour. The copy here has grown from the version of the cloud. */
+function listsOf({ cloud: files, local, noted, note, ledger }: Given): WorldLists {
+  const cloud = readCloudWorld(rowsOf(files));
+  return {
+    cloud,
+    local: {
+      folder: '/srv/castle',
+      files: new Map(Object.entries(timesOf(local)).map(([path, ms]) => [path, { ms, size: 1 }])),
+      leftOut: [],
+      ledger,
+    },
+    note: { version: cloud.version, files: timesOf(noted), ...note },
+    isShared: sharedFilesOf({ serverType: 'paper' }),
+  };
+}
+
+describe('every combination of cloud, folder and note', () => {
+  const none = undefined;
+  // The file had version 1 when both were last the same; 2 came from somebody else, 3 was made here.
+  const CASES = [
+    // cloud, local, noted; upload, download, download in a world. "!": it was never sent, and the user is asked.
+    [none, none, none, 'keep', 'keep', 'keep'],
+    [none, 1, none, 'send', 'keep', 'remove!'],
+    [none, 2, none, 'send', 'keep', 'remove!'],
+    [none, 3, none, 'send', 'keep', 'remove!'],
+    [1, none, none, 'keep', 'fetch', 'fetch'],
+    [1, 1, none, 'keep', 'keep', 'keep'],
+    [1, 2, none, 'send', 'fetch!', 'fetch!'],
+    [1, 3, none, 'send', 'fetch!', 'fetch!'],
+    [2, none, none, 'keep', 'fetch', 'fetch'],
+    [2, 1, none, 'send', 'fetch!', 'fetch!'],
+    [2, 2, none, 'keep', 'keep', 'keep'],
+    [2, 3, none, 'send', 'fetch!', 'fetch!'],
+    [none, none, 1, 'keep', 'keep', 'keep'],
+    [none, 1, 1, 'send', 'remove', 'remove'],
+    [none, 2, 1, 'send', 'remove!', 'remove!'],
+    [none, 3, 1, 'send', 'remove!', 'remove!'],
+    [1, none, 1, 'withdraw', 'fetch', 'fetch'],
+    [1, 1, 1, 'keep', 'keep', 'keep'],
+    [1, 2, 1, 'send', 'fetch!', 'fetch!'],
+    [1, 3, 1, 'send', 'fetch!', 'fetch!'],
+    [2, none, 1, 'withdraw', 'fetch', 'fetch'],
+    [2, 1, 1, 'send', 'fetch', 'fetch'],
+    [2, 2, 1, 'keep', 'keep', 'keep'],
+    [2, 3, 1, 'send', 'fetch!', 'fetch!'],
+  ] as const;
+  const PATHS = { outside: 'plugins/Shop/prices.yml', inside: 'world/region/r.0.0.mca' };
+
+  it.each(CASES)('cloud %s, here %s, noted %s', (cloud, local, noted, upload, download, inWorld) => {
+    const found = Object.values(PATHS).map((path) => {
+      const list = (minutes: number | undefined) => ({
+        'world/level.dat': 0,
+        ...(minutes === undefined ? {} : { [path]: minutes }),
+      });
+      const lists = listsOf({ cloud: list(cloud), local: list(local), noted: list(noted) });
+      const up = planUpload(lists);
+      const down = planDownload(lists);
+      const isFetched = down.fetch.some((file) => file.path === path);
+      const deed = isFetched ? 'fetch' : down.replaced.has(path) ? 'remove' : 'keep';
+      return [
+        up.send.has(path)
+          ? 'send'
+          : up.withdraw.some((file) => file.relative_path === path)
+            ? 'withdraw'
+            : 'keep',
+        deed + (down.unsent.includes(path) ? '!' : ''),
+      ];
+    });
+    expect(found).toEqual([
+      [upload, download],
+      [upload, inWorld],
+    ]);
+  });
+});
+
+const WORLD = { 'world/level.dat': 0, 'world/region/r.0.0.mca': 0 };
+
+it('sends nothing over a version that this copy has not grown from, and never empties the cloud', () => {
+  const same = { cloud: WORLD, noted: WORLD };
+  const failureOf = (given: Given) => {
+    try {
+      planUpload(listsOf(given));
+      return undefined;
+    } catch (error) {
+      return (error as { failure?: { code: string } }).failure?.code;
+    }
+  };
+  expect(failureOf({ ...same, local: WORLD })).toBeUndefined();
+  for (const version of [undefined, HOUR - 1, HOUR + 1]) {
+    expect(failureOf({ ...same, local: WORLD, note: { version } })).toBe('sharedWorldMovedOn');
+  }
+  expect(failureOf({ ...same, local: {} })).toBe('sharedFolderEmpty');
+  expect(failureOf({ ...same, local: { 'eula.txt': 1 } })).toBe('sharedWorldGone'); // its drive is away
+});
+
+it('asks before the last world goes, although everybody has it', () => {
+  const cloud = { 'eula.txt': 1 };
+  expect(planDownload(listsOf({ cloud, noted: WORLD, local: WORLD })).unsent).toEqual(Object.keys(WORLD));
+});
+
+it('leaves to each computer what it prepares itself, until somebody edits it', () => {
+  const ledger = parseLedger(
+    `{"schemaVersion":1,"prepareBaselineMs":${HOUR}}\n{"relPath":"eula.txt"}\n{"relPath":"bukkit.yml"}\n`,
+  );
+  const local = { ...WORLD, 'eula.txt': -5, 'bukkit.yml': 7, 'help.yml': 3, 'commands.yml': 4 };
+  const note = { made: timesOf({ 'help.yml': 3, 'commands.yml': 3 }) };
+  const lists = listsOf({ cloud: WORLD, noted: WORLD, local, note, ledger });
+  expect([...planUpload(lists).send.keys()]).toEqual(['bukkit.yml', 'commands.yml']);
+  expect(planDownload(lists)).toMatchObject({ fetch: [], replaced: new Map() });
+  // Somebody else has edited one of them: from then on it is the group's.
+  const edited = listsOf({ cloud: { ...WORLD, 'help.yml': 9 }, noted: WORLD, local, note, ledger });
+  expect(planDownload(edited)).toMatchObject({ fetch: [{ path: 'help.yml' }], unsent: [] });
+});
+
+describe('names that this system cannot tell apart or store', () => {
+  const cloud = {
+    ...WORLD,
+    'plugins/a/Menu.yml': 1,
+    'plugins/a/menu.yml': 2,
+    'plugins/a/con.yml': 1,
+    'plugins/a/b?.yml': 1,
+  };
+  const all = Object.keys(cloud).sort();
+  const noted = {};
+  const plan = (platform: NodeJS.Platform, local: Times = WORLD) =>
+    planDownload(listsOf({ cloud, noted, local }), { platform });
+
+  it('stay in the cloud, and are told', () => {
+    expect(plan('linux').leftOut).toEqual([]);
+    expect(plan('darwin').leftOut).toEqual(['plugins/a/Menu.yml']);
+    const onWindows = plan('win32');
+    expect(onWindows.leftOut).toEqual(['plugins/a/Menu.yml', 'plugins/a/b?.yml', 'plugins/a/con.yml']);
+    const { files } = onWindows;
+    // The next upload does not report them as deleted.
+    const next = listsOf({ cloud, noted, local: { ...WORLD, 'plugins/a/menu.yml': 2 }, note: { files } });
+    expect(planUpload(next).withdraw).toEqual([]);
+    expect(Object.keys(files).sort()).toEqual(all.filter((path) => !onWindows.leftOut.includes(path)));
+  });
+
+  it('do not overwrite a file of the user', () => {
+    const local = { ...WORLD, 'plugins/a/MENU.yml': 5, 'plugins/A': 5 };
+    const { replaced, unsent } = plan('win32', local);
+    expect([...replaced.keys()]).toEqual(['plugins/a/MENU.yml', 'plugins/A']);
+    expect(unsent).toEqual(['plugins/a/MENU.yml', 'plugins/A']);
+    expect(plan('linux', local).replaced.size).toBe(0);
+  });
+});
+
+it.each<[string, DownloadOptions, Partial<ReturnType<typeof planDownload>>]>([
+  ['a first one asks about nothing', { isFirst: true }, { unsent: [] }],
+  ['a restore keeps older files outside of worlds', { restoredMs: HOUR + 2 * 60_000 }, {}],
+])('%s', (_name, options, expected) => {
+  const local = {
+    'world/level.dat': 5,
+    'world/poi/r.9.9.mca': 1,
+    'plugins/old.jar': 1,
+    'plugins/new.jar': 3,
+  };
+  const noted = { 'plugins/old.jar': 1, 'plugins/new.jar': 3 };
+  const plan = planDownload(listsOf({ cloud: WORLD, noted, local }), options);
+  expect(plan).toMatchObject(expected);
+  const gone = ['world/level.dat', 'world/poi/r.9.9.mca', 'plugins/old.jar', 'plugins/new.jar'];
+  expect([...plan.replaced.keys()]).toEqual(
+    gone.filter((path) => !options.restoredMs || path !== 'plugins/old.jar'),
+  );
+});

@@ -1,0 +1,190 @@
+import { posix } from 'node:path';
+import { FailureError } from '#node/failure';
+import type { CloudWorld } from './cloud-world';
+import type { LocalFile, LocalWorld, Versions } from './local-world';
+import { isStorable, LEDGER, sameNameOn } from './names';
+import type { WorldNote } from './note';
+import type { IsShared } from './rules';
+
+/*
+ * What a transfer does with each file, by three lists: what the cloud has, what this computer has, and what both had when
+ * they were last the same. A world is only whole when all its files are of one version: so an upload makes the cloud
+ * like the folder, and a download the folder like the cloud. Nothing here looks at the disk or the network.
+ */
+
+export interface WorldLists {
+  readonly cloud: CloudWorld;
+  readonly local: LocalWorld;
+  readonly note: WorldNote;
+  readonly isShared: IsShared;
+}
+
+/** The versions of one file in the three lists, undefined where it is not on the list. */
+export interface FileVersions {
+  readonly cloud?: number;
+  readonly local?: number;
+  readonly noted?: number;
+}
+
+export type Deed = 'keep' | 'send' | 'withdraw' | 'fetch' | 'remove';
+
+/** For an upload, which is only made while the cloud still has the version from which this copy has grown. */
+export function deedOfUpload({ cloud, local, noted }: FileVersions): Deed {
+  if (local !== undefined) return local === cloud ? 'keep' : 'send';
+  // What was never here was not deleted here: its name cannot be stored on this system, for example.
+  return cloud !== undefined && noted !== undefined ? 'withdraw' : 'keep';
+}
+
+/** For a download. `isInWorld`: the file lies in the folder of a world that the cloud has. */
+export function deedOfDownload({ cloud, local, noted }: FileVersions, isInWorld: boolean): Deed {
+  if (cloud !== undefined) return cloud === local ? 'keep' : 'fetch';
+  if (local === undefined) return 'keep';
+  // Somebody has deleted it. What was only ever here is the user's own, but a world takes nothing from another one.
+  return noted !== undefined || isInWorld ? 'remove' : 'keep';
+}
+
+/** A file that this computer has made itself, like every other one. */
+const isOwnMake = (path: string, { ms }: LocalFile, { local: { ledger }, note }: WorldLists): boolean =>
+  note.made?.[path] === ms || (ledger?.paths.has(path) === true && ms <= ledger.baselineMs);
+
+/** Once somebody has edited such a file and sent it, it is like any other. */
+const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =>
+  !lists.cloud.files.has(path) && isOwnMake(path, file, lists);
+
+const worldsAmong = (paths: Iterable<string>): readonly string[] =>
+  [...paths].flatMap((path) => (path.endsWith('/level.dat') ? [path.slice(0, -'level.dat'.length)] : []));
+
+export interface UploadPlan {
+  readonly send: ReadonlyMap<string, LocalFile>;
+  /** What was deleted here, as the web API wants to be told. */
+  readonly withdraw: readonly { readonly relative_path: string; readonly last_uploaded: string }[];
+  /** What cloud and folder have in common already. */
+  readonly same: Versions;
+}
+
+export const hasChanges = ({ send, withdraw }: UploadPlan): boolean => send.size + withdraw.length > 0;
+
+/** What to send, and what to report as deleted. Fails when that would replace what others have played. */
+export function planUpload(lists: WorldLists): UploadPlan {
+  const { cloud, local, note, isShared } = lists;
+  if (cloud.version !== note.version) throw new FailureError('sharedWorldMovedOn');
+  const isFound = [...local.files.keys()].some((path) => path !== LEDGER);
+  if (!isFound) throw new FailureError('sharedFolderEmpty', { folder: local.folder });
+  if (worldsAmong(cloud.files.keys()).length > 0 && worldsAmong(local.files.keys()).length === 0) {
+    throw new FailureError('sharedWorldGone', { folder: local.folder });
+  }
+
+  const send = new Map<string, LocalFile>();
+  const same: Record<string, number> = {};
+  for (const [path, file] of local.files) {
+    if (isPrepared(path, file, lists)) continue;
+    if (deedOfUpload({ cloud: cloud.files.get(path)?.ms, local: file.ms }) === 'send') send.set(path, file);
+    else same[path] = file.ms;
+  }
+  const withdraw = [...cloud.files].flatMap(([path, { ms, lastUploaded }]) => {
+    const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
+    if (!isShared(path) || deedOfUpload(versions) !== 'withdraw') return [];
+    return [{ relative_path: path, last_uploaded: lastUploaded }];
+  });
+  return { send, withdraw, same };
+}
+
+export interface FetchedFile {
+  readonly path: string;
+  readonly ms: number;
+  /** Nothing is stored for it. */
+  readonly isEmpty: boolean;
+}
+
+export interface DownloadPlan {
+  readonly version?: number;
+  readonly fetch: readonly FetchedFile[];
+  /** Local files that are replaced or deleted, as they were found. */
+  readonly replaced: ReadonlyMap<string, LocalFile>;
+  /** Those among them that were never sent: the user is asked first, and they are set aside. */
+  readonly unsent: readonly string[];
+  /** Files of the cloud that this system cannot store under their names. They stay there, and the user is told. */
+  readonly leftOut: readonly string[];
+  /** What the note says of the files afterwards. */
+  readonly files: Versions;
+  readonly made?: Versions;
+}
+
+export interface DownloadOptions {
+  readonly platform?: NodeJS.Platform;
+  /** Fetches everything, also what has the right time. */
+  readonly isForced?: boolean;
+  /** Everything in the folder was made by a preparation just now: nothing of it is the user's. */
+  readonly isFirst?: boolean;
+  /** Restores the state of this time: what lies outside of worlds and is not younger stays. */
+  readonly restoredMs?: number;
+}
+
+/** All folders above a path. */
+function foldersAbove(path: string): readonly string[] {
+  const above = posix.dirname(path);
+  return above === '.' ? [] : [above, ...foldersAbove(above)];
+}
+
+/** What to fetch, and what has to make room for it. */
+export function planDownload(lists: WorldLists, options: DownloadOptions = {}): DownloadPlan {
+  const { cloud, local, note, isShared } = lists;
+  const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
+  const { wanted, leftOut } = chooseStorable(cloud, isShared, platform);
+  const fetch = [...wanted].flatMap(([path, { ms, isEmpty }]) => {
+    const deed = deedOfDownload({ cloud: ms, local: local.files.get(path)?.ms }, false);
+    return isForced || deed === 'fetch' ? [{ path, ms, isEmpty }] : [];
+  });
+
+  const worlds = worldsAmong(wanted.keys());
+  const nameOf = sameNameOn(platform);
+  const names = new Set([...wanted.keys()].map(nameOf));
+  const folders = new Set([...wanted.keys()].flatMap(foldersAbove).map(nameOf));
+  const isInTheWay = (path: string) =>
+    [path, ...foldersAbove(path)].some((one) => names.has(nameOf(one))) || folders.has(nameOf(path));
+
+  const replaced = new Map<string, LocalFile>();
+  for (const { path } of fetch) {
+    const file = local.files.get(path);
+    if (file) replaced.set(path, file);
+  }
+  const made: Record<string, number> = {};
+  for (const [path, file] of local.files) {
+    if (wanted.has(path) || cloud.files.has(path)) continue;
+    const isInWorld = worlds.some((world) => path.startsWith(world));
+    const isOld = !isInWorld && restoredMs !== undefined && file.ms <= restoredMs;
+    const deed = deedOfDownload({ local: file.ms, noted: note.files?.[path] }, isInWorld);
+    const isRemoved = deed === 'remove' && !isOld && !isPrepared(path, file, lists);
+    if (isRemoved || isInTheWay(path)) replaced.set(path, file);
+    else if (isFirst || note.made?.[path] === file.ms) made[path] = file.ms;
+  }
+
+  // A cloud without any world takes none away unasked: nobody deletes the last one on purpose.
+  const lastWorlds = worlds.length > 0 ? [] : worldsAmong(local.files.keys());
+  const unsent = [...replaced].flatMap(([path, file]) => {
+    const isLast = lastWorlds.some((world) => path.startsWith(world));
+    const isKnown = !isLast && (note.files?.[path] === file.ms || isOwnMake(path, file, lists));
+    return isFirst || isKnown || path === LEDGER ? [] : [path];
+  });
+  const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
+  return { version: cloud.version, fetch, replaced, unsent, leftOut, files, made };
+}
+
+/** The files that this system can have. Of names that are one here, the newest file gets it. */
+export function chooseStorable(cloud: CloudWorld, isShared: IsShared, platform = process.platform) {
+  const nameOf = sameNameOn(platform);
+  const newestFirst = [...cloud.files]
+    .filter(([path]) => isShared(path))
+    .sort(([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1));
+  const taken = new Set<string>();
+  const leftOut: string[] = [];
+  const wanted = new Map(
+    newestFirst.filter(([path]) => {
+      const isFree = isStorable(path, platform) && !taken.has(nameOf(path));
+      if (isFree) taken.add(nameOf(path));
+      else leftOut.push(path);
+      return isFree;
+    }),
+  );
+  return { wanted, leftOut: leftOut.sort() };
+}

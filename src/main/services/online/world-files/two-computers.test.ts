@@ -1,0 +1,243 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { filesIn, putFiles } from '#node/folders/testing/files';
+import {
+  type CloudFileRow,
+  checkTimesAreKept,
+  chooseLocal,
+  type DownloadOptions,
+  establishLedger,
+  folderHashOf,
+  hasChanges,
+  listForUpload,
+  listWorld,
+  markRepaired,
+  mergeWorld,
+  missingPrepared,
+  nextBatchMs,
+  noteUpload,
+  planDownload,
+  planUpload,
+  postOf,
+  readCloudWorld,
+  sharedFilesOf,
+  WorldNotes,
+} from '.';
+import { stamp } from './stamp';
+
+const root = mkdtempSync(join(tmpdir(), 'vezorivarive-world-files-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+const isShared = sharedFilesOf({ serverType: 'fabric' });
+
+/** What the backend and the storage keep. */
+class Cloud {
+  rows: CloudFileRow[] = [];
+  lastUploaded?: string;
+  hash?: string;
+  readonly objects = new Map<string, Buffer>();
+
+  read = () => readCloudWorld(this.rows, this.lastUploaded);
+}
+
+class Computer {
+  readonly folder: string;
+  readonly note;
+
+  constructor(
+    name: string,
+    readonly cloud: Cloud,
+  ) {
+    this.folder = join(root, name, 'castle');
+    mkdirSync(this.folder, { recursive: true });
+    this.note = new WorldNotes(join(root, name)).of('server/1');
+  }
+
+  put = (files: Readonly<Record<string, string>>) => {
+    for (const [path, content] of Object.entries(files)) {
+      mkdirSync(dirname(join(this.folder, path)), { recursive: true });
+      writeFileSync(join(this.folder, path), content);
+    }
+  };
+
+  /** Sends what has changed; `meanwhile` happens while the objects travel. Returns what was sent. */
+  async upload(meanwhile = () => {}): Promise<readonly string[]> {
+    const { cloud, folder, note } = this;
+    const lists = {
+      cloud: cloud.read(),
+      local: await listForUpload(folder, isShared),
+      note: await note.read(),
+      isShared,
+    };
+    const plan = planUpload(lists);
+    if (!hasChanges(plan)) return [];
+    const ms = nextBatchMs(lists.cloud);
+    for (const path of plan.send.keys()) cloud.objects.set(`${path} ${ms}`, readFileSync(join(folder, path)));
+    meanwhile();
+    await note.update((stored) => ({ ...stored, post: postOf(plan, ms, {}) }));
+    const last_uploaded = new Date(ms).toISOString();
+    const gone = plan.withdraw.map(({ relative_path }) => relative_path);
+    cloud.rows = [
+      ...cloud.rows.filter(({ file_name }) => !gone.includes(file_name)),
+      ...[...plan.send].map(([file_name, { size }]) => ({ file_name, last_uploaded, size })),
+    ];
+    cloud.lastUploaded = last_uploaded;
+    cloud.hash = folderHashOf(lists.local, lists.note, { plan, ms });
+    await noteUpload(folder, note);
+    return [...plan.send.keys(), ...gone.map((path) => `-${path}`)].sort();
+  }
+
+  async download(options?: DownloadOptions) {
+    const { cloud, folder, note } = this;
+    const lists = {
+      cloud: cloud.read(),
+      local: await listWorld(folder, isShared),
+      note: await note.read(),
+      isShared,
+    };
+    const plan = planDownload(lists, options);
+    const merged = await mergeWorld({
+      lists,
+      options,
+      plan,
+      note,
+      fetch: async (target) => {
+        for (const { path, ms, isEmpty } of plan.fetch) {
+          if (isEmpty) continue;
+          mkdirSync(dirname(join(target, path)), { recursive: true });
+          writeFileSync(join(target, path), cloud.objects.get(`${path} ${ms}`) ?? '');
+        }
+      },
+    });
+    return { plan, ...merged };
+  }
+
+  hash = async () => folderHashOf(await listWorld(this.folder, isShared), await this.note.read());
+  files = () => Object.fromEntries(Object.entries(filesIn(this.folder)).filter(([path]) => isShared(path)));
+}
+
+it('hosts one world in turns on two computers', async () => {
+  const cloud = new Cloud();
+  const ann = new Computer('ann', cloud);
+  const prepared = { 'eula.txt': 'eula=true', 'config/loader.toml': 'a=1', 'server.jar': 'jar' };
+  ann.put({ ...prepared, 'mods/own.jar': 'lantern' });
+  utimesSync(join(ann.folder, 'config/loader.toml'), 4e9, 4e9); // from an archive with a wrong date
+  const ledger = await establishLedger(ann.folder, { serverType: 'fabric' });
+  expect([...ledger.paths].sort()).toEqual(['eula.txt']); // config/ could hold what a pack of the user has brought
+  expect(await establishLedger(ann.folder, { serverType: 'fabric' })).toEqual(ledger);
+  ann.put({ 'world/level.dat': 'day 1', 'world/region/r.0.0.mca': 'hut', 'world/empty.dat': '' });
+
+  const LEDGER = 'vezorivarive/file-change-history.jsonl';
+  const first = [
+    'config/loader.toml',
+    'mods/own.jar',
+    LEDGER,
+    'world/empty.dat',
+    'world/level.dat',
+    'world/region/r.0.0.mca',
+  ];
+  // The game saves while the first upload is under way.
+  expect(await ann.upload(() => ann.put({ 'world/level.dat': 'day 2' }))).toEqual(first);
+  expect(await ann.upload()).toEqual(['world/level.dat']);
+  expect(await ann.upload()).toEqual([]);
+  expect(await ann.hash()).toBe(cloud.hash);
+
+  // Ben's own preparation has made the same files, and a world.
+  const ben = new Computer('ben', cloud);
+  ben.put({ ...prepared, 'run.sh': 'java', 'world/level.dat': 'other', 'world/region/r.5.5.mca': 'other' });
+  const joined = await ben.download({ isFirst: true });
+  expect(joined.setAside).toBeUndefined();
+  const { 'run.sh': _script, ...same } = ben.files();
+  expect(same).toEqual({ ...ann.files(), 'eula.txt': `eula=true 644 ${ledger.baselineMs}` });
+  expect(await ben.hash()).toBe(cloud.hash);
+  expect(await ben.upload()).toEqual([]);
+
+  // Ben plays: he edits what was prepared, cuts a file to nothing, removes another one.
+  ben.put({ 'eula.txt': 'eula=true # yes', 'world/level.dat': 'day 3', 'world/region/r.0.0.mca': '' });
+  rmSync(join(ben.folder, 'mods/own.jar'));
+  const sent = ['-mods/own.jar', 'eula.txt', LEDGER, 'world/level.dat', 'world/region/r.0.0.mca'];
+  expect(await ben.upload()).toEqual(sent);
+
+  // Meanwhile Ann has played on without sending it, and has added a mod.
+  ann.put({ 'world/level.dat': 'day 2, evening', 'mods/new.jar': 'new' });
+  await expect(ann.upload()).rejects.toThrow('Somebody has uploaded another version');
+  const before = ann.files();
+  const { plan, setAside = '' } = await ann.download();
+  expect(plan.unsent).toEqual(['world/level.dat']);
+  expect(filesIn(setAside)).toEqual(before);
+  const { 'mods/new.jar': added, ...fetched } = ann.files();
+  expect(added).toMatch(/^new /);
+  expect(fetched).toEqual(
+    Object.fromEntries(Object.entries(ben.files()).filter(([path]) => path !== 'run.sh')),
+  );
+  expect(await ann.upload()).toEqual(['mods/new.jar']);
+
+  // Ben wants his own evening to count, not Ann's.
+  ben.put({ 'world/level.dat': 'day 4' });
+  await chooseLocal(ben.note, cloud.read(), isShared);
+  expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
+  await ann.download();
+  expect(await ann.hash()).toBe(cloud.hash);
+});
+
+it('brings back prepared files that are missing, and leaves edited ones edited', async () => {
+  const cat = new Computer('cat', new Cloud());
+  cat.put({ 'eula.txt': 'eula=true', 'bukkit.yml': 'a: 1', 'help.yml': '' });
+  const { baselineMs } = await establishLedger(cat.folder, { serverType: 'paper' });
+  const edited = baselineMs + 5000;
+  cat.put({ 'bukkit.yml': 'a: 2' });
+  await stamp(join(cat.folder, 'bukkit.yml'), edited);
+  rmSync(join(cat.folder, 'help.yml'));
+  const before = await listWorld(cat.folder, isShared);
+  expect(missingPrepared(before, cat.cloud.read())).toEqual(['help.yml']);
+  cat.put({ 'eula.txt': 'eula=true', 'help.yml': '' });
+  await markRepaired(before, await listWorld(cat.folder, isShared));
+  const { files } = await listWorld(cat.folder, isShared);
+  const times = ['eula.txt', 'bukkit.yml', 'help.yml'].map((path) => files.get(path)?.ms);
+  expect(times).toEqual([baselineMs, edited, baselineMs]);
+});
+
+it('gives every file exactly the time that it is to have', async () => {
+  const path = join(root, 'stamped');
+  writeFileSync(path, '');
+  const start = Date.UTC(2025, 11, 21, 18);
+  for (let ms = start; ms < start + 3000; ms++) {
+    await stamp(path, ms);
+    expect(Math.floor(statSync(path).mtimeMs)).toBe(ms);
+  }
+  await checkTimesAreKept(root);
+});
+
+const AWAY = join(root, 'other-drive');
+putFiles(AWAY, { 'level.dat': 'elsewhere' });
+
+it.each<[string, (folder: string) => void, string]>([
+  ['is missing', (folder) => rmSync(folder, { recursive: true }), 'is not there'],
+  ['has its world behind a link', (folder) => symlinkSync(AWAY, join(folder, 'world')), 'cannot be shared'],
+  [
+    'has its world in a folder that is never shared',
+    (folder) => putFiles(folder, { 'server.properties': 'level-name=cache', 'cache/level.dat': '' }),
+    'cannot be shared',
+  ],
+  [
+    'was left in the middle of a download',
+    (folder) => putFiles(folder, { '.vezorivarive/download/journal.json': '{}' }),
+    'was cut short',
+  ],
+])('lists no folder that %s', async (name, spoil, message) => {
+  const folder = join(root, name);
+  putFiles(folder, { 'eula.txt': '' });
+  spoil(folder);
+  await expect(listWorld(folder, isShared)).rejects.toThrow(message);
+});

@@ -1,0 +1,103 @@
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { FailureError } from '#node/failure';
+import { backendClient, withSupabaseRetry } from '../backend';
+import { type CloudFileRow, type CloudWorld, readCloudWorld } from '../world-files';
+
+const PAGE = 1000;
+/** Somebody who uploads all the time cannot be waited for. */
+const MOST_READINGS = 5;
+
+async function backend(): Promise<SupabaseClient> {
+  const client = await backendClient();
+  if (!client) throw new FailureError('accountServiceNotSetUp');
+  return client;
+}
+
+/** All rows of a query, whose order must be the same for each page. */
+async function allPages<Row>(
+  page: (from: number, to: number) => PromiseLike<{ readonly data: readonly Row[] | null }>,
+): Promise<readonly Row[]> {
+  const rows: Row[] = [];
+  for (;;) {
+    const { data } = await withSupabaseRetry(() => page(rows.length, rows.length + PAGE - 1));
+    rows.push(...(data ?? []));
+    if ((data?.length ?? 0) < PAGE) return rows;
+  }
+}
+
+/** The rows of all versions of all files that are in the cloud. */
+export async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly CloudFileRow[]> {
+  const client = await backend();
+  return allPages<CloudFileRow>((from, to) =>
+    client
+      .from('files')
+      .select('file_name,last_uploaded,size')
+      .eq('server_id', cloudServerId)
+      .is('deleted_at', null)
+      .eq('failed_to_delete', false)
+      .order('file_name')
+      .order('last_uploaded')
+      .range(from, to),
+  );
+}
+
+async function fetchLastUploaded(cloudServerId: string): Promise<string | null> {
+  const client = await backend();
+  const { data } = await withSupabaseRetry(() =>
+    client.from('multihost_servers').select('last_uploaded').eq('id', cloudServerId).maybeSingle(),
+  );
+  if (!data) throw new FailureError('sharedServerNotFound');
+  return (data as { readonly last_uploaded: string | null }).last_uploaded;
+}
+
+/**
+ * The version that is in the cloud, undefined before the first upload. A late repeat of an old batch can set back the time
+ * in the server's own row, so that the newest file counts too.
+ */
+export async function fetchCloudVersion(cloudServerId: string): Promise<number | undefined> {
+  const client = await backend();
+  const newest = () =>
+    client
+      .from('files')
+      .select('file_name,last_uploaded')
+      .eq('server_id', cloudServerId)
+      .is('deleted_at', null)
+      .eq('failed_to_delete', false)
+      .order('last_uploaded', { ascending: false })
+      .limit(1);
+  const [{ data }, lastUploaded] = await Promise.all([
+    withSupabaseRetry(newest),
+    fetchLastUploaded(cloudServerId),
+  ]);
+  return readCloudWorld((data ?? []) as readonly CloudFileRow[], lastUploaded).version;
+}
+
+/**
+ * What the cloud holds now. It is read anew when an upload arrives in the middle: a file that slips from one page to the
+ * next would count as deleted.
+ */
+export async function fetchCloudWorld(cloudServerId: string): Promise<CloudWorld> {
+  let before = await fetchLastUploaded(cloudServerId);
+  for (let reading = 1; reading <= MOST_READINGS; reading++) {
+    const rows = await fetchRemoteFileIndex(cloudServerId);
+    const after = await fetchLastUploaded(cloudServerId);
+    if (after === before) return readCloudWorld(rows, after);
+    before = after;
+  }
+  throw new FailureError('cloudKeepsChanging');
+}
+
+/** The batches that lie in the storage as one archive, by their times. */
+export async function fetchDeltaZipBatchTimestampsMs(cloudServerId: string): Promise<ReadonlySet<number>> {
+  const client = await backend();
+  const rows = await allPages<{ readonly last_uploaded: string }>((from, to) =>
+    client
+      .from('multihost_storage_blobs')
+      .select('last_uploaded')
+      .eq('server_id', cloudServerId)
+      .eq('object_kind', 'delta_zip')
+      .order('last_uploaded')
+      .range(from, to),
+  );
+  return new Set(rows.map(({ last_uploaded }) => Date.parse(last_uploaded)).filter(Number.isFinite));
+}

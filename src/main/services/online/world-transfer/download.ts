@@ -1,0 +1,73 @@
+import { FailureError } from '#node/failure';
+import { makeFolder } from '#node/places';
+import {
+  hasFiles,
+  listWorld,
+  type Merged,
+  mergeWorld,
+  type DownloadOptions as PlanOptions,
+  planDownload,
+  settleMerge,
+} from '../world-files';
+import { fetchCloudWorld } from './cloud-index';
+import { fetchFiles } from './fetch-files';
+import { cloudTransferDownloadPercent } from './progress-rules';
+import { type OwnEvents, reported } from './report';
+import { type SharedWorld, showVersion } from './shared-world';
+
+export interface DownloadOptions extends PlanOptions {
+  readonly signal: AbortSignal;
+  readonly ownEvents?: OwnEvents;
+  /** With an empty cloud there is nothing to do, instead of a failure: the owner's copy is the first. */
+  readonly allowIfNoUploadYet?: boolean;
+  /** Asked when play that was never sent would give way. Fails to keep the folder as it is. */
+  readonly confirm: (unsent: readonly string[]) => Promise<unknown>;
+}
+
+export interface Downloaded extends Merged {
+  /** Files that this system cannot store under their names. */
+  readonly leftOut: readonly string[];
+}
+
+/**
+ * Brings the copy on this computer to the version in the cloud, as a whole or not at all. Only for whoever has the role of
+ * the host, and only one transfer of a world at a time.
+ */
+export function downloadWorld(world: SharedWorld, options: DownloadOptions): Promise<Downloaded> {
+  const { folder, note, isShared, cloudServerId } = world;
+  const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
+  return reported(world, 'download', { signal, ownEvents }, async (tell) => {
+    const cloud = await fetchCloudWorld(cloudServerId);
+    if (!hasFiles(cloud)) {
+      if (allowIfNoUploadYet) return { leftOut: [] };
+      throw new FailureError('cloudEmpty');
+    }
+    await makeFolder(folder);
+    await settleMerge(folder, note);
+    const local = await listWorld(folder, isShared, { signal });
+    const lists = { cloud, local, note: await note.read(), isShared };
+    const plan = planDownload(lists, planOptions);
+    if (plan.unsent.length > 0) await confirm(plan.unsent);
+
+    const total = plan.fetch.filter(({ isEmpty }) => !isEmpty).length;
+    const onProgress = (done: number, archives: Parameters<typeof percentOf>[2]) =>
+      tell('downloading', done, total, percentOf(total, done, archives));
+    if (total > 0) onProgress(0, []);
+    const merged = await mergeWorld({
+      lists,
+      options: planOptions,
+      plan,
+      note,
+      signal,
+      fetch: (into) => fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress }),
+    });
+    await showVersion(world);
+    return { ...merged, leftOut: plan.leftOut };
+  });
+}
+
+const percentOf = (
+  totalFiles: number,
+  filesComplete: number,
+  zipBatches: Parameters<typeof cloudTransferDownloadPercent>[0]['zipBatches'],
+) => cloudTransferDownloadPercent({ totalFiles, filesComplete, zipBatches });

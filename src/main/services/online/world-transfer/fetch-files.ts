@@ -1,0 +1,146 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { extractZip } from '#node/archive';
+import { FailureError } from '#node/failure';
+import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
+import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
+import type { ArchiveProgress } from './progress-rules';
+import { inGroups, sideBySide } from './side-by-side';
+import { fetchObject, unpackObject } from './storage';
+import { isRefused, presignDownloadUrlMap } from './web-api';
+
+const AT_ONCE = 16;
+/** Archives are large, and one after another fills the line as well. */
+const ARCHIVES_AT_ONCE = 4;
+/** Addresses are good for two hours: they are asked for when their files have their turn. */
+const KEYS_AT_ONCE = 200;
+
+export interface FetchJob {
+  readonly cloudServerId: string;
+  readonly files: readonly FetchedFile[];
+  /** An empty folder that nobody else uses. */
+  readonly into: string;
+  readonly signal: AbortSignal;
+  readonly onProgress: (done: number, archives: readonly ArchiveProgress[]) => void;
+}
+
+/** Brings files of the cloud into a folder, but for empty ones. All of them, or it fails. */
+export async function fetchFiles(job: FetchJob): Promise<void> {
+  await new Fetching(job).run();
+}
+
+class Fetching {
+  readonly #archives = new Map<number, ArchiveProgress>();
+  #done = 0;
+  #temporaryNames = 0;
+
+  constructor(private readonly job: FetchJob) {}
+
+  async run(): Promise<void> {
+    const { files, cloudServerId } = this.job;
+    const stored = files.filter(({ isEmpty }) => !isEmpty);
+    if (stored.length === 0) return;
+    const archived = await fetchDeltaZipBatchTimestampsMs(cloudServerId);
+    const isArchived = ({ ms }: FetchedFile) => archived.size === 0 || archived.has(ms);
+
+    const single = await this.#fetchArchives(stored.filter(isArchived));
+    const missing = await this.#fetchSingly([...single, ...stored.filter((file) => !isArchived(file))]);
+    const lost = await this.#fetchArchives(missing.filter((file) => !isArchived(file)));
+    const [first = missing.find(isArchived)] = lost;
+    if (first) throw new FailureError('cloudFilesLost', { file: first.path });
+  }
+
+  #tell(): void {
+    this.job.onProgress(this.#done, [...this.#archives.values()]);
+  }
+
+  readonly #placeOf = (path: string) => join(this.job.into, path);
+  readonly #temporaryPath = () => `${this.job.into}.${this.#temporaryNames++}`;
+
+  /** Answers the files that the storage does not have. */
+  async #fetchSingly(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
+    const { cloudServerId, signal } = this.job;
+    const missing: FetchedFile[] = [];
+    const keyOf = ({ path, ms }: FetchedFile) => objectKeyOf(cloudServerId, path, ms);
+    if (files.length === 0) return missing;
+    for (const group of inGroups(files, KEYS_AT_ONCE)) {
+      const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), signal);
+      await sideBySide(group, AT_ONCE, signal, async (file, shared) => {
+        const packed = this.#temporaryPath();
+        if (!(await this.#fetch(keyOf(file), urls, packed, shared))) {
+          missing.push(file);
+          return;
+        }
+        await unpackObject(packed, this.#placeOf(file.path), shared);
+        this.#done += 1;
+        this.#tell();
+      });
+    }
+    return missing;
+  }
+
+  /** On a slow line an address can expire before its turn comes, and is renewed once. */
+  async #fetch(
+    key: string,
+    urls: ReadonlyMap<string, string>,
+    target: string,
+    signal: AbortSignal,
+    onProgress?: (received: number, total: number) => void,
+  ): Promise<boolean> {
+    const url = urls.get(key);
+    if (!url) return false;
+    try {
+      return await fetchObject(url, target, signal, onProgress);
+    } catch (error) {
+      if (!isRefused(error)) throw error;
+      const renewed = await presignDownloadUrlMap(this.job.cloudServerId, [key], signal);
+      return fetchObject(renewed.get(key) ?? url, target, signal, onProgress);
+    }
+  }
+
+  /** Takes files out of the archives of their batches. Answers those that are in none. */
+  async #fetchArchives(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
+    const { cloudServerId, signal } = this.job;
+    const left = new Set(files);
+    const batches = [...new Set(files.map(({ ms }) => ms))];
+    if (batches.length === 0) return [];
+    for (const group of inGroups(batches, KEYS_AT_ONCE)) {
+      const keys = group.map((ms) => archiveKeyOf(cloudServerId, ms));
+      const urls = await presignDownloadUrlMap(cloudServerId, keys, signal);
+      await sideBySide(group, ARCHIVES_AT_ONCE, signal, async (ms, shared) => {
+        const wanted = files.filter((file) => file.ms === ms);
+        for (const file of await this.#takeFromArchive(ms, wanted, urls, shared)) left.delete(file);
+      });
+    }
+    return [...left];
+  }
+
+  /** Answers the files that were in the archive. */
+  async #takeFromArchive(
+    ms: number,
+    wanted: readonly FetchedFile[],
+    urls: ReadonlyMap<string, string>,
+    signal: AbortSignal,
+  ): Promise<readonly FetchedFile[]> {
+    const archive = this.#temporaryPath();
+    const onProgress = (received: number, totalBytes: number) => {
+      this.#archives.set(ms, { fileCount: wanted.length, received, totalBytes });
+      this.#tell();
+    };
+    const key = archiveKeyOf(this.job.cloudServerId, ms);
+    if (!(await this.#fetch(key, urls, archive, signal, onProgress))) return [];
+    const files = new Map(wanted.map((file) => [file.path, file]));
+    const found = new Set<string>();
+    await extractZip(archive, this.job.into, {
+      signal,
+      rename: (name) => [name.replaceAll('\\', '/').replace(/^\/+/, '')].find((path) => files.has(path)),
+      onEntry: ({ path }) => void found.add(path),
+    });
+    await rm(archive);
+    const taken = wanted.filter(({ path }) => found.has(path));
+    this.#done += taken.length;
+    this.#archives.delete(ms);
+    this.#tell();
+    return taken;
+  }
+}

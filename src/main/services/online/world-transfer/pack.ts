@@ -1,0 +1,43 @@
+import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import { createGzip } from 'node:zlib';
+
+/** A file on its way into the cloud. */
+export interface PackedFile {
+  /** In the server folder. */
+  readonly path: string;
+  readonly objectName: string;
+  /** Where it lies, compressed. */
+  readonly packed: string;
+  /** Of the compressed file. */
+  readonly size: number;
+  readonly sha1: string;
+}
+
+/** Formats that are compressed inside: the highest level takes three times as long, for one byte in a hundred. */
+const DENSE = /\.(?:mca|mcc|jar|zip|gz|png|ogg|ldb|mcpack|mcaddon)$/i;
+
+/** Compresses a file, piece by piece. */
+export async function packFile(
+  source: string,
+  target: string,
+  signal: AbortSignal,
+): Promise<Pick<PackedFile, 'size' | 'sha1'>> {
+  const hash = createHash('sha1');
+  let size = 0;
+  await pipeline(
+    createReadStream(source, { highWaterMark: 256 * 1024 }),
+    createGzip({ level: DENSE.test(source) ? 1 : 9, chunkSize: 64 * 1024 }),
+    async function* measure(chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        hash.update(chunk);
+        size += chunk.length;
+        yield chunk;
+      }
+    },
+    createWriteStream(target, { mode: 0o600 }),
+    { signal },
+  );
+  return { size, sha1: hash.digest('hex') };
+}

@@ -1,0 +1,98 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { HostedBackend } from '../../../../../sandbox/backend';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { openHost, type TestHost } from '../invitations/testing/host';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const place = mkdtempSync(join(tmpdir(), 'running-game-'));
+const cloud = new HostedBackend();
+const web = webApi(undefined, cloud);
+const standIns = [cloud, web, connectivity(), minecraft()];
+let mara: TestHost;
+let transfer: typeof import('.');
+let files: typeof import('../world-files');
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(place, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(place, 'services.json'));
+  mara = await openHost(cloud, 'Mara');
+  transfer = await import('.');
+  files = await import('../world-files');
+});
+afterAll(async () => {
+  await mara?.leave();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  vi.unstubAllEnvs();
+  rmSync(place, { recursive: true, force: true });
+});
+
+it('uploads a world while it is played, and what is played meanwhile the next time', async () => {
+  const [row] = await cloud.query<{ readonly id: string }>(
+    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
+    [mara.id],
+  );
+  const id = row?.id ?? '';
+  await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [id, mara.id]);
+  const folder = await mara.addServer('cove');
+  const house = join(folder, 'world', 'house.txt');
+  mkdirSync(join(folder, 'world'), { recursive: true });
+  writeFileSync(house, 'built');
+  await mara.runtime.startExistingServer('cove');
+
+  const savings = () =>
+    Array.from(
+      readFileSync(join(folder, 'logs', 'latest.log'), 'utf8').matchAll(
+        /saving is now (\w+)|Saved the game/gi,
+      ),
+      ([text, state]) => state ?? text,
+    );
+  const world = {
+    serverId: 'cove',
+    cloudServerId: id,
+    folder,
+    isShared: files.sharedFilesOf({ serverType: 'vanilla' }),
+    note: new files.WorldNotes(place).of('cove'),
+  };
+  const { signal } = new AbortController();
+  const whenSent: string[][] = [];
+  const confirmRole = async () => {
+    await vi.waitFor(() => expect(savings().at(-1)).toBe('enabled'));
+    whenSent.push(savings());
+    if (whenSent.length === 1) writeFileSync(house, 'burnt');
+  };
+  const uploaded = () =>
+    web.requests
+      .filter(({ path }) => path.endsWith('postsign-upload'))
+      .map(({ body }) =>
+        JSON.parse(body.toString()).uploaded_files.map((file: { filename: string }) => file.filename),
+      );
+
+  await transfer.uploadWorld(world, { signal, confirmRole });
+  expect(whenSent).toEqual([['disabled', 'Saved the game', 'enabled']]);
+  await transfer.uploadWorld(world, { signal, confirmRole });
+  expect(uploaded().map((names) => names.includes('world/house.txt'))).toEqual([true, true]);
+  expect((await mara.list.getServerRecord('cove'))?.lastUploaded).toMatch(/^20.*\.\d{3}\+00:00$/);
+});
+
+it('shares the pause of a game with a backup', async () => {
+  const { whileWorldIsStill } = await import('./still-world');
+  const { performBackup } = await import('../../servers/backups/archives');
+  const log = join((await mara.list.getServersPath('cove')) ?? '', 'logs', 'latest.log');
+  const timesEnabled = () => readFileSync(log, 'utf8').match(/saving is now enabled/g)?.length ?? 0;
+  const before = timesEnabled();
+  await whileWorldIsStill('cove', async (still) => {
+    expect(still).toBeDefined();
+    await performBackup('cove', 'manual');
+    expect(timesEnabled()).toBe(before);
+  });
+  await vi.waitFor(() => expect(timesEnabled()).toBe(before + 1), 5000);
+});

@@ -1,0 +1,68 @@
+import { constants } from 'node:fs';
+import { copyFile, truncate } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { throwIfAborted } from '#node/cancellation';
+import { codeOf } from '#node/errors';
+import { makeFolder } from '#node/places';
+import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
+import { askService, getMcConnectionForServerId } from '../../servers/control-service';
+
+/** The service lets the game go on after a minute without a word. */
+const RENEWAL_MS = 20_000;
+
+export interface StillWorld {
+  /** Copies files to another folder as the game has saved them, and answers those that are there. */
+  readonly copy: (paths: readonly string[], to: string, signal: AbortSignal) => Promise<readonly string[]>;
+}
+
+/**
+ * Does short work while a running game has saved its world and holds still. Without a game there is nothing to copy: what
+ * lies in the folder stays as it is.
+ */
+export async function whileWorldIsStill<Result>(
+  serverId: string,
+  work: (still: StillWorld | undefined) => Promise<Result>,
+): Promise<Result> {
+  const service = await getMcConnectionForServerId(serverId);
+  if (!service) return work(undefined);
+  const hold = () => askService(service, 'POST /backups/hold');
+  const { isHeld, savedLengths } = await hold();
+  if (!isHeld) return work(undefined);
+  const renewal = setInterval(() => void hold().catch(() => {}), RENEWAL_MS);
+  try {
+    const lengths = savedLengths && new Map(Object.entries(savedLengths));
+    return await work({
+      copy: (paths, to, signal) => copyAsSaved(service.serverPath, paths, to, lengths, signal),
+    });
+  } finally {
+    clearInterval(renewal);
+    // A service that does not hear this lets the game go on by itself.
+    await askService(service, 'DELETE /backups/hold').catch(() => {});
+  }
+}
+
+async function copyAsSaved(
+  from: string,
+  paths: readonly string[],
+  to: string,
+  lengths: SavedLengths | undefined,
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  const copied: string[] = [];
+  for (const path of paths) {
+    throwIfAborted(signal);
+    const length = savedLength(path, lengths);
+    if (length === undefined) continue;
+    const target = join(to, path);
+    await makeFolder(dirname(target));
+    try {
+      await copyFile(join(from, path), target, constants.COPYFILE_FICLONE);
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') continue; // plugins delete what they need no longer
+      throw error;
+    }
+    if (length !== Number.POSITIVE_INFINITY) await truncate(target, length);
+    copied.push(path);
+  }
+  return copied;
+}

@@ -1,0 +1,43 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { StandIn } from '../../../../../sandbox/frame';
+import { fetchObject, storeObject } from './storage';
+
+const folder = mkdtempSync(join(tmpdir(), 'storage-'));
+const content = Buffer.alloc(3_000_000, 'stone');
+const stored: number[] = [];
+const storage = new StandIn('storage', {
+  'PUT /file': ({ body }) => {
+    stored.push(body.length);
+    return {};
+  },
+  'GET /file': { body: content },
+});
+const { signal } = new AbortController();
+const SILENCE_MS = 300;
+
+beforeAll(() => storage.start());
+afterAll(async () => {
+  await storage.stop();
+  rmSync(folder, { recursive: true });
+});
+
+it('sends a file again when nobody says a word, and lets a slow one take its time', async () => {
+  const packed = join(folder, 'packed');
+  writeFileSync(packed, content);
+  const file = { path: 'file', objectName: 'file.gz', packed, size: content.length, sha1: '' };
+  const place = { uploadUrl: `${storage.url}/file` };
+  storage.behave({ delayMs: 60_000, times: 1 });
+  await storeObject(file, place, async () => [place], signal, SILENCE_MS);
+  expect([storage.requests.length, stored]).toEqual([2, [content.length]]);
+
+  const fetched = join(folder, 'fetched');
+  storage.behave({ stallAfter: 10_000, times: 1 });
+  expect(await fetchObject(`${storage.url}/file`, fetched, signal, undefined, SILENCE_MS)).toBe(true);
+  storage.behave({ bytesPerSecond: 3_000_000 });
+  expect(await fetchObject(`${storage.url}/file`, fetched, signal, undefined, SILENCE_MS)).toBe(true);
+  expect(readFileSync(fetched).equals(content)).toBe(true);
+  expect(await fetchObject(`${storage.url}/other`, fetched, signal)).toBe(false);
+});

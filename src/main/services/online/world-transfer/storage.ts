@@ -1,0 +1,128 @@
+import { createReadStream, createWriteStream } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip } from 'node:zlib';
+import { abortable, type Deadline } from '#node/cancellation';
+import { download } from '#node/download';
+import { FailureError } from '#node/failure';
+import { exchange, HttpError, request } from '#node/http';
+import { makeFolder } from '#node/places';
+import { reliableRetry } from '#node/retry';
+import type { PackedFile } from './pack';
+import { isRefused, refusalIn, type UploadPlace } from './web-api';
+
+/** A transfer may take as long as it wants, but not stand still for longer. */
+const SILENCE_MS = 60_000;
+const MOST_SILENT_ATTEMPTS = 5;
+const CHUNK = 256 * 1024;
+
+/** The file piece by piece, each of which shows that the connection is alive. */
+async function* contentOf(path: string, deadline: Deadline, silenceMs: number): AsyncGenerator<Buffer> {
+  const file = await open(path);
+  try {
+    for (;;) {
+      deadline.allow(silenceMs);
+      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(CHUNK));
+      if (bytesRead === 0) return;
+      yield buffer.subarray(0, bytesRead);
+    }
+  } finally {
+    await file.close();
+  }
+}
+
+async function put(
+  { packed, size }: PackedFile,
+  { uploadUrl, headers = {} }: UploadPlace,
+  signal: AbortSignal,
+  silenceMs: number,
+): Promise<void> {
+  const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
+  await exchange(uploadUrl, signal, async (deadline) => {
+    deadline.allow(silenceMs);
+    const answer = await abortable(
+      request(uploadUrl, {
+        method: 'PUT',
+        headers: {
+          ...headers,
+          ...(!hasType && { 'content-type': 'application/octet-stream' }),
+          'content-length': String(size),
+        },
+        body: Readable.from(contentOf(packed, deadline, silenceMs), { objectMode: false }),
+        signal: deadline.signal,
+        headersTimeout: 0,
+        bodyTimeout: 0,
+      }),
+      deadline.signal,
+    );
+    const text = await answer.body.text();
+    if (answer.statusCode < 200 || answer.statusCode >= 300) {
+      const refusal = new HttpError(new URL(uploadUrl), answer.statusCode, text);
+      throw isRefused(refusal) ? new Error(`Client error: ${refusal.status}`, { cause: refusal }) : refusal;
+    }
+  });
+}
+
+const isSilence = (error: unknown): error is FailureError =>
+  error instanceof FailureError && error.failure.code === 'serviceSilent';
+
+/** Silence ends one attempt, not all of them. */
+const worthAnotherTry = (error: unknown): unknown =>
+  isSilence(error) ? Object.assign(new Error(error.message), { failure: error.failure }) : error;
+
+/** Stores a file, however long the connection is away meanwhile. `renew` answers a new place when the old one expires. */
+export async function storeObject(
+  file: PackedFile,
+  place: UploadPlace,
+  renew: (signal: AbortSignal) => Promise<readonly UploadPlace[]>,
+  signal: AbortSignal,
+  silenceMs = SILENCE_MS,
+): Promise<void> {
+  let current = place;
+  const attempt = async () => {
+    try {
+      await put(file, current, signal, silenceMs);
+    } catch (error) {
+      if (isRefused(error)) [current = place] = await renew(signal);
+      throw worthAnotherTry(error);
+    }
+  };
+  await reliableRetry(attempt, {
+    signal,
+    maxRetries: 100,
+    initialDelayMs: 1000,
+    shouldRetry: (error) => !isRefused(error),
+  });
+}
+
+/** Fetches one object. Answers false when the storage does not have it. */
+export async function fetchObject(
+  url: string,
+  target: string,
+  signal: AbortSignal,
+  onProgress?: (received: number, total: number) => void,
+  silenceMs = SILENCE_MS,
+): Promise<boolean> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      await download(url, target, {
+        signal,
+        firstByteMs: silenceMs,
+        silenceMs,
+        onProgress: ({ received, total = 0 }) => onProgress?.(received, total),
+      });
+      return true;
+    } catch (error) {
+      if (refusalIn(error)?.status === 404) return false;
+      if (!isSilence(error) || attempt === MOST_SILENT_ATTEMPTS) throw error;
+    }
+  }
+}
+
+export async function unpackObject(packed: string, target: string, signal: AbortSignal): Promise<void> {
+  await makeFolder(dirname(target));
+  await pipeline(createReadStream(packed), createGunzip(), createWriteStream(target), { signal });
+  await rm(packed);
+}

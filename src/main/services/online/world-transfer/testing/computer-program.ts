@@ -1,0 +1,92 @@
+/* One computer of a group, as a program of its own that can be killed at any moment. It does what its parent says. */
+import { application } from '../../../../application';
+import type { ShellWindow } from '../../../../shell';
+import { setBroadcastRendererWindow } from '../../../app/broadcast';
+import { upsertServerInList } from '../../../servers/list';
+import { backendClient } from '../../backend';
+import { sharedFilesOf, WorldNotes } from '../../world-files';
+import { downloadWorld, type SharedWorld, settlePost, uploadWorld } from '..';
+
+const notes = new WorldNotes(application.userDataDir);
+let running = new AbortController();
+let roleAsked = () => {};
+let mostMemory = 0;
+
+const tell = (message: object) => void process.send?.(message);
+
+setBroadcastRendererWindow({
+  id: 1,
+  destroyed: false,
+  post: (said: object) => tell({ said }),
+} as Partial<ShellWindow> as ShellWindow);
+
+/** The record has the id that the server has in the cloud. */
+const worldOf = (id: string, folder: string): SharedWorld => ({
+  serverId: id,
+  cloudServerId: id,
+  folder,
+  isShared: sharedFilesOf({ serverType: 'vanilla' }),
+  note: notes.of(id),
+});
+
+const orders = {
+  async signIn(email: string) {
+    const client = await backendClient();
+    await client?.auth.signInWithPassword({ email, password: 'secret' });
+  },
+  async addServer(id: string, serverPath: string) {
+    await upsertServerInList({ id, name: 'Cove', serverPath, serverType: 'vanilla', ram: 256 });
+  },
+  upload: (id: string, folder: string) =>
+    uploadWorld(worldOf(id, folder), {
+      signal: running.signal,
+      confirmRole: () =>
+        new Promise<void>((resolve) => {
+          roleAsked = resolve;
+          tell({ asksForRole: true });
+        }),
+    }),
+  download: (id: string, folder: string, options: object = {}) =>
+    downloadWorld(worldOf(id, folder), {
+      signal: running.signal,
+      confirm: async (unsent) => {
+        throw new Error(`Never sent: ${unsent.join(', ')}`);
+      },
+      ...options,
+    }),
+  settle: (id: string, folder: string) => settlePost(worldOf(id, folder), running.signal),
+  note: (id: string) => notes.of(id).read(),
+  async giveRole() {
+    roleAsked();
+  },
+  async cancel() {
+    running.abort();
+    running = new AbortController();
+  },
+  /** The most that it took since it was asked last, in megabytes. */
+  async memory() {
+    const most = mostMemory;
+    mostMemory = process.memoryUsage.rss() / 1024 ** 2;
+    return most;
+  },
+};
+
+export type Orders = typeof orders;
+
+setInterval(() => {
+  mostMemory = Math.max(mostMemory, process.memoryUsage.rss() / 1024 ** 2);
+}, 10).unref();
+
+process.on(
+  'message',
+  async ({ id, name, args }: { id: number; name: keyof Orders; args: readonly string[] }) => {
+    try {
+      const order = orders[name] as (...args: readonly string[]) => Promise<unknown>;
+      tell({ id, answer: (await order(...args)) ?? null });
+    } catch (error) {
+      tell({ id, failure: error instanceof Error ? error.message : String(error) });
+    }
+  },
+);
+process.on('disconnect', () => process.exit());
+tell({ isReady: true });

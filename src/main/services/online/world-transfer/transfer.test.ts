@@ -1,0 +1,272 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { PRESIGN_KEY } from '../../../../../sandbox/stand-ins/web-api-worlds';
+import { zipOf } from '../../../../../sandbox/zip';
+import { buildComputer, Computer } from './testing/computers';
+
+const place = mkdtempSync(join(tmpdir(), 'world-transfer-'));
+const cloud = new HostedBackend();
+const web = webApi(undefined, cloud);
+const standIns = [cloud, web, connectivity()];
+const [MARA, ILJA] = ['mara@example.org', 'ilja@example.org'];
+let program = '';
+let mara: Computer;
+let ilja: Computer;
+let world = '';
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(place, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(place, 'services.json'));
+  program = await buildComputer();
+  const start = (email: string) => new Computer(program, join(place, email), email).start();
+  [mara, ilja] = await Promise.all([start(MARA), start(ILJA)]);
+});
+beforeEach(async () => {
+  const [row] = await cloud.query<{ readonly id: string }>(
+    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
+    [userIdOf(MARA)],
+  );
+  world = row?.id ?? '';
+  await cloud.query('insert into multihost_servers (id) values ($1)', [world]);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner'), ($1, $3, 'member')`, [
+    world,
+    userIdOf(MARA),
+    userIdOf(ILJA),
+  ]);
+  await Promise.all([mara.enter(world), ilja.enter(world)]);
+  web.requests.length = 0;
+});
+afterEach(() => web.behave());
+afterAll(async () => {
+  await Promise.all([mara?.kill(), ilja?.kill(), ...standIns.map((standIn) => standIn.stop())]);
+  vi.unstubAllEnvs();
+  for (const path of [place, program]) rmSync(path, { recursive: true, force: true });
+});
+
+function write({ folder }: Computer, files: Readonly<Record<string, string | Buffer>>): void {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), content);
+  }
+}
+
+/** Every file with its content and its time. */
+function read({ folder }: Computer): Readonly<Record<string, string>> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+  const paths = files.map((entry) => join(entry.parentPath, entry.name)).sort();
+  return Object.fromEntries(
+    paths.map((path) => [
+      path.slice(folder.length + 1),
+      `${readFileSync(path, 'latin1')} of ${Math.floor(statSync(path).mtimeMs)}`,
+    ]),
+  );
+}
+
+const contents = (computer: Computer) =>
+  Object.fromEntries(
+    Object.entries(read(computer)).map(([path, text]) => [path, text.replace(/ of \d+$/, '')]),
+  );
+
+const asked = (name: string) => web.requests.filter(({ path }) => path.includes(name)).length;
+const sent = () => web.requests.filter(({ method }) => method === 'PUT').length;
+
+const WORLD = {
+  'world/level.dat': 'first',
+  'world/region/r.0.0.mca': Buffer.alloc(300_000, 'stone'),
+  'world/data/größe #1 100%.dat': 'odd',
+  'world/empty.dat': '',
+  'plugins/own/config.yml': 'a: 1',
+};
+
+/** Both have the first version. */
+async function share(): Promise<void> {
+  write(mara, WORLD);
+  await mara.upload();
+  await ilja.download();
+  web.requests.length = 0;
+}
+
+it('brings each change to the others, and nothing but changes', async () => {
+  await share();
+  expect(read(ilja)).toEqual(read(mara));
+  expect(Object.keys(read(ilja))).toHaveLength(5);
+
+  write(ilja, { 'world/level.dat': 'second', 'world/new/deep.dat': 'new' });
+  rmSync(join(ilja.folder, 'world/empty.dat'));
+  expect(await ilja.upload()).toEqual({ hasChanges: true, leftOut: [] });
+  expect(sent()).toBe(2);
+  await mara.download();
+  expect(read(mara)).toEqual(read(ilja));
+  expect(contents(mara)).toMatchObject({ 'world/level.dat': 'second', 'world/new/deep.dat': 'new' });
+  expect(contents(mara)).not.toHaveProperty(['world/empty.dat']);
+
+  expect(await mara.upload()).toEqual({ hasChanges: false, leftOut: [] });
+  const phases = ilja.events.filter(({ direction }) => direction === 'upload').map(({ phase }) => phase);
+  expect([...new Set(phases)]).toEqual(['starting', 'compressing', 'uploading', 'complete']);
+  const storage = web.requests.filter(({ path }) => path.startsWith('/objects/'));
+  expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
+});
+
+it('never replaces what others have sent meanwhile', async () => {
+  await share();
+  write(ilja, { 'world/level.dat': 'evening of Ilja' });
+  write(mara, { 'world/level.dat': 'evening of Mara' });
+  mara.onRoleAsked = () => ilja.upload();
+  await expect(mara.upload()).rejects.toThrow();
+  await expect(mara.upload()).rejects.toThrow();
+  await expect(mara.download()).rejects.toThrow('Never sent: world/level.dat');
+  expect(contents(mara)).toMatchObject({ 'world/level.dat': 'evening of Mara' });
+  expect((await ilja.upload()).hasChanges).toBe(false);
+});
+
+it.each([
+  ['a storage that is busy', { route: 'PUT /objects/*', refuse: 503, times: 2 }],
+  ['a place that has expired', { route: 'PUT /objects/*', refuse: 403, times: 1 }],
+  ['a lost connection', { route: 'PUT /objects/*', refuse: 'connection', times: 2 }],
+  ['a stored file without an answer', { route: 'PUT /objects/*', unanswered: 'done', times: 1 }],
+  ['a web interface that fails', { route: 'POST /api/cloud/presign-upload', refuse: 500, times: 1 }],
+  ['a post without an answer', { route: 'POST /api/cloud/postsign-upload', unanswered: 'done', times: 1 }],
+] as const)('gets over %s', async (_, behaviour) => {
+  write(mara, WORLD);
+  web.behave(behaviour);
+  await mara.upload();
+  await ilja.download();
+  expect(read(ilja)).toEqual(read(mara));
+});
+
+it.each([
+  ['an address that has expired', { route: 'GET /objects/*', refuse: 403, times: 1 }],
+  ['a storage that is busy', { route: 'GET /objects/*', refuse: 503, times: 2 }],
+  ['a connection that breaks', { route: 'GET /objects/*', cutAfter: 20, times: 3 }],
+] as const)('fetches in spite of %s', async (_, behaviour) => {
+  write(mara, WORLD);
+  await mara.upload();
+  web.behave(behaviour);
+  await ilja.download();
+  expect(read(ilja)).toEqual(read(mara));
+});
+
+it('settles a post without an answer before anything else', async () => {
+  await share();
+  write(mara, { 'world/level.dat': 'second' });
+  for (const unanswered of ['done', 'late'] as const) {
+    write(mara, { 'world/level.dat': unanswered });
+    web.behave({ route: 'POST /api/cloud/postsign-upload', unanswered });
+    await expect(mara.upload()).rejects.toThrow('Everything was sent');
+    web.behave();
+    web.requests.length = 0;
+    expect(await mara.upload()).toMatchObject({ hasChanges: false });
+    expect([sent(), asked('postsign')]).toEqual([0, unanswered === 'late' ? 1 : 0]);
+  }
+  await web.catchUp();
+  expect((await mara.upload()).hasChanges).toBe(false);
+  await ilja.download();
+  expect(contents(ilja)).toMatchObject({ 'world/level.dat': 'late' });
+});
+
+async function storeAsMara(timestamp: string, filename: string, body: Buffer): Promise<void> {
+  const checksum = createHash('sha1').update(body).digest('hex');
+  const answer = await fetch(`${web.url}/api/cloud/presign-upload`, {
+    method: 'POST',
+    headers: {
+      authorization: `Bearer ${(await cloud.accounts.open(MARA)).access_token}`,
+      'x-quorl-presign-key': PRESIGN_KEY,
+    },
+    body: JSON.stringify({ server_id: world, timestamp, files: [{ filename, checksum }] }),
+  });
+  const { uploads } = (await answer.json()) as {
+    readonly uploads: readonly [{ readonly uploadUrl: string }];
+  };
+  const headers = { 'x-checksum-sha1': checksum };
+  expect((await fetch(uploads[0].uploadUrl, { method: 'PUT', headers, body })).status).toBe(200);
+}
+
+it('takes versions that lie in the storage as one archive', async () => {
+  write(mara, WORLD);
+  await mara.upload();
+  const [post] = web.requests.filter(({ path }) => path.endsWith('postsign-upload'));
+  const { timestamp } = JSON.parse(post?.body.toString() ?? '{}');
+  const archive = await zipOf({
+    'world/level.dat': 'packed',
+    'world/region/r.0.0.mca': 'region',
+    'other.txt': 'no',
+  });
+  await storeAsMara(timestamp, 'delta.zip', archive);
+  for (const isListed of [false, true]) {
+    if (isListed) {
+      await cloud.query(`insert into multihost_storage_blobs values ($1, 'delta_zip', $2)`, [
+        world,
+        timestamp,
+      ]);
+    }
+    await ilja.download({ isForced: true });
+    expect(contents(ilja)).toEqual({
+      ...contents(mara),
+      'world/level.dat': 'packed',
+      'world/region/r.0.0.mca': 'region',
+    });
+  }
+});
+
+const untilAsked = (name: string) =>
+  vi.waitFor(() => expect(asked(name)).toBeGreaterThan(0), { timeout: 20_000, interval: 1 });
+
+it.each(['POST /api/cloud/presign-upload', 'PUT /objects/*', 'POST /api/cloud/postsign-upload'])(
+  'is whole after a crash or a cancellation at "%s"',
+  async (route) => {
+    await share();
+    let newest = contents(ilja);
+    for (const end of ['kill', 'cancel'] as const) {
+      write(mara, { 'world/level.dat': end, 'world/region/r.0.0.mca': Buffer.alloc(200_000, end) });
+      web.behave({ route, delayMs: 60_000 });
+      web.requests.length = 0;
+      const upload = mara.upload().catch((error: Error) => error.message);
+      await untilAsked(route.replace(/^\w+ |\*/g, ''));
+      await mara[end]();
+      expect(await upload).toBe(end === 'kill' ? 'It was killed' : 'Aborted');
+      web.behave();
+      if (end === 'kill') await mara.start();
+      await ilja.download();
+      expect(contents(ilja)).toEqual(newest);
+
+      await mara.upload();
+      await ilja.download();
+      expect(read(ilja)).toEqual(read(mara));
+      newest = contents(ilja);
+      expect(readdirSync(join(mara.folder, '../user-data/vezorIvarive-uploads'))).toEqual([]);
+    }
+  },
+);
+
+it.each(['POST /api/cloud/presign-download', 'GET /objects/*'])(
+  'leaves the folder as it was after a crash or a cancellation at "%s"',
+  async (route) => {
+    await share();
+    const before = read(ilja);
+    write(mara, { 'world/level.dat': 'second', 'world/region/r.0.0.mca': 'new' });
+    await mara.upload();
+    for (const end of ['kill', 'cancel'] as const) {
+      web.behave({ route, delayMs: 60_000 });
+      web.requests.length = 0;
+      const download = ilja.download().catch((error: Error) => error.message);
+      await untilAsked(route.replace(/^\w+ |\*/g, ''));
+      await ilja[end]();
+      expect(await download).toBe(end === 'kill' ? 'It was killed' : 'Aborted');
+      expect(read(ilja)).toMatchObject(before);
+      web.behave();
+      if (end === 'kill') await ilja.start();
+    }
+    await ilja.download();
+    expect(read(ilja)).toEqual(read(mara));
+  },
+);

@@ -1,0 +1,24 @@
+import type { HOSTING_FAILURES } from '#shared/texts/hosting-failures';
+import type { Translated } from '../catalogue';
+
+export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
+  hostedElsewhere:
+    'No se pudo reclamar el anfitrión para las operaciones en la nube. Otro usuario o dispositivo gestiona este servidor.',
+  ownerUploadsFirst:
+    'El propietario aún no ha subido este servidor a la nube. Espera a que lo suba e inténtalo de nuevo.',
+  notSharedWithYou:
+    'Este mundo ya no se comparte contigo. La copia de este equipo se queda, y puedes iniciarla para ti.',
+  sharedWorldInUse: 'Detén antes el servidor: los archivos de su mundo están a punto de sustituirse.',
+  unsentPlay:
+    'Se han detectado cambios locales que difieren de la versión en la nube. Elige con cuáles quieres seguir jugando.',
+  notLinkedYet:
+    'El servidor debe sincronizarse con la nube antes de vincularlo. Espera un momento e inténtalo de nuevo.',
+  linkRefused: 'No se pudo vincular el servidor: {{detail}}',
+  uploadSettingsForbidden: 'No tienes acceso para cambiar los ajustes de subida de este servidor',
+  backupEntryNotMade: 'La subida terminó, pero no se pudo crear la copia de seguridad: {{detail}}',
+  hostSettingsMissing:
+    'Los ajustes del servidor aún no están en la nube. Pide al propietario que los suba o los guarde y vuelve a descargar.',
+  restoreUnderWay: 'Ya se está restaurando una copia de seguridad de este servidor. Espera a que termine.',
+  sharedPlayWaits:
+    'Lo jugado aún no ha llegado a la nube: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
+};

@@ -1,0 +1,21 @@
+/** Why this computer cannot host a shared world now. Part of the table of all failures. */
+export const HOSTING_FAILURES = {
+  hostedElsewhere: 'Could not claim host for cloud operations. Another user/device is managing this server.',
+  ownerUploadsFirst:
+    'The server owner has not uploaded this server to the cloud yet. Wait for them to upload, then try again.',
+  notSharedWithYou:
+    'This world is not shared with you any more. The copy on this computer stays, and you can start it for yourself.',
+  sharedWorldInUse: 'Stop the server first: the files of its world are about to be replaced.',
+  /** A question: the start is asked for once more, with the answer. */
+  unsentPlay:
+    'Local changes have been detected that differ from the cloud version. Choose which of them to play on.',
+  notLinkedYet: 'Server must be synced to cloud before linking. Please wait a moment and try again.',
+  linkRefused: 'LINK_SERVER_FULL RPC failed: {{detail}}',
+  uploadSettingsForbidden: 'You do not have access to change upload settings for this server',
+  backupEntryNotMade: 'Backup upload succeeded but failed to create backup entry: {{detail}}',
+  hostSettingsMissing:
+    'Host server settings are not available in the cloud yet. Ask the owner to upload or save settings, then try Download again.',
+  restoreUnderWay: 'A backup of this server is being restored already. Wait until that is done.',
+  sharedPlayWaits:
+    'What was played has not arrived in the cloud yet: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
+} as const;
