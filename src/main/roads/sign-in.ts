@@ -14,6 +14,7 @@ import {
 } from '../services/online/account';
 import { refreshRecentlyJoinedServers } from '../services/online/invitations';
 import { followServers } from '../services/online/server-rows';
+import { followSharedSettings } from '../services/online/shared-settings';
 import { getServerListSnapshot } from '../services/servers/list';
 import { getCachedServerStatus } from '../services/servers/live';
 
@@ -46,7 +47,15 @@ export const openAccount: readonly Step<Account>[] = [
     },
     waited: 'no',
   },
-  { name: 'server rows', run: followServers, waited: 'no' },
+  {
+    name: 'server rows',
+    // What somebody has changed on another computer meanwhile must not be taken back.
+    run: async (account) => {
+      await followSharedSettings(account);
+      await followServers(account);
+    },
+    waited: 'no',
+  },
   {
     name: 'recently joined servers',
     run: async ({ data }) => {

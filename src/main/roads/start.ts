@@ -44,6 +44,7 @@ import { registerInvitationHandlers } from '../services/online/invitations';
 import { registerMirrorHandlers } from '../services/online/mirror';
 import { registerPublicServersHandlers } from '../services/online/public-servers';
 import { followRemovals } from '../services/online/server-rows';
+import { registerLocalSetupHandlers } from '../services/online/shared-settings';
 import { registerBackupHandlers } from '../services/servers/backups';
 import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
@@ -130,6 +131,7 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'voice chat', run: registerVoiceChatHandlers },
   { name: 'account for tunnels', run: ({ desktop }) => registerAgentHandlers(desktop) },
   { name: 'rows of the backend', run: registerMirrorHandlers },
+  { name: 'shared servers that are new here', run: registerLocalSetupHandlers },
   { name: 'friends', run: registerFriendsHandlers },
   { name: "friends' access to servers", run: followFriends },
   { name: 'invitations', run: registerInvitationHandlers },

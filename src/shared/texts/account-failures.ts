@@ -18,6 +18,7 @@ export const ACCOUNT_FAILURES = {
     'You are signed out, but the stored sign-in could not be deleted, and the next start would use it. Delete {{file}} yourself.',
   notSignedIn: 'Not signed in',
   notAuthenticated: 'Not authenticated',
+  setupNeedsSignIn: 'User not authenticated. Cannot link server to cloud.',
   userNotFound: 'User with username "{{username}}" not found',
   userIsMember: 'User "{{username}}" is already a member of this server.',
   usersMissing: 'No user IDs provided',

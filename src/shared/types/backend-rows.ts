@@ -103,6 +103,12 @@ export interface CloudBackupEntry {
   readonly name: string;
   readonly timestamp: string;
   readonly folder_hash?: string | null;
+  readonly size?: string | number | null;
+  /** Who made it, in the first of these that there is: a name, or the id of a user. */
+  readonly created_by_username?: string | null;
+  readonly created_by?: string | null;
+  readonly user?: string | null;
+  readonly owner?: string | null;
 }
 
 /** What the host knows of the backend, as the window mirrors it. Nobody signed in: no user, and empty lists. */

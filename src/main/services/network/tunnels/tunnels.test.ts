@@ -92,7 +92,7 @@ it('a new tunnel has its address, and leads to the server that it is named after
   });
 });
 
-it('a tunnel whose acceptance nobody heard of is found again, not made twice', async () => {
+it('a tunnel whose acceptance nobody heard of does not stay beside the one of the next attempt', async () => {
   service.behave({ route: 'POST /tunnels/create', times: 1, cutAfter: 5 });
   const tunnelId = await created(java);
   expect(account.tunnels.map(({ id }) => id)).toEqual([tunnelId]);

@@ -19,6 +19,7 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
     'Has cerrado la sesión, pero no se pudo eliminar la sesión guardada y el próximo inicio la usaría. Elimina {{file}} tú mismo.',
   notSignedIn: 'No has iniciado sesión',
   notAuthenticated: 'No has iniciado sesión',
+  setupNeedsSignIn: 'No has iniciado sesión. No se puede vincular el servidor a la nube.',
   userNotFound: 'No hay ningún usuario con el nombre "{{username}}"',
   userIsMember: '"{{username}}" ya es miembro de este servidor.',
   usersMissing: 'No has elegido a nadie',

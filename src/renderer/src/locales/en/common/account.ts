@@ -32,6 +32,7 @@ export const account = {
   account: {
     signOutWait: {
       defaultHeader: 'Signing out',
+      closingApp: 'Closing App',
       description: 'Waiting on versioned servers to settle...',
       skip: 'Skip waiting',
     },

@@ -89,6 +89,16 @@ export const notices = {
     otherFile: 'Another file came from CurseForge',
     failed: 'CurseForge download failed',
   },
+  cloudTransfer: {
+    settingUp: 'Setting up from cloud',
+    preparingUpload: 'Preparing cloud upload',
+    preparingDownload: 'Preparing cloud download',
+    uploading: 'Uploading to cloud',
+    downloading: 'Downloading from cloud',
+    preparing: 'Preparing…',
+    uploadFailed: 'Cloud upload failed',
+    downloadFailed: 'Cloud download failed',
+  },
   ad: {
     learnMultihost: 'Learn about free Razez-Eziv',
   },

@@ -42,6 +42,7 @@ export const multiHost = {
       thActions: 'Actions',
       restoreBackupTooltip: 'Restore Backup',
       deleteBackupTooltip: 'Delete Backup',
+      fullRestore: 'Full Restore (restore Minecraft config and player data)',
     },
     footer: {
       unlinking: 'Unlinking...',
@@ -131,6 +132,8 @@ export const multiHost = {
     },
     dashboardTitle: 'Razez-Eziv Dashboard',
     dashboardSubtitle: 'Let other VezorIvarive users host this server from their device.',
+    otherAccount: 'This server is shared. Sign in to the account that it is linked to.',
+    confirm: 'Confirm',
     linkYourServer: 'Link Your Server',
     linkServerDescription: 'Link your local Minecraft server to enable Razez-Eziv features and manage users.',
     linking: 'Linking...',
@@ -181,6 +184,7 @@ export const multiHost = {
         'Your local server is ahead of the cloud. Upload to publish your latest changes for other hosts.',
       descUploadRequired:
         'This server has not been uploaded to the cloud yet. Upload your local files so other hosts can download and play.',
+      thisComputer: 'This computer',
       lastUploaded: 'Last Uploaded:',
       noUpload: 'no upload',
       upload: 'Upload',

@@ -105,6 +105,9 @@ export const serverList = {
     addLocally: 'Add Locally',
     settingUp: 'Setting up...',
     dismiss: 'Dismiss',
+    dismissOwned:
+      'You own this server, and it is not on this computer. Dismissing it deletes its world and its backups in the cloud, for every member.',
+    deleteForAll: 'Delete for everybody',
     from: 'from {{owner}}',
     unnamedServer: 'Unnamed Server',
     unknown: 'Unknown',

@@ -35,6 +35,7 @@ export const account: Translated<typeof english> = {
   account: {
     signOutWait: {
       defaultHeader: 'Cerrando sesión',
+      closingApp: 'Cerrando la aplicación',
       description: 'Esperando a que los servidores versionados se estabilicen...',
       skip: 'Omitir espera',
     },

@@ -96,6 +96,16 @@ export const notices: Translated<typeof english> = {
     otherFile: 'Ha llegado otro archivo de CurseForge',
     failed: 'Error en la descarga de CurseForge',
   },
+  cloudTransfer: {
+    settingUp: 'Configurando desde la nube',
+    preparingUpload: 'Preparando la subida a la nube',
+    preparingDownload: 'Preparando la descarga de la nube',
+    uploading: 'Subiendo a la nube',
+    downloading: 'Descargando de la nube',
+    preparing: 'Preparando…',
+    uploadFailed: 'No se pudo subir a la nube',
+    downloadFailed: 'No se pudo descargar de la nube',
+  },
   ad: {
     learnMultihost: 'Más información sobre Razez-Eziv gratis',
   },

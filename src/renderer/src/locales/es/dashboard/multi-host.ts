@@ -48,6 +48,8 @@ export const multiHost: Translated<typeof english> = {
       thActions: 'Acciones',
       restoreBackupTooltip: 'Restaurar copia',
       deleteBackupTooltip: 'Eliminar copia',
+      fullRestore:
+        'Restauración completa (restaura la configuración de Minecraft y los datos de los jugadores)',
     },
     footer: {
       unlinking: 'Desvinculando...',
@@ -143,6 +145,8 @@ export const multiHost: Translated<typeof english> = {
     dashboardTitle: 'Panel de Razez-Eziv',
     dashboardSubtitle:
       'Permita que otros usuarios de VezorIvarive alojen este servidor desde sus dispositivos.',
+    otherAccount: 'Este servidor es compartido. Inicia sesión en la cuenta a la que está vinculado.',
+    confirm: 'Confirmar',
     linkYourServer: 'Vincula tu servidor',
     linkServerDescription:
       'Vincule su servidor local de Minecraft para habilitar funciones de Razez-Eziv y administrar usuarios.',
@@ -194,6 +198,7 @@ export const multiHost: Translated<typeof english> = {
         'Su servidor local está más actualizado que la nube. Suba para publicar sus últimos cambios para otros anfitriones.',
       descUploadRequired:
         'Este servidor aún no se ha subido a la nube. Suba sus archivos locales para que otros anfitriones puedan descargar y jugar.',
+      thisComputer: 'Este equipo',
       lastUploaded: 'Última subida:',
       noUpload: 'sin subida',
       upload: 'Subir',

@@ -110,6 +110,9 @@ export const serverList: Translated<typeof english> = {
     addLocally: 'Añadir localmente',
     settingUp: 'Configurando...',
     dismiss: 'Descartar',
+    dismissOwned:
+      'Este servidor es tuyo y no está en este equipo. Si lo descartas, se borran su mundo y sus copias de seguridad en la nube, para todos los miembros.',
+    deleteForAll: 'Borrar para todos',
     from: 'de {{owner}}',
     unnamedServer: 'Servidor Sin Nombre',
     unknown: 'Desconocido',
