@@ -17,6 +17,7 @@ import { javaVendor } from './stand-ins/java-vendor';
 import { latency } from './stand-ins/latency';
 import { fabric, forge, neoForge, quilt } from './stand-ins/loaders';
 import { logReports } from './stand-ins/log-reports';
+import { microsoft } from './stand-ins/microsoft';
 import { minecraft } from './stand-ins/minecraft';
 import { modrinth } from './stand-ins/modrinth';
 import { nameServer } from './stand-ins/name-server';
@@ -42,6 +43,7 @@ const standIns: readonly StandIn[] = [
   analytics(),
   cloud,
   minecraft(),
+  microsoft(),
   bedrock(),
   paper(),
   fabric(),

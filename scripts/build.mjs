@@ -51,7 +51,7 @@ export const nodeBuild = {
   format: 'esm',
   absWorkingDir: root,
   banner: { js: COMMONJS_HEAD },
-  external: ['node-datachannel', 'usocket', 'bufferutil', 'utf-8-validate'],
+  external: ['@napi-rs/keyring', 'node-datachannel', 'usocket', 'bufferutil', 'utf-8-validate'],
   logLevel: 'warning',
   sourcemap: 'linked',
 };

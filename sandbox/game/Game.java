@@ -394,7 +394,7 @@ public final class Game {
     return true;
   }
 
-  void join(String guest) {
+  void join(String guest) throws IOException {
     if (isBedrock) {
       if (players.size() >= places) return;
       players.put(guest, xuid(guest));
@@ -409,6 +409,7 @@ public final class Game {
       say("Disconnecting " + name + " (/" + address + ":50000): " + refusal);
       return;
     }
+    lists.remember(name);
     players.put(name, uuid(name));
     addresses.put(name, address);
     say(name + "[/" + address + ":50000] logged in with entity id 1 at (0.5, 64.0, 0.5)");

@@ -30,6 +30,16 @@ final class PlayerLists {
     for (Rows rows : new Rows[] {invited, operators, banned, bannedAddresses}) rows.read();
   }
 
+  /** Everybody who has ever come in stands in a file with their id. */
+  void remember(String name) throws IOException {
+    Rows known = new Rows("usercache.json", "name");
+    known.read();
+    Map<String, String> row = player(name);
+    long month = 30L * 24 * 60 * 60 * 1000;
+    row.put("expiresOn", quoted(time(new Date(System.currentTimeMillis() + month))));
+    known.add(row);
+  }
+
   /** Why somebody may not come in, or null. */
   String refusal(String name, String address) {
     if (banned.has(name)) return "You are banned from this server.\nReason: " + banned.value(name, "reason");
@@ -196,11 +206,15 @@ final class PlayerLists {
   }
 
   private static Map<String, String> ban(Map<String, String> row, String reason) {
-    row.put("created", quoted(new SimpleDateFormat("yyyy-MM-dd HH:mm:ss Z").format(new Date())));
+    row.put("created", quoted(time(new Date())));
     row.put("source", quoted("Server"));
     row.put("expires", quoted("forever"));
     row.put("reason", quoted(reason));
     return row;
+  }
+
+  private static String time(Date date) {
+    return new SimpleDateFormat("yyyy-MM-dd HH:mm:ss Z").format(date);
   }
 
   private static String quoted(String text) {

@@ -90,9 +90,9 @@ test('the Java game answers the server list and its console', async () => {
   expect(output).toContain('There are 1 of a max of 20 players online: Mara');
   expect(output).toContain('Automatic saving is now disabled');
   expect(output).toContain('what<--[HERE]');
-  expect(JSON.parse(await readFile(join(folder, 'whitelist.json'), 'utf8'))).toMatchObject([
-    { name: 'Mara' },
-  ]);
+  for (const name of ['whitelist.json', 'usercache.json']) {
+    expect(JSON.parse(await readFile(join(folder, name), 'utf8'))).toMatchObject([{ name: 'Mara' }]);
+  }
 });
 
 test('the Java game keeps its lists, sends away whom they concern and lets nobody in against them', async () => {

@@ -62,6 +62,21 @@ export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Rout
       );
       return { json: row };
     }),
+    // The real one asks the game vendor whose account it is.
+    'POST /api/supabase/set_minecraft_account': forUser(async (userId, request) => {
+      const { mojang_uuid, mojang_xuid } = bodyOf(request);
+      const changed = await cloud.query(
+        `update users set mojang_uuid = $2, mojang_xuid = $3, updated_at = now()
+          where id = $1 and exists (
+            select from user_mc_accounts join mc_accounts on uuid = mc_account_id
+            where vezorivarive_account_id = $1 and uuid = $2::uuid and xuid = $3
+          ) returning id`,
+        [userId, mojang_uuid, mojang_xuid],
+      );
+      return changed.length > 0
+        ? { json: { success: true } }
+        : refuse(403, 'This player is not linked to you');
+    }),
     'POST /api/auth/desktop-handoff': forUser(async (userId, request) => {
       const { refresh_token, redirect } = bodyOf(request);
       const leadsAway = typeof redirect !== 'string' || !/^\/(?![/\\])/.test(redirect);

@@ -30,7 +30,10 @@ async function store(timestamp: string, texts: Readonly<Record<string, string>>)
     checksum: createHash('sha1').update(text).digest('hex'),
   }));
   const { uploads } = await ask(mara, 'presign-upload', { timestamp, files }, KEY);
-  const addresses = uploads as readonly { readonly uploadUrl: string; readonly headers: Record<string, string> }[];
+  const addresses = uploads as readonly {
+    readonly uploadUrl: string;
+    readonly headers: Record<string, string>;
+  }[];
   for (const [index, text] of Object.values(texts).entries()) {
     const { uploadUrl = '', headers } = addresses[index] ?? {};
     expect((await fetch(uploadUrl, { method: 'PUT', headers, body: `${text}?` })).status).toBe(400);

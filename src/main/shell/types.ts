@@ -63,6 +63,10 @@ export interface ForeignWindow {
   readonly closed: Promise<void>;
   /** Tells of each download that the page starts; the files land in the folder given when the window was opened. */
   onDownload(listener: (download: WindowDownload) => void): () => void;
+  /** Tells of each address that the window is led to, before anything of it is loaded. */
+  onPage(listener: (url: string) => void): () => void;
+  /** Restores the window and brings it to the front. */
+  show(): Promise<void>;
   close(): Promise<void>;
 }
 

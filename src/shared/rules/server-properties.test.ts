@@ -17,8 +17,10 @@ test.each([
   ['generator=+5', '+5'],
   ['level-seed= -123456789012345678901 ', '-123456789012345678901'],
   ['motd=2024', '2024'],
+  ['server-name=1.20', '1.20'],
   ['level-name=K\\u00fcste \\u4e16', 'Küste 世'],
   ['motd=false', false],
+  ['motd=  The game drops blanks here', 'The game drops blanks here'],
   ['motd=\\u00a76Gold\\nsecond line = fine ', '§6Gold\nsecond line = fine '],
 ])('%s reads as %j', (line, value) => {
   expect(Object.values(parseServerPropertiesRobust(line).properties)).toEqual([value]);
@@ -61,7 +63,8 @@ describe('a value', () => {
     ['a line that would swallow the next', 'C:\\worlds\\', 'C:\\worlds\\\\'],
     ['a backslash before a line break', 'one\\\ntwo', 'one\\\\\\ntwo'],
     ['a backslash between blanks', 'a \\ b \\\\ c\n\\ d', 'a \\\\ b \\\\\\\\ c\\n\\\\ d'],
-    ['a blank at its beginning, as the game writes it', '\\   Welcome', '\\   Welcome'],
+    ['blanks at its beginning, as the game writes them', '   Welcome', '\\   Welcome'],
+    ['a backslash and a blank at its beginning', '\\ Welcome', '\\\\ Welcome'],
     ['what only looks like a character code', '\\user \\u00e9', '\\\\user \\u00e9'],
   ])('with %s stays one value and comes back', (_, value, written) => {
     expect(escapePropertyValueForFile(value)).toBe(written);

@@ -25,9 +25,8 @@ export interface ParsedServerProperties {
 /**
  * Backslashes that mean something to the game: at the end of a line they join the next one to it, before a "u" that
  * begins no character code they make it reject the whole file, and before a blank they vanish. They are written twice.
- * Only one before the first blank of a value stays as it is: so the game itself keeps a text that begins with blanks.
  */
-const TELLING_BACKSLASHES = /\\+(?=\n|$|u(?![\da-f]{4}))|(?<!^[ \t\f]*|\\)\\+(?=[ \t\f])/gi;
+const TELLING_BACKSLASHES = /\\+(?=\n|$|[ \t\f]|u(?![\da-f]{4}))/gi;
 
 const readBackslashes = (text: string) =>
   text.replace(TELLING_BACKSLASHES, (run) => (run.length % 2 === 0 ? run.slice(run.length / 2) : run));
@@ -35,8 +34,15 @@ const readBackslashes = (text: string) =>
 /** What is written after the "=". No text can add a line or take one away. */
 export function escapePropertyValueForFile(value: PropertyValue): string {
   if (typeof value !== 'string') return String(value);
-  return value.replace(/\r\n?/g, '\n').replace(TELLING_BACKSLASHES, '$&$&').replaceAll('\n', '\\n');
+  return value
+    .replace(/\r\n?/g, '\n')
+    .replace(TELLING_BACKSLASHES, '$&$&')
+    .replaceAll('\n', '\\n')
+    .replace(/^(?=[ \t\f])/, '\\');
 }
+
+/** The game drops the blanks before a value, unless a backslash stands before the first of them. */
+const withoutDroppedBlanks = (raw: string) => raw.replace(/^[ \t\f]+/, '').replace(/^\\(?=[ \t\f])/, '');
 
 /** A name as every version of the Java game reads it: older ones take other letters for two or three. */
 export const withCharacterCodes = (name: string): string =>
@@ -47,13 +53,16 @@ const readCharacterCodes = (written: string): string =>
 
 const withSectionSigns = (raw: string) => raw.replace(/\\u00a7/gi, '§');
 
+/** Text that may look like a number. */
+const MESSAGES: readonly string[] = ['motd', 'server-name'];
+
 function readValue(key: string, raw: string): PropertyValue {
   const trimmed = raw.trim();
   if (key === 'level-seed') return readBackslashes(trimmed);
   if (/^(true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
-  if (key !== 'motd' && /^-?\d+(\.\d+)?$/.test(trimmed)) return Number(trimmed);
+  if (!MESSAGES.includes(key) && /^-?\d+(\.\d+)?$/.test(trimmed)) return Number(trimmed);
   if (key === 'level-name') return readBackslashes(readCharacterCodes(raw));
-  return readBackslashes(withSectionSigns(raw).replaceAll('\\n', '\n'));
+  return readBackslashes(withSectionSigns(withoutDroppedBlanks(raw)).replaceAll('\\n', '\n'));
 }
 
 function parseLine(original: string): PropertiesLine {

@@ -19,6 +19,17 @@ export interface ServiceAddresses {
   readonly log4jSettings: Readonly<Record<'log4j2_17-111.xml' | 'log4j2_112-116.xml', string>>;
   /** Where the game vendor tells the id behind a player's name. */
   readonly minecraftProfiles: string;
+  /** Signing in to the game: Microsoft, then Xbox, then the game vendor. */
+  readonly microsoft: {
+    /** By which Microsoft knows who asks. One of our own needs the approval of the game vendor. */
+    readonly applicationId: string;
+    readonly signIn: string;
+    /** Where the pages for signing in may lead, hosts below these included. */
+    readonly hosts: readonly string[];
+    readonly xboxUser: string;
+    readonly xboxAccess: string;
+    readonly minecraft: string;
+  };
   /** The download service of Paper, version 3 of its interface. */
   readonly paper: string;
   /** The game vendor's list of links to the current Bedrock servers. */
@@ -108,6 +119,14 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
       'https://launcher.mojang.com/v1/objects/02937d122c86ce73319ef9975b58896fc1b491d1/log4j2_112-116.xml',
   },
   minecraftProfiles: 'https://api.mojang.com',
+  microsoft: {
+    applicationId: '00000000402b5328',
+    signIn: 'https://login.live.com',
+    hosts: ['live.com', 'microsoft.com', 'microsoftonline.com'],
+    xboxUser: 'https://user.auth.xboxlive.com',
+    xboxAccess: 'https://xsts.auth.xboxlive.com',
+    minecraft: 'https://api.minecraftservices.com',
+  },
   paper: 'https://fill.papermc.io/v3',
   bedrockLinks: 'https://net-secondary.web.minecraft-services.net/api/v1.0/download/links',
   javaVendor: {

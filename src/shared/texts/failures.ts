@@ -1,5 +1,6 @@
 import { ACCOUNT_FAILURES } from './account-failures';
 import { CLOUD_TRANSFER_FAILURES } from './cloud-transfer-failures';
+import { GAME_ACCOUNT_FAILURES } from './game-account-failures';
 import { HOSTING_FAILURES } from './hosting-failures';
 import { NETWORK_FAILURES } from './network-failures';
 import type { Phrase } from './phrase';
@@ -229,6 +230,7 @@ export const FAILURES = {
   logServiceNotSetUp: 'This application has no service that shows shared logs.',
   ...ACCOUNT_FAILURES,
   ...CLOUD_TRANSFER_FAILURES,
+  ...GAME_ACCOUNT_FAILURES,
   ...NETWORK_FAILURES,
   ...RESOURCE_PACK_FAILURES,
   ...SHARED_WORLD_FAILURES,

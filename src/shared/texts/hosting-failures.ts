@@ -5,6 +5,8 @@ export const HOSTING_FAILURES = {
     'The server owner has not uploaded this server to the cloud yet. Wait for them to upload, then try again.',
   notSharedWithYou:
     'This world is not shared with you any more. The copy on this computer stays, and you can start it for yourself.',
+  copyOfOtherAccount:
+    'This shared server belongs to another account on this computer. Sign in with that account to host it.',
   sharedWorldInUse: 'Stop the server first: the files of its world are about to be replaced.',
   /** A question: the start is asked for once more, with the answer. */
   unsentPlay:

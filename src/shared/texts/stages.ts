@@ -21,6 +21,12 @@ export const STAGES = {
   bedrockOnlyInYourNetwork:
     'Bedrock players can join in your network only: their tunnel could not be opened. VezorIvarive keeps trying.',
 
+  // A world that a group hosts in turns comes to this computer
+  loadingCloudSettings: 'Loading cloud server settings',
+  preparingShared: 'Preparing multihost server',
+  downloadingShared: 'Downloading multihost server files',
+  finalizingShared: 'Finalizing multihost sync',
+
   // The folder of a new server
   beginningPreparation: 'Starting server preparation',
   preparationComplete: 'Preparation complete',

@@ -95,6 +95,7 @@ async function openIn(
   const goTo = (address: string) => {
     if (isWithin(allowedHosts, address)) page.send('Page.navigate', { url: address }).catch(() => {});
   };
+  const pages = new Set<(url: string) => void>();
   page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
     // Frames inside the page are its own affair: sign-in pages and advertisements are full of them.
     const follow = frameId !== targetId || isWithin(allowedHosts, request.url);
@@ -102,6 +103,7 @@ async function openIn(
       ? page.send('Fetch.continueRequest', { requestId })
       : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     answer.catch(() => {});
+    if (follow && frameId === targetId) for (const listener of pages) listener(request.url);
   });
   page.on('Page.windowOpen', (asked) => goTo(asked.url)); // the new window itself is closed above
   const onDownload = followDownloads(page, downloadDir ?? '');
@@ -121,6 +123,15 @@ async function openIn(
   return {
     closed,
     onDownload,
+    onPage(listener) {
+      pages.add(listener);
+      return () => pages.delete(listener);
+    },
+    async show() {
+      const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId });
+      await devTools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+      await page.send('Page.bringToFront', {});
+    },
     async close() {
       devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       await closed;

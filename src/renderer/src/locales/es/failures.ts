@@ -2,6 +2,7 @@ import type { FAILURES } from '#shared/texts/failures';
 import type { Translated } from '../catalogue';
 import { esAccountFailures } from './account-failures';
 import { esCloudTransferFailures } from './cloud-transfer-failures';
+import { esGameAccountFailures } from './game-account-failures';
 import { esHostingFailures } from './hosting-failures';
 import { esNetworkFailures } from './network-failures';
 import { esResourcePackFailures } from './resource-pack-failures';
@@ -226,6 +227,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   logServiceNotSetUp: 'Esta aplicación no tiene ningún servicio que muestre registros compartidos.',
   ...esAccountFailures,
   ...esCloudTransferFailures,
+  ...esGameAccountFailures,
   ...esNetworkFailures,
   ...esResourcePackFailures,
   ...esSharedWorldFailures,

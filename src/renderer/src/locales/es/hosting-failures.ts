@@ -8,6 +8,8 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
     'El propietario aún no ha subido este servidor a la nube. Espera a que lo suba e inténtalo de nuevo.',
   notSharedWithYou:
     'Este mundo ya no se comparte contigo. La copia de este equipo se queda, y puedes iniciarla para ti.',
+  copyOfOtherAccount:
+    'Este servidor compartido pertenece a otra cuenta de este equipo. Inicia sesión con esa cuenta para ser su anfitrión.',
   sharedWorldInUse: 'Detén antes el servidor: los archivos de su mundo están a punto de sustituirse.',
   unsentPlay:
     'Se han detectado cambios locales que difieren de la versión en la nube. Elige con cuáles quieres seguir jugando.',

@@ -15,6 +15,11 @@ export const esStages: Translated<typeof STAGES> = {
     'Solo se puede entrar desde tu red: no se pudo abrir el túnel. VezorIvarive lo sigue intentando.',
   bedrockOnlyInYourNetwork:
     'Los jugadores de Bedrock solo pueden entrar desde tu red: no se pudo abrir su túnel. VezorIvarive lo sigue intentando.',
+  loadingCloudSettings: 'Cargando los ajustes del servidor en la nube',
+  preparingShared: 'Preparando el servidor compartido',
+  downloadingShared: 'Descargando los archivos del servidor compartido',
+  finalizingShared: 'Terminando la sincronización',
+
   beginningPreparation: 'Comenzando la preparación del servidor',
   preparationComplete: 'Preparación completada',
   creatingDirectories: 'Creando carpetas',

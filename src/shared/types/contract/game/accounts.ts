@@ -37,7 +37,8 @@ export interface McAccountRequests {
   MC_AUTH_SWITCH: Request<[accountId: string], McAccounts>;
   /** Opens Microsoft's page; answers when the user has signed in or closed it. */
   MC_AUTH_NEW: Request<[], PlainResult>;
-  MC_AUTH_CLEAR_ACTIVE: Request<[], McAccounts>;
+  /** The account stays on the list, ready to be chosen again without a password, unless it is to be forgotten here. */
+  MC_AUTH_CLEAR_ACTIVE: Request<[options?: { readonly forget: boolean }], McAccounts>;
   MC_LINKED_ACCOUNTS_LIST: Request<[], PlainResult<{ readonly accounts: readonly LinkedMcAccount[] }>>;
   MC_LINKED_ACCOUNTS_SELECT: Request<[uuid: string], PlainResult>;
   MC_LINKED_ACCOUNTS_CLEAR_SELECTION: Request<[], PlainResult>;

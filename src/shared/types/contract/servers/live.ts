@@ -25,6 +25,8 @@ export interface LiveStatus {
   /** Of a server on the list, or of one in the cloud that somebody else hosts. */
   readonly serverId: string;
   readonly status: ServerStatus;
+  /** Of the game that runs. The record may name another one already, for the next start. */
+  readonly version?: string;
   readonly onlinePlayers?: readonly string[];
   /** Whether players can come in from outside; absent while that is not known. */
   readonly reachability?: Readonly<Partial<Record<GameProtocol, boolean>>>;

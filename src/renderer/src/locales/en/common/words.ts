@@ -17,6 +17,7 @@ export const words = {
   notifications: 'Notifications',
   offline: {
     title: 'You are offline',
+    silentTitle: 'The service does not answer',
     description: 'Check your internet connection. Your own servers keep running without it.',
   },
   screenFailed: {

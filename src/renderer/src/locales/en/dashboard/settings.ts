@@ -21,6 +21,16 @@ export const settings = {
     disabled: 'Disabled',
     selectPlaceholder: 'Select {{label}}',
   },
+  choice: {
+    survival: 'Survival',
+    creative: 'Creative',
+    adventure: 'Adventure',
+    spectator: 'Spectator',
+    peaceful: 'Peaceful',
+    easy: 'Easy',
+    normal: 'Normal',
+    hard: 'Hard',
+  },
   property: {
     publicServer: 'Public Server',
     publicServerDesc:

@@ -34,6 +34,7 @@ export const startup = {
       'Continuing without a tunnel means that no one outside your local network will be able to join unless you configure port forwarding on your router or create a tunnel later in the tunnel manager.',
     retryTunnel: 'Retry Tunnel',
     onlyInYourNetwork: 'Only Players in Your Network Can Join',
+    javaOnlyInYourNetwork: 'Java Players Can Join in Your Network Only',
     bedrockOnlyInYourNetwork: 'Bedrock Players Can Join in Your Network Only',
     continue: 'Continue',
     fallbackErrorTitle: 'An error occurred',

@@ -20,6 +20,7 @@ export const words: Translated<typeof english> = {
   notifications: 'Notificaciones',
   offline: {
     title: 'No tienes conexión',
+    silentTitle: 'El servicio no responde',
     description: 'Comprueba tu conexión a internet. Tus propios servidores siguen funcionando sin ella.',
   },
   screenFailed: {

@@ -24,6 +24,16 @@ export const settings: Translated<typeof english> = {
     disabled: 'Deshabilitado',
     selectPlaceholder: 'Seleccionar {{label}}',
   },
+  choice: {
+    survival: 'Supervivencia',
+    creative: 'Creativo',
+    adventure: 'Aventura',
+    spectator: 'Espectador',
+    peaceful: 'Pacífica',
+    easy: 'Fácil',
+    normal: 'Normal',
+    hard: 'Difícil',
+  },
   property: {
     publicServer: 'Servidor Público',
     publicServerDesc:

@@ -37,6 +37,7 @@ export const startup: Translated<typeof english> = {
       'Continuar sin un túnel significa que nadie fuera de tu red local podrá unirse a menos que configures el reenvío de puertos en tu router o crees un túnel más tarde en el administrador de túneles.',
     retryTunnel: 'Reintentar túnel',
     onlyInYourNetwork: 'Solo pueden entrar jugadores de tu red',
+    javaOnlyInYourNetwork: 'Los jugadores de Java solo pueden entrar desde tu red',
     bedrockOnlyInYourNetwork: 'Los jugadores de Bedrock solo pueden entrar desde tu red',
     continue: 'Continuar',
     fallbackErrorTitle: 'Ocurrió un error',

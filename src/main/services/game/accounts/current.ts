@@ -1,0 +1,27 @@
+import { join } from 'node:path';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
+import { sendToRenderer } from '../../app/broadcast';
+import { accountsFile } from './accounts-file';
+import { linkMinecraftAccountToVezorIvarive, unlinkMinecraftAccount } from './link';
+import { microsoftSignIn } from './microsoft';
+import { MinecraftAccounts } from './minecraft-accounts';
+import { systemSecrets } from './secrets';
+import type { LaunchSession } from './session';
+
+/** Those of this run of the application. Each user-data folder has its own. */
+export const minecraftAccounts = new MinecraftAccounts({
+  file: accountsFile(join(application.userDataDir, 'minecraft-accounts.json')),
+  secrets: systemSecrets(`${application.name} Minecraft ${application.userDataDir}`),
+  signIn: microsoftSignIn,
+  tell: (state) => sendToRenderer(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, state),
+  link: linkMinecraftAccountToVezorIvarive,
+  unlink: unlinkMinecraftAccount,
+});
+
+/** A session of the active account. Fails with what the player can do about it when there is none. */
+export const getActiveLaunchSession = (): Promise<LaunchSession> => minecraftAccounts.launchSession();
+
+/** With which a launcher renews the session by itself. Fails while the secret store is locked or missing. */
+export const getRefreshToken = (accountId: string): Promise<string | undefined> =>
+  minecraftAccounts.refreshToken(accountId);

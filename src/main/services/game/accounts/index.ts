@@ -1,0 +1,68 @@
+/*
+ * The Microsoft accounts with which the user plays. Whether one is still signed in only Microsoft can say: while nobody
+ * answers, it is not known, and nothing is forgotten.
+ */
+import { messageOf } from '#node/errors';
+import { plainAnswer } from '#node/failure';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { openForeignWindow } from '../../../shell';
+import { minecraftAccounts } from './current';
+import { clearSelection, linkActive, linkedAccounts, selectLinked } from './link';
+import { microsoftSignIn } from './microsoft';
+import { SignInWindow } from './sign-in-window';
+
+export { getActiveLaunchSession, getRefreshToken } from './current';
+export { extractMinecraftJwtXuid, type LaunchSession } from './session';
+
+/** How long somebody waits to hear which accounts are still signed in. */
+const VALIDATION_TIMEOUT_MS = 30_000;
+
+/** Tells the window of the accounts that there are, as far as anything is known of them. */
+export async function sendMinecraftAccounts(): Promise<void> {
+  if ((await minecraftAccounts.list()).accounts.length > 0) await minecraftAccounts.tellState();
+}
+
+export async function checkMinecraftAccounts(_on: unknown, signal: AbortSignal): Promise<void> {
+  await minecraftAccounts.check(signal);
+}
+
+async function linkActiveAccount(): Promise<void> {
+  const active = await minecraftAccounts.active();
+  // What an earlier link has noted does without a session.
+  const session = active && (await minecraftAccounts.session(active.accountId).catch(() => undefined));
+  await linkActive(active, session?.accessToken);
+}
+
+/** For somebody who signs in to the application with an account of the game already there. */
+export async function linkMinecraftAccount(): Promise<void> {
+  if (await minecraftAccounts.active()) await linkActiveAccount();
+}
+
+export function registerMinecraftAccountIpcHandlers(): void {
+  const page = new SignInWindow(openForeignWindow, microsoftSignIn);
+  handle(IPC_CHANNELS.MC_AUTH_GET_ACCOUNTS, async () => {
+    const accounts = await minecraftAccounts.check(AbortSignal.timeout(VALIDATION_TIMEOUT_MS));
+    await minecraftAccounts.tellState();
+    return accounts;
+  });
+  handle(IPC_CHANNELS.MC_AUTH_SWITCH, (_event, accountId) => minecraftAccounts.switchTo(accountId));
+  handle(IPC_CHANNELS.MC_AUTH_NEW, () =>
+    plainAnswer(async () => {
+      try {
+        await minecraftAccounts.add(await page.ask());
+      } catch (error) {
+        console.warn('[MCAuth] Nobody has signed in:', messageOf(error));
+        throw error;
+      }
+    }),
+  );
+  handle(IPC_CHANNELS.MC_AUTH_CLEAR_ACTIVE, (_event, options) => minecraftAccounts.clearActive(options));
+
+  handle(IPC_CHANNELS.MC_LINKED_ACCOUNTS_LIST, () =>
+    plainAnswer(async () => ({ accounts: await linkedAccounts() })),
+  );
+  handle(IPC_CHANNELS.MC_LINKED_ACCOUNTS_SELECT, (_event, uuid) => plainAnswer(() => selectLinked(uuid)));
+  handle(IPC_CHANNELS.MC_LINKED_ACCOUNTS_CLEAR_SELECTION, () => plainAnswer(clearSelection));
+  handle(IPC_CHANNELS.MC_LINK_ACTIVE_ACCOUNT, () => plainAnswer(linkActiveAccount));
+}

@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { microsoft, PLAYERS } from '../../../../../sandbox/stand-ins/microsoft';
+import { type ForeignWindow, openForeignWindow } from '../../../shell';
+import { openStage, until } from '../../../shell/window/testing/stage';
+import { microsoftSignIn } from './microsoft';
+import { SignInWindow } from './sign-in-window';
+
+const service = microsoft();
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-sign-in-'));
+let stage: Awaited<ReturnType<typeof openStage>>;
+beforeAll(async () => {
+  await service.start();
+  // Before the window: it reads where the services are.
+  writeServicesFile([service], join(home, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
+  stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+});
+afterAll(async () => {
+  await stage.end();
+  await service.stop();
+  rmSync(home, { recursive: true });
+});
+
+it('signs in on the page of Microsoft, once at a time, and takes a closed window for a no', async () => {
+  const opened: ForeignWindow[] = [];
+  const page = new SignInWindow(async (options) => {
+    const window = await openForeignWindow(options);
+    opened.push(window);
+    return window;
+  }, microsoftSignIn);
+  const waiting = page.ask().catch((error) => error);
+  await until(async () => (await stage.pages()).some((url) => url.includes('oauth20_authorize')));
+  await expect(page.ask()).rejects.toThrow('already open');
+  await opened[0]?.close();
+  expect((await waiting).message).toContain('closed before');
+
+  service.wishes.clicks = PLAYERS[0];
+  expect(await page.ask()).toMatchObject({ session: { name: 'Mara' }, refreshToken: expect.any(String) });
+  service.wishes.clicks = PLAYERS[2];
+  await expect(page.ask()).rejects.toThrow('does not have Minecraft');
+  expect(await stage.pages()).toHaveLength(1);
+});

@@ -1,0 +1,35 @@
+import type { GAME_ACCOUNT_FAILURES } from '#shared/texts/game-account-failures';
+import type { Translated } from '../catalogue';
+
+export const esGameAccountFailures: Translated<typeof GAME_ACCOUNT_FAILURES> = {
+  microsoftPageOpen: 'La ventana de inicio de sesión ya está abierta. Complétala o ciérrala.',
+  microsoftPageClosed:
+    'La página de Microsoft se cerró antes de que iniciaras sesión. Vuelve a iniciar sesión.',
+  microsoftRefuses: 'Microsoft no ha iniciado tu sesión: {{detail}}',
+  xboxAccountMissing:
+    'Esta cuenta de Microsoft aún no tiene perfil de Xbox. Inicia sesión una vez en xbox.com para crearlo e inténtalo de nuevo.',
+  xboxNotInCountry:
+    'Xbox, que el juego necesita para iniciar sesión, no está disponible en el país de esta cuenta.',
+  xboxAgeUnconfirmed:
+    'Xbox quiere saber antes tu edad. Inicia sesión en xbox.com, confírmala e inténtalo de nuevo.',
+  xboxChildAccount:
+    'Esta es la cuenta de un menor. Un adulto tiene que añadirla a una familia de Microsoft para que pueda jugar.',
+  minecraftRefusesApplication:
+    'Los creadores del juego no permiten que esta aplicación inicie tu sesión. Actualízala o juega como invitado.',
+  minecraftNotOwned:
+    'Esta cuenta de Microsoft no tiene Minecraft: Java Edition o aún no tiene nombre de jugador. Abre el juego una vez desde su propio lanzador o inicia sesión con otra cuenta.',
+  minecraftAccountNotFound: 'No se encontró la cuenta: {{accountId}}',
+  minecraftSignedOut: 'La sesión de la cuenta está cerrada. Vuelve a iniciar sesión.',
+  minecraftSignInMissing: 'La cuenta ya no tiene la sesión de Microsoft iniciada',
+  minecraftAccountDropped: 'La cuenta se quitó porque Microsoft ha cerrado su sesión',
+  noActiveMinecraftAccount: 'No hay ninguna cuenta de Minecraft activa.',
+  minecraftSignInNotKept:
+    'Tu sesión de Minecraft solo dura hasta que se cierre la aplicación, porque el almacén de contraseñas de este equipo está bloqueado o no existe.',
+  secretStoreClosed:
+    'No se puede leer tu sesión de Minecraft, porque el almacén de contraseñas de este equipo está bloqueado o no existe. Desbloquéalo o vuelve a iniciar sesión en Microsoft.',
+  xboxNumberMissing:
+    'Falta el XUID de Minecraft. Inicia sesión una vez con Microsoft en esta cuenta o define mc_accounts.xuid.',
+  minecraftIdMissing: 'Falta el uuid',
+  minecraftAccountNotLinked: 'La cuenta no está vinculada a este usuario',
+  noMinecraftAccount: 'No hay ninguna cuenta de Minecraft activa',
+};
