@@ -13,6 +13,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   latency: async () => (await import('./latency')).benchLatency(),
   mirror: async () => (await import('./mirror')).benchMirror(),
   packs: async () => (await import('./packs')).benchPacks(),
+  play: async () => (await import('./play')).benchPlay(),
   search: async () => (await import('./search')).benchSearch(),
   worlds: async () => (await import('./worlds')).benchWorlds(),
   'world-files': async () => (await import('./world-files')).benchWorldFiles(),

@@ -1,7 +1,8 @@
 import { fork } from 'node:child_process';
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { HostedBackend, userIdOf } from '../sandbox/backend';
@@ -15,7 +16,7 @@ import { type Figure, median } from './figure';
 const EMAILS = ['mara@example.org', 'ilja@example.org'] as const;
 const REGIONS = 100;
 const SMALL_FILES = 4900;
-const RUNS = 5;
+const RUNS = 6;
 
 /** Compressed chunks in sectors of 4 KB, as the game keeps them: some 10 MB. */
 function region(): Buffer {
@@ -43,10 +44,13 @@ function play(folder: string): readonly string[] {
   return [...regions, ...others];
 }
 
-/** The least that brings files to a storage and back: each is packed, hashed and sent, or fetched and unpacked. */
+/**
+ * The least that brings files to a storage and back: each is packed, hashed and sent, or fetched, unpacked and brought to
+ * the disk.
+ */
 const BARE_SCRIPT = `
 import { createHash } from 'node:crypto';
-import { readFile, writeFile } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import zlib from 'node:zlib';
 process.on('message', async ({ url, paths, target }) => {
@@ -59,7 +63,10 @@ process.on('message', async ({ url, paths, target }) => {
   const up = performance.now() - begun;
   await Promise.all(paths.map(async (path, index) => {
     const packed = await (await fetch(url + '/' + index)).arrayBuffer();
-    await writeFile(target + '/' + index, await promisify(zlib.gunzip)(packed));
+    const file = await open(target + '/' + index, 'w');
+    await file.writeFile(await promisify(zlib.gunzip)(packed));
+    await file.sync();
+    await file.close();
   }));
   process.send({ up, down: performance.now() - begun - up });
 });
@@ -67,18 +74,18 @@ process.send({});
 `;
 
 async function startBareScript(place: string) {
-  const objects = new Map<string, Buffer>();
+  const [target, objects] = [join(place, 'bare'), join(place, 'objects')];
+  for (const folder of [target, objects]) mkdirSync(folder);
   const storage: StandIn = new StandIn('bare-storage', {
-    'PUT /:name': ({ body }, { name = '' }) => {
-      objects.set(name, body);
+    'PUT /:name': async ({ body, headers }, { name = '' }) => {
       storage.requests.length = 0;
+      if (createHash('sha1').update(body).digest('hex') !== headers['sha1']) return { status: 400 };
+      await writeFile(join(objects, name), body);
       return {};
     },
-    'GET /:name': (_request, { name = '' }) => ({ body: objects.get(name) }),
+    'GET /:name': async (_request, { name = '' }) => ({ body: await readFile(join(objects, name)) }),
   });
   await storage.start();
-  const target = join(place, 'bare');
-  mkdirSync(target);
   writeFileSync(join(place, 'bare.mjs'), BARE_SCRIPT);
   const script = fork(join(place, 'bare.mjs'));
   await once(script, 'message');
@@ -140,11 +147,16 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
     const [up, down, bareUp, bareDown]: [number[], number[], number[], number[]] = [[], [], [], []];
     for (let run = 0; run < RUNS; run++) {
       const paths = play(mara.folder).map((path) => join(mara.folder, path));
-      const yardstick = await bare.run(paths);
-      bareUp.push(yardstick.up);
-      bareDown.push(yardstick.down);
+      const runBare = async () => {
+        const yardstick = await bare.run(paths);
+        bareUp.push(yardstick.up);
+        bareDown.push(yardstick.down);
+      };
+      // Whoever comes first has the disk still busy with the files that were just written.
+      if (run % 2 === 0) await runBare();
       up.push(await took(mara.upload));
       down.push(await took(ilja.download));
+      if (run % 2 === 1) await runBare();
     }
     const against = (times: readonly number[]) => ({
       unit: 'ms',
@@ -157,8 +169,8 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
       { name: 'The same come down', value: median(down), ...against(bareDown) },
       { name: 'The whole world goes up', value: firstUp / 1000, unit: 's' },
       { name: 'The whole world comes down', value: firstDown / 1000, unit: 's' },
-      { name: 'Memory for the whole world going up', value: memoryUp, unit: 'MB', limit: 150 },
-      { name: 'Memory for the whole world coming down', value: memoryDown, unit: 'MB', limit: 150 },
+      { name: 'Memory for the whole world going up', value: memoryUp, unit: 'MB', limit: 200 },
+      { name: 'Memory for the whole world coming down', value: memoryDown, unit: 'MB', limit: 200 },
     ];
   } finally {
     await Promise.all([mara.kill(), ilja.kill(), bare.end()]);

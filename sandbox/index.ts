@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { HostedBackend } from './backend';
 import { addSampleRows } from './backend/sample-rows';
 import { type Answer, type Behaviour, StandIn } from './frame';
+import { GAME_LAUNCHER } from './game-launcher';
 import { writeServicesFile } from './services-file';
 import { analytics } from './stand-ins/analytics';
 import { bedrock } from './stand-ins/bedrock';
@@ -99,7 +100,13 @@ if (!args.some((argument) => argument.startsWith('--user-data='))) {
 }
 const application = spawn(process.execPath, [join('dist', 'main.js'), ...args], {
   stdio: 'inherit',
-  env: { ...process.env, ...java.environment(), ...TUNNEL_AGENT, VEZORIVARIVE_SERVICES: servicesFile },
+  env: {
+    ...process.env,
+    ...java.environment(),
+    ...TUNNEL_AGENT,
+    ...GAME_LAUNCHER,
+    VEZORIVARIVE_SERVICES: servicesFile,
+  },
 });
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
 process.on('exit', () => application.kill());

@@ -81,6 +81,22 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
         'Underground/config/deepcaves.toml': 'depth = 3\n',
       }),
   },
+  {
+    id: 5_210_000,
+    modId: 521_000,
+    fileName: 'Caves and Gates 1.0.zip',
+    gameVersions: ['1.20.1', 'Forge'],
+    content: async () =>
+      zipOf({
+        'manifest.json': JSON.stringify({
+          minecraft: { version: '1.20.1', modLoaders: [{ id: 'forge-47.2.0', primary: true }] },
+          files: [{ fileID: 5_100_001 }, { fileID: 5_100_002 }],
+          overrides: 'overrides',
+        }),
+        'overrides/config/deepcaves.toml': 'depth = 5\n',
+        'overrides/mods/house-rules.jar': await modJar('houserules')(),
+      }),
+  },
   ...ATLAS,
 ];
 

@@ -6,9 +6,10 @@ import type { Dispatcher } from 'undici';
 import { abortable, abortableSleep, type Deadline, throwIfAborted } from './cancellation';
 import { connection } from './connection';
 import { codeOf } from './errors';
+import { namingSilent } from './failure';
 import { type CommonOptions, exchange, FIRST_ANSWER_MS, HttpError, openAnswer, withDefaults } from './http';
 import { computeDelayMs } from './retry';
-import { replaceFileWith } from './safe-file';
+import { type ReplaceOptions, replaceFileWith } from './safe-file';
 
 /** What a file must have, in hexadecimal. */
 export type Digests = Readonly<Partial<Record<'sha1' | 'sha256' | 'sha512' | 'md5', string>>>;
@@ -19,7 +20,7 @@ export interface DownloadProgress {
   readonly total: number | undefined;
 }
 
-export interface DownloadOptions extends CommonOptions {
+export interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'isPassing'> {
   /** Every one given is checked. */
   readonly digests?: Digests;
   /** In bytes, when it is known. */
@@ -57,7 +58,7 @@ export function download(url: string, target: string, options: DownloadOptions =
       headers = await new Transfer(url, file, deadline, options).run();
       throwIfAborted(deadline.signal);
     };
-    await replaceFileWith(target, write, { isOftenBusy: true });
+    await replaceFileWith(target, write, { isOftenBusy: true, isPassing: options.isPassing });
     return headers;
   });
 }
@@ -132,7 +133,9 @@ class Transfer {
         const isOutage = furthest > 0 && this.#brought === 0 && !(error.cause instanceof HttpError);
         if (gained >= WORTHWHILE_BYTES) poorTries = 0;
         else if (!isOutage) poorTries += 1;
-        if (poorTries >= MOST_POOR_TRIES) throw error.cause;
+        if (poorTries >= MOST_POOR_TRIES) {
+          throw furthest > 0 ? error.cause : namingSilent(new URL(this.url).host, error.cause);
+        }
         await this.#pause(error.cause, number);
       }
     }

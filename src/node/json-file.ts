@@ -8,6 +8,8 @@ export interface JsonFileOptions<Value> {
   readonly parse: (read: unknown) => Value | undefined;
   /** What counts as stored while there is no file. */
   readonly initial: () => Value;
+  /** Finds what is still whole in a damaged text. */
+  readonly salvage?: (text: string) => string | undefined;
   readonly space?: number;
   /** 0o600 for what only the user may read. */
   readonly mode?: number;
@@ -72,6 +74,18 @@ export class JsonFile<Value> {
     const aside = `${this.path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
     await renameWhenFree(this.path, aside);
     console.warn(`[Files] Set it aside as ${aside}`);
-    return this.options.initial();
+    const whole = this.#salvage(text);
+    if (whole === undefined) return this.options.initial();
+    await this.#write(whole);
+    return whole;
+  }
+
+  #salvage(text: string): Value | undefined {
+    const found = this.options.salvage?.(text);
+    try {
+      return found === undefined ? undefined : this.options.parse(JSON.parse(found));
+    } catch {
+      return undefined;
+    }
   }
 }

@@ -78,6 +78,8 @@ export interface ReplaceOptions {
   readonly mode?: number;
   /** For a file such as a jar that somebody may run: waits longer for its place, and copies in the end. */
   readonly isOftenBusy?: boolean;
+  /** For a file that nobody looks for after a crash: does not wait until it is on the disk. */
+  readonly isPassing?: boolean;
 }
 
 /**
@@ -94,7 +96,7 @@ export const replaceFile = (
 export async function replaceFileWith(
   path: string,
   write: (file: FileHandle) => Promise<void>,
-  { mode, isOftenBusy }: ReplaceOptions = {},
+  { mode, isOftenBusy, isPassing }: ReplaceOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
   await makeFolder(folder);
@@ -106,7 +108,7 @@ export async function replaceFileWith(
     try {
       if (kept) await handle.chmod(kept.mode & 0o777);
       await write(handle);
-      await handle.sync();
+      if (!isPassing) await handle.sync();
     } finally {
       await handle.close();
     }
@@ -115,5 +117,5 @@ export async function replaceFileWith(
     await rm(aside, { force: true }).catch(() => {});
     throw error;
   }
-  await flushFolder(folder).catch(() => {});
+  if (!isPassing) await flushFolder(folder).catch(() => {});
 }

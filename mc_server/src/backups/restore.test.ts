@@ -188,6 +188,22 @@ describe('a restore', () => {
     expect(existsSync(join(stage.folder, 'world'))).toBe(false); // there was none yet
   });
 
+  test('that is cancelled while it unpacks leaves everything as it is', async () => {
+    const { folder, home } = stage;
+    const chunks = Array.from({ length: 1500 }, (_, number) => [`world/${number}.dat`, 'old'] as const);
+    putFiles(folder, Object.fromEntries(chunks));
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    putFiles(folder, NEW_WORLD);
+    const before = filesIn(home);
+    const restoring = stage.restore(service, backup, { restoreId: 'mine' });
+    await expect.poll(() => readdirSync(join(folder, '..')).join(), { interval: 1 }).toMatch(/swap-\d+(,|$)/);
+    await service.request('DELETE', '/backups/restore', { restoreId: 'mine' });
+    expect(await restoring).toMatchObject({ status: 500, body: { failure: { code: 'restoreCancelled' } } });
+    expect(filesIn(home)).toEqual(before);
+    expect((await stage.restore(service, backup)).status).toBe(200);
+  });
+
   test('refuses what is no backup of this server, and stays as it is', async () => {
     putFiles(stage.folder, OLD_WORLD);
     const service = await stage.start();

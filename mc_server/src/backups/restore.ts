@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { chmod, type FileHandle, mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
+import { isAbort, throwIfAborted } from '#node/cancellation';
 import { flush, seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
@@ -46,33 +48,58 @@ const BEDROCK_CONFIG_FILES = [
   'usercache.json',
 ];
 
+/** By the ids of the restores. The wish to cancel one may arrive before the one to begin it. */
+const cancellations = new Map<string, AbortController>();
+
+function cancellationOf(restoreId: string): AbortController {
+  const cancellation = cancellations.get(restoreId) ?? new AbortController();
+  cancellations.set(restoreId, cancellation);
+  return cancellation;
+}
+
+export const cancelRestore = (restoreId: string): void => cancellationOf(restoreId).abort();
+
 /**
  * Gives the server folder the content of a backup; what no backup holds stays. A running game is stopped first and not
- * started again. After a failure the folder is as it was.
+ * started again. After a failure, and when it is cancelled, the folder is as it was.
  */
 export async function restoreBackupArchive(request: RestoreRequest): Promise<void> {
+  const { restoreId = randomUUID() } = request;
+  const { signal } = cancellationOf(restoreId);
+  try {
+    await restoreUnlessCancelled({ ...request, restoreId }, signal);
+  } catch (error) {
+    throw isAbort(error) ? new FailureError('restoreCancelled') : error;
+  } finally {
+    cancellations.delete(restoreId);
+  }
+}
+
+async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSignal): Promise<void> {
+  const { restoreId } = request;
   const { serverDir } = config();
   const archive = await findBackup(serverDir, request.backupPath, request.backupsRoot);
   const isBedrock = /^bedrock(_server)?$/i.test(String(request.serverType));
   const configFiles = isBedrock ? BEDROCK_CONFIG_FILES : JAVA_CONFIG_FILES;
   const leftOut = request.fullRestore === true ? [] : configFiles;
 
-  const restoreId = randomUUID();
   let lastPhase: 'init' | 'stop_server_for_restore' | ExchangePhase = 'init';
   const enter = (phase: typeof lastPhase) => {
     lastPhase = phase;
     logDebug('[Backup][mc_server][restore]', { restoreId, phase });
   };
   const restore = async () => {
+    throwIfAborted(signal);
     enter('stop_server_for_restore');
     if (isServerRunning()) await flushWorldForBackup();
     await stopServerAndWait();
     await endLeftoverGame();
     await endInterruptedRestore(serverDir);
+    throwIfAborted(signal);
     // Somebody may have deleted it, and that is why they are here.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
     const { rights, manifest: text = '' } = await readBackupDirectory(archive);
-    const backup = { archive, rights, manifest: parseManifest(text), leftOut };
+    const backup = { archive, rights, manifest: parseManifest(text), leftOut, signal };
     const parts = await partsOf(serverDir, rights.keys());
     const contents = parts.map((part): NewContent => {
       const { prefix, links } = part;
@@ -86,11 +113,12 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
         },
       };
     });
-    await notingLinks(serverDir, parts, () => exchangeFolders(contents, { enter }));
+    await notingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
   };
   try {
     await alone(() => serializeLifecycle(restore));
   } catch (error) {
+    if (isAbort(error)) throw error;
     const details = { restoreId, lastPhase, message: messageOf(error), code: codeOf(error) };
     logError('[Backup][mc_server][restore] failed', details);
     throw error;
@@ -101,16 +129,18 @@ interface Backup extends Pick<BackupDirectory, 'rights'> {
   readonly archive: string;
   readonly manifest: BackupManifest | undefined;
   readonly leftOut: readonly string[];
+  readonly signal: AbortSignal;
 }
 
 /** A server folder that is new gets the rights that the old one had; one that is there keeps its own. */
 async function unpackBackup(
-  { archive, rights, manifest, leftOut }: Backup,
+  { archive, rights, manifest, leftOut, signal }: Backup,
   part: ServerPart,
   folder: string,
   newServerDir: string | undefined,
 ): Promise<void> {
   await extractZip(archive, folder, {
+    signal,
     maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
     rename(name) {
       const path = entryPath(name);

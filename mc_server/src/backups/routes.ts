@@ -12,7 +12,7 @@ import { alone, createBackup, watchWorld } from './create';
 import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
-import { restoreBackupArchive } from './restore';
+import { cancelRestore, restoreBackupArchive } from './restore';
 import { trace } from './trace';
 
 /** The framework allows ten seconds before the first request. */
@@ -38,6 +38,10 @@ export function registerBackupRoutes(app: FastifyInstance): void {
       await restoreBackupArchive({ ...body, backupPath });
       return { success: true };
     });
+  });
+  route(app, 'DELETE /backups/restore', ({ body: { restoreId } }) => {
+    cancelRestore(String(restoreId));
+    return done;
   });
   route(app, 'POST /backups/hold', holdWorld);
   route(app, 'DELETE /backups/hold', () => {

@@ -95,6 +95,18 @@ describe('a new server', () => {
     await expect(preparing.catch((error) => Promise.reject(failureOf(error)))).rejects.toEqual(failure);
   });
 
+  test('of known versions tells who refuses the connection', async () => {
+    const service = new URL(standIns.fabric.url).host;
+    await standIns.fabric.stop();
+    onTestFinished(async () => {
+      await standIns.fabric.start();
+    });
+    const request = { minecraftVersion: '1.21.1', loaderVersion: '0.16.14', installerVersion: '1.0.3' };
+    const preparing = prepareFabric(request, () => {}, new AbortController().signal);
+    const failure = { code: 'serviceSilent', values: { service } };
+    await expect(preparing.catch((error) => Promise.reject(failureOf(error)))).rejects.toEqual(failure);
+  });
+
   test('whose installer fails says why, and keeps what was there before', async () => {
     const javaPath = program('seq 1 5; echo " "; seq 6 10; exit 1');
     const request = { minecraftVersion: '1.21.1', javaPath };

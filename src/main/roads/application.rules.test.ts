@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { pageSteps, serverSteps } from './fill-window';
+import { launchGame } from './launch-game';
 import { quitSteps } from './quit';
 import { startSteps } from './start';
 
@@ -8,6 +9,7 @@ it.each([
   ['filling a window', pageSteps],
   ['servers at the start', serverSteps],
   ['quitting', quitSteps],
+  ['launching the game', launchGame],
 ])('every step comes after those that it needs: %s', (_road, steps) => {
   const names = steps.map(({ name }) => name);
   expect(new Set(names).size).toBe(names.length);

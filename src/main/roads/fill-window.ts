@@ -3,6 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { whenWindowSettled } from '../lifecycle/main-window';
 import { sendToRenderer } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
+import { sendMinecraftAccounts } from '../services/game/accounts';
 import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
 import { followBackupSchedules } from '../services/servers/backups';
@@ -32,6 +33,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'servers that come into being', run: broadcastRunningCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
   { name: 'account and friends', run: broadcastSnapshot },
+  { name: 'game accounts', run: sendMinecraftAccounts, limitMs: PATIENCE_MS },
   { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
   { name: 'properties of the servers', run: readProperties, waited: 'no' },
 ];

@@ -5,11 +5,13 @@ import type { Host, QuitReason } from '../lifecycle/host';
 import { currentMainWindow } from '../lifecycle/main-window';
 import { analyticsService } from '../services/app/analytics';
 import { errorRingBufferService } from '../services/app/failures';
+import { endLaunchPreparation } from '../services/game/launch';
 import { stopTunnelAgent } from '../services/network/agent';
 import { exposuresClosed } from '../services/network/exposure';
 import { tunnelsClosed } from '../services/network/tunnels';
 import { endPresence } from '../services/online/account';
 import { showServers } from '../services/online/server-rows';
+import { worldsSettled } from '../services/online/shared-worlds';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
 import { stopAllServers } from '../services/servers/running';
@@ -49,12 +51,21 @@ export const quitSteps: readonly Step<Quit>[] = [
     unlessInHurry({ name: 'unfinished creations', run: endCreations, limitMs: 20_000, notFor }),
   ),
   unlessInHurry({
+    name: 'last uploads',
+    run: ({ hurry }) => worldsSettled('Closing App', hurry),
+    after: ['games and creations'],
+    limitMs: 60 * 60_000, // ends long before, unless an upload moves
+    notFor,
+  }),
+  unlessInHurry({
     name: 'goodbyes',
     run: () => Promise.all([tunnelsClosed(), exposuresClosed(), showServers(), endPresence()]),
     after: ['games and creations'],
     limitMs: 5000,
     notFor,
   }),
+  // A game that is being played goes on.
+  { name: 'game on its way', run: endLaunchPreparation, limitMs: 1000, notFor },
   // Players hang on it until their games are saved.
   { name: 'tunnel agent', run: stopTunnelAgent, after: ['games and creations'], limitMs: 3000, notFor },
   {

@@ -1,4 +1,5 @@
 import type { Step } from '#node/steps';
+import { linkMinecraftAccount } from '../services/game/accounts';
 import { handleTunnelExposure } from '../services/network/exposure';
 import { serverPortOf } from '../services/network/tunnels';
 import {
@@ -15,6 +16,7 @@ import {
 import { refreshRecentlyJoinedServers } from '../services/online/invitations';
 import { followServers } from '../services/online/server-rows';
 import { followSharedSettings } from '../services/online/shared-settings';
+import { takeUpWorlds } from '../services/online/shared-worlds';
 import { getServerListSnapshot } from '../services/servers/list';
 import { getCachedServerStatus } from '../services/servers/live';
 
@@ -47,6 +49,7 @@ export const openAccount: readonly Step<Account>[] = [
     },
     waited: 'no',
   },
+  { name: 'unsent play and old claims', run: takeUpWorlds, waited: 'no' },
   {
     name: 'server rows',
     // What somebody has changed on another computer meanwhile must not be taken back.
@@ -61,6 +64,15 @@ export const openAccount: readonly Step<Account>[] = [
     run: async ({ data }) => {
       await data;
       await refreshRecentlyJoinedServers();
+    },
+    waited: 'no',
+  },
+  {
+    name: 'game account',
+    // The mirror takes the link in, once it knows the user.
+    run: async ({ data }) => {
+      await data;
+      await linkMinecraftAccount();
     },
     waited: 'no',
   },

@@ -7,6 +7,7 @@ import { startPublicStatusPollingForServer } from '../services/network/reachabil
 import { openTunnels, serverPortOf } from '../services/network/tunnels';
 import { placeVoiceChat } from '../services/network/voice-chat';
 import { showServers } from '../services/online/server-rows';
+import { hostWorld, keepUploading } from '../services/online/shared-worlds';
 import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { updateServerInList } from '../services/servers/list';
@@ -48,9 +49,17 @@ export const startServer: readonly Step<Run>[] = [
   // It would hold its port, and write the same world.
   { name: 'left-over game', run: endLeftoverGame, after: ['folder', 'empty console'], onFailure: 'ends' },
   {
+    // Of a world that a group hosts in turns. It may bring another port, version or Java along.
+    name: 'host claim and newer world',
+    run: hostWorld,
+    after: ['left-over game'],
+    onFailure: 'ends',
+    notFor: notFor('creation'),
+  },
+  {
     name: 'port',
     run: takePorts,
-    after: ['left-over game'],
+    after: ['left-over game', 'host claim and newer world'],
     limitMs: 10_000,
     onFailure: 'ends',
   },
@@ -175,6 +184,7 @@ export const serverIsOnline: readonly Step<Run>[] = [
     waited: 'no',
     notFor: notFor('creation'),
   },
+  { name: 'regular uploads', run: keepUploading, waited: 'no' },
   { name: 'missed backup', run: keepBackingUp, waited: 'no' },
   { name: 'greeting', run: greet },
   {

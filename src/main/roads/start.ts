@@ -30,6 +30,8 @@ import { registerCurseForgeHandlers } from '../services/content/curseforge';
 import { finishRemovals, registerInstalledContentHandlers } from '../services/content/installed';
 import { registerJarHandlers } from '../services/content/jars';
 import { registerModpackHandlers } from '../services/content/packs';
+import { checkMinecraftAccounts, registerMinecraftAccountIpcHandlers } from '../services/game/accounts';
+import { registerClientLauncherHandlers, removeAccountFile } from '../services/game/launch';
 import { registerAgentHandlers, startTunnelAgent } from '../services/network/agent';
 import { registerNetworkDiagnosisHandlers } from '../services/network/diagnosis';
 import { followFriends } from '../services/network/exposure';
@@ -45,6 +47,7 @@ import { registerMirrorHandlers } from '../services/online/mirror';
 import { registerPublicServersHandlers } from '../services/online/public-servers';
 import { followRemovals } from '../services/online/server-rows';
 import { registerLocalSetupHandlers } from '../services/online/shared-settings';
+import { registerSharedWorldHandlers } from '../services/online/shared-worlds';
 import { registerBackupHandlers } from '../services/servers/backups';
 import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
@@ -74,6 +77,7 @@ import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
 import { accountRoads, createServer, serverRoads } from '.';
 import { fillWindow, setServersGoing } from './fill-window';
+import { launchGame } from './launch-game';
 
 const mainWindow = currentMainWindow;
 
@@ -141,6 +145,9 @@ const handlerFamilies: readonly Step<Host>[] = [
     run: ({ desktop, deepLinks: { wholeLink } }) =>
       registerAccountHandlers({ desktop, wholeLink, roads: accountRoads }),
   },
+  { name: 'accounts of the game', run: registerMinecraftAccountIpcHandlers },
+  { name: 'launching the game', run: () => registerClientLauncherHandlers({ road: launchGame }) },
+  { name: 'worlds hosted in turns', run: registerSharedWorldHandlers },
   { name: 'rows of removed servers', run: followRemovals },
   { name: 'this computer', run: () => registerSystemInfoHandler() },
 ];
@@ -155,6 +162,7 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'cut-short folder work', run: settleFolderWork, waited: 'no' },
   { name: 'cut-short removals of mods', run: finishRemovals, waited: 'no' },
   { name: 'left-over downloads', run: removeDownloads, waited: 'no' },
+  { name: 'left-over sign-in of the launcher', run: removeAccountFile, waited: 'no' },
   ...handlerFamilies,
   { name: 'messages of the page', run: ({ deepLinks }) => listenToPage(deepLinks, fillWindow) },
   {
@@ -167,6 +175,13 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'window before the user', run: whenWindowSettled, after: ['window'] },
   { name: 'servers', run: setServersGoing, waited: 'no' },
   { name: 'account of the last run', run: takeUpSession, after: ['account'], waited: 'no' },
+  {
+    name: 'game accounts are still signed in',
+    run: checkMinecraftAccounts,
+    after: ['window before the user'],
+    waited: 'no',
+    limitMs: 30_000,
+  },
   // It holds its log open.
   { name: 'tunnel agent', run: startTunnelAgent, after: ['old logs', 'account for tunnels'], waited: 'no' },
   // A desktop may take its time to answer, or have no tray at all.

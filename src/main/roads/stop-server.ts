@@ -2,6 +2,7 @@ import type { Step } from '#node/steps';
 import { cleanupTunnelExposure } from '../services/network/exposure';
 import { closeTunnels } from '../services/network/tunnels';
 import { showServers } from '../services/online/server-rows';
+import { leaveWorld } from '../services/online/shared-worlds';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
 import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
 import { activeProcesses, clearOnlinePlayersForServer, noteServerEnd } from '../services/servers/live';
@@ -59,5 +60,7 @@ export const stopServer: readonly Step<Run>[] = [
     limitMs: 10_000,
   },
   { name: 'players', run: ({ serverId }) => clearOnlinePlayersForServer(serverId) },
+  // Begins when a server that comes back at once would have done so.
+  { name: 'last upload and claim back', run: leaveWorld, after: ['control service', 'Java below a script'] },
   { name: 'why it ended', run: (run) => run.server && noteServerEnd(run.serverId, endOf(run)) },
 ];

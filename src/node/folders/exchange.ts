@@ -1,6 +1,7 @@
 import { lstat, mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
+import { throwIfAborted } from '../cancellation';
 import { flushFolder } from '../durable';
 import { codeOf, messageOf } from '../errors';
 import { isAlive } from '../processes';
@@ -55,6 +56,8 @@ export interface ExchangeOptions {
   /** Chooses what stays as it is in the folder. */
   readonly isKept?: Choice;
   readonly enter?: (phase: ExchangePhase) => void;
+  /** Counts until the new content is whole. What has begun to take its place goes on to the end. */
+  readonly signal?: AbortSignal;
 }
 
 /**
@@ -263,6 +266,7 @@ export async function exchangeFolders(
         exchange.kept = paths;
       });
     }
+    throwIfAborted(options.signal);
     for (const exchange of exchanges) await exchange.complete();
   } finally {
     for (const exchange of exchanges) await exchange.cleanUp();

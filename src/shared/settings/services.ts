@@ -85,6 +85,8 @@ export interface ServiceAddresses {
   };
   /** The product's own mod with items and blocks, by its project on Modrinth. */
   readonly contentModProject: string;
+  /** The one with which a player's game finds its way to a friend's computer; empty: the address alone is used. */
+  readonly peerModProject: string;
   /** Where the same items and blocks are delivered for Bedrock players. */
   readonly contentDelivery: string;
   /** The product's own web interface, through which CurseForge is asked and hands out its files. */
@@ -167,6 +169,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
     places: ['https://ipapi.co/json/', 'https://ipinfo.io/json'],
   },
   contentModProject: '',
+  peerModProject: '',
   contentDelivery: '',
   webApi: '',
   presignKey: '',

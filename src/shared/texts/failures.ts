@@ -1,6 +1,7 @@
 import { ACCOUNT_FAILURES } from './account-failures';
 import { CLOUD_TRANSFER_FAILURES } from './cloud-transfer-failures';
 import { GAME_ACCOUNT_FAILURES } from './game-account-failures';
+import { GAME_LAUNCH_FAILURES } from './game-launch-failures';
 import { HOSTING_FAILURES } from './hosting-failures';
 import { NETWORK_FAILURES } from './network-failures';
 import type { Phrase } from './phrase';
@@ -180,6 +181,7 @@ export const FAILURES = {
   autoBackupFailed:
     'The automatic backup of {{server}} failed: {{detail}}. Check the folder of its backups and the room on that drive.',
   backupFailed: 'Backup failed: {{detail}} (ID: {{id}})',
+  restoreCancelled: 'The server is as it was.',
   restoreFailed: 'Backup restoration failed: {{detail}} (ID: {{id}})',
   backupNotDeleted: 'Failed to delete backup: {{detail}}',
   backupsNotListed: 'Failed to list backups: {{detail}}',
@@ -231,6 +233,7 @@ export const FAILURES = {
   ...ACCOUNT_FAILURES,
   ...CLOUD_TRANSFER_FAILURES,
   ...GAME_ACCOUNT_FAILURES,
+  ...GAME_LAUNCH_FAILURES,
   ...NETWORK_FAILURES,
   ...RESOURCE_PACK_FAILURES,
   ...SHARED_WORLD_FAILURES,

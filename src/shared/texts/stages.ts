@@ -1,3 +1,4 @@
+import { GAME_LAUNCH_STAGES } from './game-launch-stages';
 import { type Phrase, type PhraseArguments, type PhraseValues, wordPhrase } from './phrase';
 
 /** What long work does at this moment, as the player reads it. Other languages: the window's `stages` texts. */
@@ -91,6 +92,7 @@ export const STAGES = {
   packModsInstalled: 'Done — {{count}} mods installed',
   packModsCompleted: 'Done — {{count}} mods downloaded, {{present}} already present from pack',
   runningPackInstaller: 'Running installer: {{name}}',
+  ...GAME_LAUNCH_STAGES,
 } as const;
 
 export type StageCode = keyof typeof STAGES;

@@ -111,9 +111,8 @@ export interface CloudBackupEntry {
   readonly owner?: string | null;
 }
 
-/** What the host knows of the backend, as the window mirrors it. Nobody signed in: no user, and empty lists. */
-export interface CacheSnapshot {
-  readonly user?: CacheUser;
+/** The mirrored rows, by table. */
+export interface CachedRows {
   readonly multihost_servers: readonly MultihostServerRow[];
   readonly multihost_server_users: readonly MultihostMembershipRow[];
   readonly friends: readonly FriendRow[];
@@ -121,6 +120,18 @@ export interface CacheSnapshot {
   readonly users: readonly CachedUserEntry[];
   readonly backups: readonly CloudBackupEntry[];
   readonly servers: readonly CloudServerRow[];
+}
+
+/** What the host knows of the backend, as the window mirrors it. Nobody signed in: no account, no user, and empty lists. */
+export interface CacheSnapshot extends CachedRows {
+  /** Who is signed in, also while nothing of them can be read. */
+  readonly account?: { readonly id: string; readonly email?: string };
+  /** The same with all that was read of them. */
+  readonly user?: CacheUser;
+  /** Tables of which everything was read that concerns the user: without rows, there are none. */
+  readonly complete?: readonly string[];
+  /** The backend does not answer. Everything here is as old as its last answer. */
+  readonly isOutOfReach?: boolean;
 }
 
 /** A server of somebody else that the user has joined. */

@@ -5,6 +5,7 @@ import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
 import { ToastLogger } from '../components/app/ToastLogger';
 import { SignInLinks } from '../components/online/account/SignInLinks';
+import { SignOutWaitDialog } from '../components/online/shared-world/SignOutWaitDialog';
 import { ServersList } from '../components/servers/list/ServersList';
 import { JavaSecurityAdvisoryModal } from '../components/servers/shared/JavaSecurityAdvisoryModal';
 import { LoadingState } from '../components/ui/LoadingState';
@@ -90,6 +91,7 @@ export function App() {
         <CloseButton />
         <Dialogs />
         <SignInLinks />
+        <SignOutWaitDialog />
       </MemoryRouter>
     </Tooltip.Provider>
   );

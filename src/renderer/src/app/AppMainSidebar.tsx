@@ -5,6 +5,7 @@ import { toast } from 'sonner';
 import { seasonalLogo } from '../components/app/theme/seasonal-pictures';
 import { toggleSeasonalUnlocked } from '../components/app/theme/seasonal-unlock';
 import { useTheme } from '../components/app/theme/ThemeProvider';
+import { MinecraftAccountButton } from '../components/game/MinecraftAccountButton';
 import { AccountButton } from '../components/online/account/AccountButton';
 import { useOpenWizard } from '../components/servers/wizard/useOpenWizard';
 import { IconButton } from '../components/ui/IconButton';
@@ -49,7 +50,8 @@ export function AppMainSidebar() {
           <Settings />
         </RailButton>
       </nav>
-      <div className="mt-auto">
+      <div className="mt-auto flex flex-col gap-1">
+        <MinecraftAccountButton />
         <AccountButton />
       </div>
     </aside>

@@ -24,6 +24,16 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   'my-account': loadLater(
     async () => (await import('../components/online/account/UserAccountDialog')).UserAccountDialog,
   ),
+  'unsent-play': loadLater(
+    async () =>
+      (await import('../components/online/shared-world/ServerHashConflictDialog')).ServerHashConflictDialog,
+  ),
+  'client-launch': loadLater(
+    async () => (await import('../components/game/ClientLaunchDialog')).ClientLaunchDialog,
+  ),
+  'who-plays': loadLater(
+    async () => (await import('../components/game/MinecraftSigninPrompt')).MinecraftSigninPrompt,
+  ),
 };
 
 /** Whoever has no account to look at gets the way to one. */

@@ -3,8 +3,11 @@ import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
+import { followClientLaunch } from '../components/game/client-launch';
+import { onMinecraftAccounts } from '../components/game/minecraft-accounts';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
+import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
@@ -27,8 +30,11 @@ function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
 }
 
 /** What is not sent is not known any more. */
-const onServerStatusUpdate = ({ serverId, status, onlinePlayers = [], reachability, lastEnd }: LiveStatus) =>
-  useServerStatusStore.getState().updateStatus(serverId, { status, onlinePlayers, reachability, lastEnd });
+const onServerStatusUpdate = ({ serverId, onlinePlayers = [], ...live }: LiveStatus) => {
+  const { status, version, reachability, lastEnd } = live;
+  const { updateStatus } = useServerStatusStore.getState();
+  updateStatus(serverId, { status, version, onlinePlayers, reachability, lastEnd });
+};
 
 const announceNotifications = notificationAnnouncer();
 
@@ -87,7 +93,10 @@ export function initializeGlobalEventListeners(): () => void {
     until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
     until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
     until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
+    until(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));
     readRecentlyJoined().catch((error) => console.error('[Window] Recently joined servers:', error));
+    until(ipc.on(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, onMinecraftAccounts));
+    until(followClientLaunch());
     until(followRunningServers());
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {

@@ -44,6 +44,10 @@ export const useLiveStatus = <Value = ServerStatusEntry>(
 ): Value | undefined =>
   useDataOfServer(useServerStatusStore, ({ statuses }, id) => statuses.get(id), serverId, selector);
 
+/** The version that a server runs, or will run when it is started. */
+export const useVersionNow = ({ id, version }: Pick<ServerRecord, 'id' | 'version'>): string | undefined =>
+  useLiveStatus(id, (live) => live.version) ?? version;
+
 export const useServerProperties = <Value = ServerProperties>(
   serverId?: string | null,
   selector?: (properties: ServerProperties) => Value,

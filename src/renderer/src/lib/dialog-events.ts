@@ -1,5 +1,14 @@
 /** The dialogs that any screen can ask for without knowing who shows them. */
-export type DialogName = 'settings' | 'close-behavior' | 'edit-server' | 'playit-ping' | 'login' | 'my-account';
+export type DialogName =
+  | 'settings'
+  | 'close-behavior'
+  | 'edit-server'
+  | 'playit-ping'
+  | 'login'
+  | 'my-account'
+  | 'unsent-play'
+  | 'client-launch'
+  | 'who-plays';
 
 const OPEN_DIALOG = 'OPEN_DIALOG';
 

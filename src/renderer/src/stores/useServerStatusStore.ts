@@ -5,6 +5,7 @@ import { isSameData } from '../lib/same-data';
 
 export interface ServerStatusEntry {
   readonly status: ServerStatus;
+  readonly version?: LiveStatus['version'];
   /** Each name once, in the order first seen. */
   readonly onlinePlayers: readonly string[];
   readonly reachability?: LiveStatus['reachability'];

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import type { CacheSnapshot, CacheUser } from '#shared/types/backend-rows';
+import type { CachedRows, CacheSnapshot, CacheUser } from '#shared/types/backend-rows';
 import { isSameData, keepUnchanged } from '../lib/same-data';
 
 const EMPTY: CacheSnapshot = {
@@ -12,10 +12,8 @@ const EMPTY: CacheSnapshot = {
   servers: [],
 };
 
-type Lists = Omit<CacheSnapshot, 'user'>;
-
 /** What tells one row of a list from the others. */
-const KEYS: { readonly [List in keyof Lists]: (row: Lists[List][number]) => string } = {
+const KEYS: { readonly [List in keyof CachedRows]: (row: CachedRows[List][number]) => string } = {
   multihost_servers: ({ id }) => id,
   multihost_server_users: ({ server_id, user_id }) => `${server_id} ${user_id}`,
   friends: ({ requester_user, receiver_user }) => `${requester_user} ${receiver_user}`,
@@ -36,11 +34,14 @@ export const useSupabaseCacheStore = create<SupabaseCacheState>()((set) => ({
   setSnapshot: (snapshot) =>
     set(({ snapshot: before }) => {
       const next = snapshot ?? EMPTY;
-      const list = <List extends keyof Lists>(name: List) =>
-        keepUnchanged<Lists[List][number]>(before[name], next[name], KEYS[name]) as Lists[List];
+      const list = <List extends keyof CachedRows>(name: List) =>
+        keepUnchanged<CachedRows[List][number]>(before[name], next[name], KEYS[name]) as CachedRows[List];
       return {
         snapshot: {
+          account: isSameData(before.account, next.account) ? before.account : next.account,
           user: isSameData(before.user, next.user) ? before.user : next.user,
+          complete: isSameData(before.complete, next.complete) ? before.complete : next.complete,
+          isOutOfReach: next.isOutOfReach,
           multihost_servers: list('multihost_servers'),
           multihost_server_users: list('multihost_server_users'),
           friends: list('friends'),
@@ -53,5 +54,8 @@ export const useSupabaseCacheStore = create<SupabaseCacheState>()((set) => ({
     }),
 }));
 
-/** Who is signed in; nobody when it is undefined. */
+/** Who is signed in, once the account was read. Until then, and for somebody out of reach, there is `selectAccount`. */
 export const selectUser = ({ snapshot }: SupabaseCacheState): CacheUser | undefined => snapshot.user;
+
+/** Who is signed in, also while the backend cannot be reached; nobody when it is undefined. */
+export const selectAccount = ({ snapshot }: SupabaseCacheState): CacheSnapshot['account'] => snapshot.account;

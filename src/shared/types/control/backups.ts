@@ -26,6 +26,8 @@ export interface BackupRequest {
 }
 
 export interface RestoreRequest {
+  /** Chosen by the caller, who may want to cancel it. */
+  readonly restoreId?: string;
   readonly backupPath: string;
   /** Also brings back the settings and player lists that the archive has and the server has not. */
   readonly fullRestore?: boolean;
@@ -47,5 +49,7 @@ export interface BackupRoutes {
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
   'POST /backups': Route<{ readonly backup: BackupInfo }, BackupRequest>;
   'POST /backups/restore': Route<Done, RestoreRequest>;
+  /** Works until the new content begins to take its place. The restore itself answers what has become of it. */
+  'DELETE /backups/restore': Route<Done, { readonly restoreId: string }>;
   'DELETE /backups': Route<Done, { readonly backupPath: string; readonly backupsRoot?: string }>;
 }

@@ -1,4 +1,4 @@
-import { failureOf } from '#node/failure';
+import { FailureError, failureOf } from '#node/failure';
 import type { ContentSide } from '#shared/rules/content-fit';
 import { isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
@@ -6,7 +6,11 @@ import type { Failure } from '#shared/texts/failures';
 import type { ContentToAdd } from '#shared/types/content';
 import type { ContentKey } from '#shared/types/contract/content/installed';
 import type { ServerRecord } from '#shared/types/server-record';
-import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
+import {
+  askService,
+  getOrSpawnMcConnectionForServerId,
+  McServerHttpError,
+} from '../../servers/control-service';
 import { updateServerInList } from '../../servers/list';
 import {
   enrichCurseForgeModEntriesForMcServer,
@@ -100,9 +104,12 @@ async function installOne(
 }
 
 /** On Paper, Geyser and Floodgate come together and with their settings, whichever of them was chosen. */
-async function installGeyser({ id, port, version }: ServerRecord, serverPath: string): Promise<void> {
+async function installGeyser({ id, name, port, version }: ServerRecord, serverPath: string): Promise<void> {
   const service = await getOrSpawnMcConnectionForServerId(id);
-  await askService(service, 'POST /paper/geyser-first-setup', { body: { port, version } });
+  await askService(service, 'POST /paper/geyser-first-setup', { body: { port, version } }).catch((error) => {
+    const isRunning = error instanceof McServerHttpError && error.status === 409;
+    throw isRunning ? new FailureError('serverMustStop', { server: name }, { cause: error }) : error;
+  });
   const present = await readJars(serverPath, 'plugins');
   await updateServerInList(id, (server) => withGeyser(server, present));
 }

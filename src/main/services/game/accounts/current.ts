@@ -25,3 +25,7 @@ export const getActiveLaunchSession = (): Promise<LaunchSession> => minecraftAcc
 /** With which a launcher renews the session by itself. Fails while the secret store is locked or missing. */
 export const getRefreshToken = (accountId: string): Promise<string | undefined> =>
   minecraftAccounts.refreshToken(accountId);
+
+/** Keeps what a launcher has renewed. */
+export const takeRenewedToken = (accountId: string, before: string, renewed: string): Promise<void> =>
+  minecraftAccounts.takeRenewedToken(accountId, before, renewed);

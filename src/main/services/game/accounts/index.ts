@@ -12,7 +12,7 @@ import { clearSelection, linkActive, linkedAccounts, selectLinked } from './link
 import { microsoftSignIn } from './microsoft';
 import { SignInWindow } from './sign-in-window';
 
-export { getActiveLaunchSession, getRefreshToken } from './current';
+export { getActiveLaunchSession, getRefreshToken, takeRenewedToken } from './current';
 export { extractMinecraftJwtXuid, type LaunchSession } from './session';
 
 /** How long somebody waits to hear which accounts are still signed in. */

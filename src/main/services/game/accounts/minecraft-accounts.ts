@@ -141,6 +141,13 @@ export class MinecraftAccounts {
     await this.#keepToken(session.uuid, refreshToken);
   }
 
+  /** Keeps a token that a launcher has renewed, unless the user has signed in anew or left meanwhile. */
+  takeRenewedToken(accountId: string, before: string, renewed: string): Promise<void> {
+    return this.#comings.run(async () => {
+      if ((await this.refreshToken(accountId)) === before) await this.#keepToken(accountId, renewed);
+    });
+  }
+
   async #keepToken(accountId: string, token: string): Promise<void> {
     this.#tokens.set(accountId, token);
     this.#isKept = await this.parts.secrets.write(accountId, token).then(

@@ -20,6 +20,7 @@ const SECOND_LOOK_MS = 10_000;
 const OFFLINE_MS = 30_000;
 /** An agent that lived so long did not fail at its start. */
 const HEALTHY_MS = 60_000;
+const SHORTEST_PAUSE_MS = 500;
 
 export const agentKeys = new AgentKeys(application.userDataDir);
 export const agentProcess = new AgentProcess(application.userDataDir, {
@@ -33,7 +34,8 @@ let attempt: Promise<void> | undefined;
 let present = new AbortController();
 let nextCheck: NodeJS.Timeout | undefined;
 let hasShutDown = false;
-let earlyEnds = 0;
+/** In a row: agents that ended soon, and starts that failed. */
+let [earlyEnds, failedStarts] = [0, 0];
 
 const isUnlinked = () => tunnelsSnapshot().meta.accountStatus === 'unlinked';
 
@@ -79,7 +81,7 @@ export async function readAccount(limit?: AbortSignal): Promise<void> {
     agentType: account.agent_type ?? undefined,
     hasPremium: account.account_features?.regional_tunnels === true,
     // An agent that runs with a bad key would not get here, and an account is of no use without an agent.
-    connectionState: agentProcess.isAlive ? 'online' : 'offline',
+    connectionState: agentProcess.isAlive ? 'online' : 'reconnecting',
   });
   void applyPlayitAgentSettings(account.agent_id).catch((error) =>
     console.warn('[Playit] The way to the service stays as it was:', messageOf(error)),
@@ -106,10 +108,18 @@ export function ensureAgentStarted(maxRetries = 10): Promise<void> {
   if (hasShutDown) return Promise.resolve();
   attempt ??= start(maxRetries).finally(() => {
     attempt = undefined;
-    checkIn(CHECK_MS);
+    checkIn(pauseAfterStart());
   });
   return attempt;
 }
+
+function pauseAfterStart(): number {
+  if (failedStarts > 0) return Math.min(CHECK_MS, OFFLINE_MS * 2 ** (failedStarts - 1));
+  // It may have ended again while its account was read.
+  return agentProcess.isAlive || isUnlinked() ? CHECK_MS : pauseAfterEnd();
+}
+
+const pauseAfterEnd = (): number => Math.min(SECOND_LOOK_MS, SHORTEST_PAUSE_MS * 2 ** earlyEnds);
 
 async function start(maxRetries: number): Promise<void> {
   const { signal } = present;
@@ -122,16 +132,21 @@ async function start(maxRetries: number): Promise<void> {
       onRetry: ({ error, nextDelayMs }) =>
         console.warn(`[Playit] The agent is started again in ${nextDelayMs} ms:`, messageOf(error)),
     });
+    failedStarts = 0;
     setTunnelGlobalMeta({ agentFailure: null });
   } catch (error) {
-    if (!signal.aborted) await noteFailure(error);
+    if (!signal.aborted) {
+      failedStarts = isWorthAnotherTry(error) ? failedStarts + 1 : 0;
+      await noteFailure(error);
+    }
     throw error;
   }
 }
 
 async function noteFailure(error: unknown): Promise<void> {
   const { failure } = classifyPlayitError(error);
-  setTunnelGlobalMeta({ connectionState: 'offline', agentFailure: failure });
+  const connectionState = isWorthAnotherTry(error) ? 'reconnecting' : 'offline';
+  setTunnelGlobalMeta({ connectionState, agentFailure: failure });
   const hasKey = await agentKeys.read().catch(() => undefined);
   if (!hasKey) playitApiService.clearAgentKey(failure);
 }
@@ -150,7 +165,7 @@ export async function haltAgent(): Promise<void> {
 function startAgain(livedMs: number): void {
   setTunnelGlobalMeta({ connectionState: 'reconnecting' });
   earlyEnds = livedMs > HEALTHY_MS ? 0 : earlyEnds + 1;
-  checkIn(Math.min(CHECK_MS, 500 * 2 ** earlyEnds));
+  checkIn(pauseAfterEnd());
 }
 
 const inspections = new SingleFlight<string, void>();

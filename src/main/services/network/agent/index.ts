@@ -1,11 +1,12 @@
-import { errorOf, FailureError } from '#node/failure';
+import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
-import { classifyPlayitError, PlayitApiError, playitApiService, playitQueue } from '../tunnel-service';
+import { inWords, playitApiService, playitQueue } from '../tunnel-service';
 import { tunnelsSnapshot } from '../tunnels';
 import { agentLog } from './diagnostics';
 import {
+  cancelPlayitLink,
   handleAgentInvalidated,
   linkAgentToVezorIvarive,
   linkPlayitAccount,
@@ -20,16 +21,6 @@ export { type AgentDiagnostics, agentDiagnostics, agentLog } from './diagnostics
 /** A guest has an account, too. */
 const isLinked = () => (tunnelsSnapshot().meta.accountStatus ?? 'unlinked') !== 'unlinked';
 
-/** The window is told of the service's refusals in a player's words. */
-async function inWords<Value>(work: Promise<Value>): Promise<Value> {
-  try {
-    return await work;
-  } catch (error) {
-    if (!(error instanceof PlayitApiError)) throw error;
-    throw errorOf(classifyPlayitError(error).failure, { cause: error });
-  }
-}
-
 /** Answers what the window wants of this computer's account at the tunnel service. */
 export function registerAgentHandlers({ openLink }: Pick<Desktop, 'openLink'>): void {
   playitApiService.setOnAuthInvalid(({ key }) =>
@@ -38,6 +29,7 @@ export function registerAgentHandlers({ openLink }: Pick<Desktop, 'openLink'>): 
   handle(IPC_CHANNELS.LINK_PLAYIT_ACCOUNT, (_event, { accountSetupCode }) =>
     linkPlayitAccount(accountSetupCode, openLink),
   );
+  handle(IPC_CHANNELS.CANCEL_PLAYIT_LINK, () => cancelPlayitLink());
   handle(IPC_CHANNELS.LINK_AGENT_TO_VEZORIVARIVE, (_event, { agentSecretKey }) =>
     linkAgentToVezorIvarive(agentSecretKey),
   );

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
@@ -43,11 +44,18 @@ export class AgentKeys {
     return (await read(this.#unlinkedPath)) !== undefined;
   }
 
-  /** The former key stays beside the new one. The returned function brings everything back as it was. */
-  async replace(key: string): Promise<() => Promise<void>> {
+  /**
+   * The former key stays beside the new one; that of a guest under a name of its own, where no later one takes its place.
+   * The returned function brings everything back as it was.
+   */
+  async replace(key: string, { isGuest = false } = {}): Promise<() => Promise<void>> {
     const previous = `${this.path}.previous`;
     const [before, wasUnlinked] = [await this.read(), await this.isUnlinked()];
     if (before) await replaceFile(previous, before, { mode: 0o600 });
+    if (before && isGuest) {
+      const mark = createHash('sha256').update(before).digest('hex').slice(0, 8);
+      await replaceFile(`${this.path}.guest-${mark}`, before, { mode: 0o600 });
+    }
     await replaceFile(this.path, key, { mode: 0o600 });
     await rm(this.#unlinkedPath, { force: true });
     return async () => {

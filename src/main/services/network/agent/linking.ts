@@ -1,3 +1,4 @@
+import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { failureOf } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
@@ -46,9 +47,11 @@ async function install(given: string): Promise<KeyInstallation> {
   await findAgentProgram();
   const account = await tryKey(key);
   const before = getAgentId();
+  // While nobody knows, it may be one.
+  const isGuest = (tunnelsSnapshot().meta.accountStatus ?? 'guest') === 'guest';
 
   await haltAgent();
-  const restore = await agentKeys.replace(key);
+  const restore = await agentKeys.replace(key, { isGuest });
   try {
     await ensureAgentStarted(2);
   } catch (error) {
@@ -69,6 +72,15 @@ async function install(given: string): Promise<KeyInstallation> {
 export const linkAgentToVezorIvarive = (agentSecretKey: string): Promise<KeyInstallation> =>
   changes.run(() => install(agentSecretKey)).catch(refusal);
 
+/** Aborted when the user does not want to be linked in the browser any more. */
+let inBrowser = new AbortController();
+
+/** A page that is still open there links nothing from now on. */
+export function cancelPlayitLink(): void {
+  inBrowser.abort();
+  inBrowser = new AbortController();
+}
+
 /**
  * Links an account of the user's, with a code from the service's site. Without one the user accepts this computer
  * there, on a page that opens in the browser.
@@ -81,8 +93,10 @@ export async function linkPlayitAccount(
     await findAgentProgram(); // before the service makes an agent that nobody could run
     const code = accountSetupCode?.trim();
     // Outside the chain: the user may take their time, or forget it.
-    const claimed = code ? undefined : await claimAgent(openLink);
+    const { signal } = inBrowser;
+    const claimed = code ? undefined : await claimAgent(openLink, signal);
     return await changes.run(async () => {
+      if (!code) throwIfAborted(signal);
       const agent = code
         ? await createLinkedAgent(code)
         : { agent_secret_key: claimed ?? '', agent_over_limit: false };

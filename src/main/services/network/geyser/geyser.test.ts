@@ -71,6 +71,10 @@ it('a server starts with Geyser and voice chat behind its tunnels, and is looked
 
   expect(await stage.runtime.startExistingServer('both')).toMatchObject({ success: true });
   expect(read('both', CONFIG)).toContain('# mine');
+  expect(await stage.page.ask('setup-paper-geyser', { serverId: 'both' })).toMatchObject({
+    success: false,
+    failure: { code: 'serverMustStop' },
+  });
   const { port, signaling } = parse(read('both', CONFIG)).bedrock;
   expect(signaling).toMatchObject({ mode: 'nxs', nxs: { token: TOKEN } });
   expect(await stage.list.getServerRecord('both')).toMatchObject({ bedrockPort: port });

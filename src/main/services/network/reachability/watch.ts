@@ -3,7 +3,7 @@ import { defaultHealthCheck } from '#node/retry';
 import type { GameProtocol } from '#shared/types/contract/servers/live';
 import { getServerListSnapshot } from '../../servers/list';
 import { getCachedServerStatus, setCachedServerStatus } from '../../servers/live';
-import { getTunnelInfo, serverPortOf } from '../tunnels';
+import { getTunnelInfo, serverPortOf, tunnelsSnapshot } from '../tunnels';
 import { pingJavaHost } from './java-ping';
 import { udpProbe } from './probes';
 import { isSeenFromOutside, remainingMs } from './status-service';
@@ -79,7 +79,10 @@ export class Watch {
     const server = getServerListSnapshot().find(({ id }) => id === this.serverId);
     if (!server) return { is: 'not known' };
     const tunnel = getTunnelInfo(mainTunnelId(server, this.protocol));
-    return wayThrough(tunnel, this.protocol, serverPortOf(server));
+    const way = wayThrough(tunnel, this.protocol, serverPortOf(server));
+    // Players hang on the agent. It comes back by itself, which is heard.
+    const { connectionState = 'online' } = tunnelsSnapshot().meta;
+    return way.is === 'open' && connectionState !== 'online' ? { is: 'not known' } : way;
   }
 
   /** Looks again and again until players can come in, with longer and longer pauses. */

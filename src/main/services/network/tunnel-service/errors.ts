@@ -1,5 +1,5 @@
 import { codeOf, messageOf } from '#node/errors';
-import { knownFailureOf } from '#node/failure';
+import { errorOf, knownFailureOf } from '#node/failure';
 import { FAILURES, type Failure } from '#shared/texts/failures';
 import { wordPhrase } from '#shared/texts/phrase';
 
@@ -145,3 +145,13 @@ export function classifyPlayitError(error: unknown): PlayitErrorInfo {
 /** Whether another attempt may go better. */
 export const isWorthAnotherTry = (error: unknown): boolean =>
   !['auth-invalid', 'deterministic'].includes(classifyPlayitError(error).kind);
+
+/** The window is told of the service's refusals in a player's words. */
+export async function inWords<Value>(work: Promise<Value>): Promise<Value> {
+  try {
+    return await work;
+  } catch (error) {
+    if (!(error instanceof PlayitApiError)) throw error;
+    throw errorOf(classifyPlayitError(error).failure, { cause: error });
+  }
+}

@@ -5,6 +5,7 @@ export type { AgentRundata, ListedTunnel, PlayitAnswer, TunnelDetails, TunnelLis
 export { PlayitApiService } from './client';
 export {
   classifyPlayitError,
+  inWords,
   isTransientPlayitNetworkError,
   PlayitApiError,
   type PlayitErrorInfo,

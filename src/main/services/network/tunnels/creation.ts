@@ -43,9 +43,15 @@ const LOOKS_MS = [1000, 1500, 2000, 3000, 4000, ...Array<number>(15).fill(5000)]
 /** From this look on, a NetherNet tunnel will do without its token. */
 const LATE_LOOK = 5;
 
+/** Has the service delete a tunnel that was created for nothing, as soon as it answers. */
+export function dropNewTunnel(tunnelId: string): void {
+  giveUpNewTunnel(tunnelId);
+  void clearLeftovers();
+}
+
 /**
  * Creates a tunnel and answers once players can reach it. One that fails, or that nobody waits for any more, is
- * deleted again.
+ * deleted again; so is one that nobody has had kept by the end of the application.
  */
 export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<CreatedTunnel> {
   const limit = new Deadline(signal);
@@ -76,12 +82,9 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   }
   try {
     if (wanted.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, wanted.localPort);
-    const created = await waitForAddress(tunnelId, wanted, signal);
-    await keepNewTunnel(tunnelId);
-    return created;
+    return await waitForAddress(tunnelId, wanted, signal);
   } catch (error) {
-    giveUpNewTunnel(tunnelId);
-    void clearLeftovers();
+    dropNewTunnel(tunnelId);
     throw error;
   }
 }
@@ -224,12 +227,21 @@ async function lookAt(tunnelId: string, tunnelType: TunnelType, signal: AbortSig
   return { listed: isNetherNet ? { ...listed, tunnel_type: 'nethernet' } : listed, details };
 }
 
-/** `createTunnel` for those who want an answer in every case. */
-export async function createAndPollForTunnelDetails(wanted: NewTunnel): Promise<TunnelCreation> {
+export async function answerOf(creation: Promise<CreatedTunnel>): Promise<TunnelCreation> {
   try {
-    return { success: true, message: 'Tunnel created successfully', data: await createTunnel(wanted) };
+    return { success: true, message: 'Tunnel created successfully', data: await creation };
   } catch (error) {
     const { userMessage, failure } = classifyPlayitError(error);
     return { success: false, message: `Tunnel creation failed: ${userMessage}`, failure };
   }
 }
+
+async function createAndKeep(wanted: NewTunnel): Promise<CreatedTunnel> {
+  const created = await createTunnel(wanted);
+  await keepNewTunnel(created.tunnelId);
+  return created;
+}
+
+/** A tunnel that belongs to no server yet, for those who want an answer in every case. */
+export const createAndPollForTunnelDetails = (wanted: NewTunnel): Promise<TunnelCreation> =>
+  answerOf(createAndKeep(wanted));

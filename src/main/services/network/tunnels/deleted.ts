@@ -15,7 +15,8 @@ export async function forgetTunnel(tunnelId: string): Promise<void> {
 /** Whether the service answers for our account. While another one is tried out, it knows none of our tunnels. */
 async function isOurAccount(): Promise<boolean> {
   const account = await playitApiService.ask('agents_rundata', {});
-  return account.agent_id === getAgentId() && tunnelsSnapshot().meta.connectionState !== 'offline';
+  const { connectionState = 'online' } = tunnelsSnapshot().meta;
+  return account.agent_id === getAgentId() && connectionState === 'online';
 }
 
 async function isMissing(tunnelId: string): Promise<boolean> {

@@ -2,14 +2,15 @@ import { messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
 import { requestJson } from '#node/http';
 import { services } from '#node/services';
-import type { TunnelChange } from '#shared/types/contract/network/tunnels';
+import type { TunnelChange, TunnelCreation, TunnelWanted } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
-import { classifyPlayitError } from '../tunnel-service';
+import { classifyPlayitError, inWords } from '../tunnel-service';
 import { followAddresses } from './addresses';
 import { deleteTunnel, renameTunnel, switchTunnel, updateTunnelPort } from './changes';
-import { createAndPollForTunnelDetails } from './creation';
+import { answerOf, createAndPollForTunnelDetails } from './creation';
+import { addTunnel, giveTunnel } from './giving';
 import { fetchAgentData } from './refresh';
 import { deleteTunnelsOf } from './server-tunnels';
 
@@ -22,9 +23,13 @@ export function registerTunnelHandlers(): void {
   handle(IPC_CHANNELS.TUNNEL_START, (_event, { serverPort, tunnelType }) =>
     createAndPollForTunnelDetails({ tunnelType, localPort: serverPort }),
   );
-  handle(IPC_CHANNELS.CREATE_TUNNEL, (_event, wanted) => createAndPollForTunnelDetails(wanted));
+  handle(IPC_CHANNELS.CREATE_TUNNEL, (_event, wanted) => create(wanted));
+  handle(IPC_CHANNELS.CANCEL_TUNNEL_CREATION, (_event, creationId) => creations.get(creationId)?.abort());
+  handle(IPC_CHANNELS.LINK_TUNNEL, (_event, { tunnelId, ...receiver }) =>
+    answer(giveTunnel(tunnelId, receiver)),
+  );
   handle(IPC_CHANNELS.RENAME_TUNNEL, (_event, { tunnelId, name }) => answer(renameTunnel(tunnelId, name)));
-  handle(IPC_CHANNELS.GET_AGENT_DATA, () => fetchAgentData());
+  handle(IPC_CHANNELS.GET_AGENT_DATA, () => inWords(fetchAgentData()));
   handle(IPC_CHANNELS.TOGGLE_TUNNEL, async (_event, { tunnelId, enable }) => {
     const changed = await answer(switchTunnel(tunnelId, enable));
     if (changed.success) return { success: true, tunnelId, enabled: enable };
@@ -45,6 +50,21 @@ export function registerTunnelHandlers(): void {
       return refusalOf(error);
     }
   });
+}
+
+/** Those that the window may cancel. */
+const creations = new Map<string, AbortController>();
+
+async function create(wanted: TunnelWanted): Promise<TunnelCreation> {
+  if (wanted.serverId === undefined) return createAndPollForTunnelDetails(wanted);
+  const { creationId = '', ...addition } = wanted;
+  const cancel = new AbortController();
+  creations.set(creationId, cancel);
+  try {
+    return await answerOf(addTunnel({ ...addition, signal: cancel.signal }));
+  } finally {
+    creations.delete(creationId);
+  }
 }
 
 /** What was asked for is done, or the answer says why not. */

@@ -19,26 +19,41 @@ export interface Request {
   readonly name: string | null;
 }
 
-/** Stays on record until somebody has the tunnel, or there is none. */
-interface Creation extends Request {
+interface Entry {
   readonly id: string;
+  /** Null: the service has not answered yet since the application started. */
   readonly agentId: string | null;
-  /** The tunnels that there were before. */
-  readonly before: readonly string[];
-  /** Missing while the service has not answered, which may be for ever. */
-  readonly tunnelId?: string;
 }
 
-/** Creations that were broken off, also by the end of the application, leave tunnels that count against the account. */
-const file = new JsonFile<readonly Creation[]>(join(application.userDataDir, 'tunnel-creations.json'), {
-  parse: (read) => (Array.isArray(read) ? read : undefined),
-  initial: () => [],
-});
+/** The service has not said which tunnel it has created, and may never do so. */
+interface Creation extends Entry, Request {
+  /** The tunnels that there were before. */
+  readonly before: readonly string[];
+  readonly tunnelId?: undefined;
+}
+
+interface KnownTunnel extends Entry {
+  readonly tunnelId: string;
+}
+
+/**
+ * Tunnels that are deleted unless somebody has them: they count against the account. They stay on record until then, also
+ * beyond the end of the application.
+ */
+const file = new JsonFile<readonly (Creation | KnownTunnel)[]>(
+  join(application.userDataDir, 'tunnel-creations.json'),
+  {
+    parse: (read) => (Array.isArray(read) ? read : undefined),
+    initial: () => [],
+  },
+);
 
 /** New tunnels of this run that somebody has, or waits for. */
 const wanted = new Set<string>();
 
-const change = (next: (creations: readonly Creation[]) => readonly Creation[]): Promise<unknown> =>
+const change = (
+  next: (entries: readonly (Creation | KnownTunnel)[]) => readonly (Creation | KnownTunnel)[],
+): Promise<unknown> =>
   file.update(next).catch((error) => console.warn('[Tunnels] Creations on record:', messageOf(error)));
 
 /**
@@ -51,13 +66,14 @@ export async function createOnRecord(
   create: () => Promise<PlayitAnswer<{ readonly id: string }>>,
 ): Promise<string> {
   const id = randomUUID();
-  const creation: Creation = { ...request, id, agentId: getAgentId(), before: present.map((one) => one.id) };
+  const agentId = getAgentId();
+  const creation: Creation = { ...request, id, agentId, before: present.map((one) => one.id) };
   await change((creations) => [...creations, creation]);
   const answer = await create();
   const tunnelId = answer.status === 'success' ? answer.data?.id : undefined;
   if (tunnelId) wanted.add(tunnelId);
   await change((creations) =>
-    creations.flatMap((one) => (one.id !== id ? one : tunnelId ? { ...one, tunnelId } : [])),
+    creations.flatMap((one) => (one.id !== id ? one : tunnelId ? { id, agentId, tunnelId } : [])),
   );
   if (!tunnelId) throw new Error(`The tunnel was not created: ${JSON.stringify(answer)}`);
   return tunnelId;
@@ -66,6 +82,15 @@ export async function createOnRecord(
 /** Somebody has the tunnel. */
 export const keepNewTunnel = (tunnelId: string): Promise<unknown> =>
   change((creations) => creations.filter((one) => one.tunnelId !== tunnelId));
+
+/** A tunnel is deleted as soon as the service answers, unless a server on the list has it. Nothing is lost by waiting. */
+export async function deleteWhenPossible(tunnelIds: readonly string[]): Promise<void> {
+  for (const tunnelId of tunnelIds) wanted.delete(tunnelId);
+  const agentId = getAgentId();
+  const entries = tunnelIds.map((tunnelId) => ({ id: randomUUID(), agentId, tunnelId }));
+  await change((others) => [...others, ...entries]);
+  await clearLeftovers();
+}
 
 /** Nobody waits for it any more. */
 export function giveUpNewTunnel(tunnelId: string): void {
@@ -95,7 +120,7 @@ export async function removeLeftovers(present: readonly ListedTunnel[]): Promise
   );
   for (const creation of await brokenOff()) {
     const left = present.filter((tunnel) =>
-      creation.tunnelId ? tunnel.id === creation.tunnelId : isFrom(creation, tunnel),
+      creation.tunnelId === undefined ? isFrom(creation, tunnel) : tunnel.id === creation.tunnelId,
     );
     const [lost, ...others] = left.filter(({ id }) => !linked.has(id) && !wanted.has(id));
     if (lost && others.length === 0) await deleteAtOnce(lost.id);
@@ -103,9 +128,10 @@ export async function removeLeftovers(present: readonly ListedTunnel[]): Promise
   }
 }
 
-const brokenOff = async (): Promise<readonly Creation[]> =>
+const brokenOff = async (): Promise<readonly (Creation | KnownTunnel)[]> =>
   (await file.read()).filter(
-    ({ agentId, tunnelId }) => agentId === getAgentId() && !(tunnelId && wanted.has(tunnelId)),
+    ({ agentId, tunnelId }) =>
+      (agentId === null || agentId === getAgentId()) && !(tunnelId && wanted.has(tunnelId)),
   );
 
 const clear = async (): Promise<void> => {

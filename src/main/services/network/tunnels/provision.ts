@@ -4,13 +4,13 @@ import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
-import { changeServerList, getServerRecord } from '../../servers/list';
+import { getServerRecord } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo } from './cache';
-import { deleteTunnel } from './changes';
-import { createTunnel } from './creation';
-import { holderOf, holdTunnel, portBehind } from './server-tunnels';
-import { changeTunnel } from './wishes';
+import { createTunnel, dropNewTunnel } from './creation';
+import { changeLinks, takeOver } from './giving';
+import { keepNewTunnel } from './leftovers';
+import { holdTunnel, portBehind } from './server-tunnels';
 
 export interface TunnelsWanted {
   /** Where the server listens now, if its properties do not say so yet. */
@@ -115,49 +115,29 @@ async function provide(
     mainJava: main === 'mainJava',
     mainBedrock: main === 'mainBedrock',
   });
-  if (picked) return takeOver(server, linkTo(picked), port);
+  if (picked) {
+    const link = linkTo(picked);
+    return { link, undo: await takeOver(server, link, { port, isOpen: true }) };
+  }
   const localPort =
     portBehind(server, linkTo(''), { tunnelType }, port) ?? TUNNEL_KINDS[tunnelType].usualPort;
   const { tunnelId } = await createTunnel({ tunnelType, localPort, serverName: server.name, region, signal });
   holdTunnel(tunnelId, server.id);
-  return { link: linkTo(tunnelId), undo: () => deleteTunnel(tunnelId) };
-}
-
-async function takeOver(server: StoredServer, link: ServerTunnelLink, port?: number): Promise<Provided> {
-  const { tunnelId } = link;
-  const before = getTunnelInfo(tunnelId);
-  if (!before) throw new FailureError('tunnelChoiceGone');
-  const holder = holderOf(tunnelId);
-  const undo = () => {
-    holdTunnel(tunnelId, holder);
-    const { localPort, status } = before;
-    return changeTunnel(tunnelId, { localPort, enabled: status === 'enabled' });
+  const undo = async () => {
+    holdTunnel(tunnelId, undefined);
+    dropNewTunnel(tunnelId);
   };
-  holdTunnel(tunnelId, server.id);
-  const localPort = portBehind(server, link, before, port) ?? before.localPort;
-  try {
-    await changeTunnel(tunnelId, { localPort, enabled: true });
-  } catch (error) {
-    void undo().catch(() => {});
-    throw error;
-  }
-  return { link, undo };
+  return { link: linkTo(tunnelId), undo };
 }
 
-/** A tunnel belongs to one server: the others lose it in the same moment. */
 async function link(serverId: string, links: readonly ServerTunnelLink[]): Promise<void> {
-  const taken = new Set(links.map(({ tunnelId }) => tunnelId));
   const isMain = (main: Kind['main']) => links.some((one) => one[main]);
   const asSecond = (one: ServerTunnelLink): ServerTunnelLink => ({
     ...one,
     ...(isMain('mainJava') && { mainJava: false }),
     ...(isMain('mainBedrock') && { mainBedrock: false }),
   });
-  await changeServerList((servers) =>
-    servers.map((server) => {
-      const others = server.tunnels?.filter(({ tunnelId }) => !taken.has(tunnelId)) ?? [];
-      if (server.id === serverId) return { ...server, tunnels: [...links, ...others.map(asSecond)] };
-      return others.length === (server.tunnels?.length ?? 0) ? server : { ...server, tunnels: others };
-    }),
-  );
+  const tunnelIds = links.map(({ tunnelId }) => tunnelId);
+  await changeLinks(serverId, tunnelIds, (others) => [...links, ...others.map(asSecond)]);
+  for (const tunnelId of tunnelIds) await keepNewTunnel(tunnelId);
 }

@@ -9,9 +9,8 @@ import type { TunnelInfo } from '#shared/types/tunnels';
 import { getServerListSnapshot, getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo, whenAgentIsKnown } from './cache';
-import { deleteTunnel } from './changes';
 import { isGone } from './deleted';
-import { clearLeftovers } from './leftovers';
+import { clearLeftovers, deleteWhenPossible } from './leftovers';
 import { fetchAgentData } from './refresh';
 import { insistOnTunnel } from './wishes';
 
@@ -47,7 +46,9 @@ export function portBehind(
 ): number | undefined {
   const beside = portsBeside.get(server.id);
   if (link.mainVoiceChat) return beside?.mainVoiceChat;
-  if (isBedrockServer(server)) return link.mainBedrock ? serverPort : undefined;
+  if (isBedrockServer(server)) {
+    return link.mainBedrock || tunnelType === 'minecraft-bedrock' ? serverPort : undefined;
+  }
   if (link.mainJava || tunnelType === 'minecraft-java') return serverPort;
   const isForGeyser = link.mainBedrock || tunnelType === 'nethernet';
   return isForGeyser ? (beside?.mainBedrock ?? server.bedrockPort) : undefined;
@@ -116,7 +117,8 @@ export async function openTunnels(
   return notices.find((notice) => notice !== undefined);
 }
 
-async function openTunnel(server: StoredServer, link: ServerTunnelLink): Promise<void> {
+/** Lets players of a server that runs in through a tunnel of its own, be it later. */
+export async function openTunnel(server: StoredServer, link: ServerTunnelLink): Promise<void> {
   const { tunnelId } = link;
   const holder = holders.get(tunnelId);
   if (holder !== undefined && holder !== server.id) {
@@ -157,17 +159,13 @@ async function closeAll(tunnelIds: readonly string[]): Promise<void> {
 }
 
 /** With a server go its tunnels, as the user was told, unless a copy of it has them as well. */
-export async function deleteTunnelsOf({ name, tunnels = [] }: StoredServer): Promise<void> {
+export async function deleteTunnelsOf({ tunnels = [] }: StoredServer): Promise<void> {
   const shared = new Set(
     getServerListSnapshot().flatMap((server) => (server.tunnels ?? []).map(({ tunnelId }) => tunnelId)),
   );
-  for (const { tunnelId } of tunnels) {
-    if (shared.has(tunnelId)) continue;
-    holders.delete(tunnelId);
-    await deleteTunnel(tunnelId).catch((error) =>
-      console.error(`[Tunnels] A tunnel of ${name} is still there:`, messageOf(error)),
-    );
-  }
+  const own = tunnels.map(({ tunnelId }) => tunnelId).filter((tunnelId) => !shared.has(tunnelId));
+  for (const tunnelId of own) holders.delete(tunnelId);
+  if (own.length > 0) await deleteWhenPossible(own);
 }
 
 /** For the end of the application: resolves when the service has heard of each server that has stopped. */

@@ -15,7 +15,8 @@ export async function findUser(username: string, serverId: string | undefined): 
   );
   if (!data) throw new FailureError('userNotFound', { username });
   const isMember = getSupabaseCache().multihost_server_users.some(
-    ({ server_id, user_id }) => server_id === serverId && user_id === data.id,
+    // A guest, who was invited to play, can still become a member.
+    ({ server_id, user_id, role }) => server_id === serverId && user_id === data.id && role !== 'guest',
   );
   if (isMember) throw new FailureError('userIsMember', { username });
   return data.id;

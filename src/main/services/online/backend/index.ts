@@ -3,9 +3,10 @@ import type { SupabaseClient, WebSocketLikeConstructor } from '@supabase/supabas
 import { services } from '#node/services';
 import { application } from '../../../application';
 import { patientFetch } from './patient-fetch';
-import { SessionFile } from './session-file';
+import { SessionFile, type StoredSession } from './session-file';
 import { askWebApiAs, type WebApiRequest } from './web-api';
 
+export { onReachChange, waitForBackend } from './reach';
 export { withSupabaseRetry } from './retry';
 
 /** A token that ends within this time is renewed before it is used. */
@@ -45,8 +46,18 @@ export function backendClient(): Promise<SupabaseClient | undefined> {
   return client;
 }
 
-/** Whether somebody was signed in when the application last ran. Does not load the client. */
-export const isSignInStored = (): Promise<boolean> => sessionFile.holdsAnything();
+/** The backend as somebody sees it whose sign-in here has made way for another, as long as their last token is good. */
+export async function clientOf(access_token: string): Promise<SupabaseClient> {
+  const { url, anonymousKey } = services().backend;
+  const { createClient } = await import('@supabase/supabase-js');
+  return createClient(url, anonymousKey, {
+    accessToken: async () => access_token,
+    global: { fetch: patientFetch },
+  });
+}
+
+/** Who is signed in on this computer, with the newest token. Asks nobody, and does not load the client. */
+export const storedSession = (): Promise<StoredSession | undefined> => sessionFile.session();
 
 /** Forgets the stored sign-in. Fails when it is still there. */
 export const clearAuthStorage = (): Promise<void> => sessionFile.clear();

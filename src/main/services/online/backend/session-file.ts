@@ -6,6 +6,22 @@ type Members = Readonly<Record<string, unknown>>;
 const isMembers = (value: unknown): value is Members =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
+/** What the backend's client stores of a sign-in, as far as it is of use without the client. */
+export interface StoredSession {
+  readonly access_token: string;
+  readonly user: { readonly id: string; readonly email?: string };
+}
+
+function sessionIn(text: unknown): StoredSession | undefined {
+  try {
+    const { access_token, refresh_token, user } = Object(typeof text === 'string' ? JSON.parse(text) : text);
+    if (!access_token || !refresh_token || typeof user?.id !== 'string') return undefined;
+    return { access_token, user: { id: user.id, ...(user.email && { email: user.email }) } };
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * Where the backend's client keeps the sign-in between two runs, in the form it asks for. What goes wrong with the
  * file ends no sign-in: the user only has to sign in again after the next start.
@@ -36,9 +52,10 @@ export class SessionFile {
     return this.#store(this.#file.update(({ [key]: _removed, ...others }) => others));
   }
 
-  async holdsAnything(): Promise<boolean> {
+  async session(): Promise<StoredSession | undefined> {
     const members = await this.#file.read().catch((): Members => ({}));
-    return Object.keys(members).length > 0;
+    // Beside it lies the secret of a sign-in that was begun.
+    return Object.values(members).map(sessionIn).find(Boolean);
   }
 
   /** Fails when the sign-in is still there: the next start would take it up again. */

@@ -33,11 +33,13 @@ async function readUser(id: string): Promise<CacheUser> {
   ]);
   if (!profile) throw new Error('User not found');
   const account = session?.data.session?.user;
+  // Everybody may read a profile. What only its owner sees would be missing.
+  if (account?.id !== id) throw new Error('The sign-in cannot be renewed at the moment');
   // The columns of the table are those of the type.
   const { username = null, profile_icon = null, equipped_variants = null } = profile as Partial<CacheUser>;
   const { mojang_uuid = null, mojang_xuid = null } = profile as Partial<CacheUser>;
   const { pinned_servers = null } = (own ?? {}) as Partial<CacheUser>;
-  const email = (account?.id === id && account.email) || null;
+  const email = account.email || null;
   return { id, username, email, profile_icon, equipped_variants, mojang_uuid, mojang_xuid, pinned_servers };
 }
 

@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { CacheUser } from '#shared/types/backend-rows';
+import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { BackendFilter, BackendRow } from '#shared/types/contract/online/data';
 import { ACCOUNT_COLUMNS, isMirrored, isPublic, KINDS, type MirroredTable, mirroredRow } from './kinds';
 
 /** What the host knows of the backend. Never changed in place: whoever holds one may keep it. */
-export type Mirror = Readonly<Record<MirroredTable, readonly BackendRow[]>> & { readonly user?: CacheUser };
+export type Mirror = Readonly<Record<MirroredTable, readonly BackendRow[]>> &
+  Pick<CacheSnapshot, 'account' | 'user' | 'complete' | 'isOutOfReach'>;
 
 export const EMPTY_MIRROR: Mirror = {
   multihost_servers: [],
@@ -40,7 +41,7 @@ export const deliveredRow = (change: RowChange): BackendRow | undefined =>
   change.eventType === 'DELETE' ? change.old : change.new;
 
 /** The signed-in user after a change of a row that describes them. */
-function changedUser(user: CacheUser | undefined, table: string, row: BackendRow | undefined) {
+function changedUser(user: Mirror['user'], table: string, row: BackendRow | undefined) {
   const columns = ACCOUNT_COLUMNS[table];
   if (!user || !columns || row?.id !== user.id) return user;
   const carried = columns.filter((column) => row[column] !== undefined);

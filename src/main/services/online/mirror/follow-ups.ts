@@ -1,16 +1,21 @@
 import { messageOf } from '#node/errors';
+import { computeDelayMs } from '#node/retry';
 import type { NotificationRow } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
+import { waitForBackend } from '../backend';
 import type { RowChange } from './changes';
 import { KINDS, type MirroredTable } from './kinds';
 import { runQuery } from './queries';
 import { fetchSupabaseWithCache } from './reading';
 import { getSupabaseCache, onRowChange, sameAccount, updateTableCache } from './state';
 
+const RETRY = { initialDelayMs: 1000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
+
 /** Collects ids and looks up all that came together, then all that came meanwhile. */
 class LookUp {
   #wanted = new Set<string>();
   #running: Promise<void> | undefined;
+  #failures = 0;
 
   constructor(
     private readonly what: string,
@@ -35,8 +40,13 @@ class LookUp {
       this.#wanted = new Set();
       try {
         await this.read(ids);
+        this.#failures = 0;
       } catch (error) {
-        if (isSameAccount()) console.warn(`[supabaseCache] ${this.what} not found:`, messageOf(error));
+        if (!isSameAccount()) continue;
+        console.warn(`[supabaseCache] ${this.what} not found:`, messageOf(error));
+        void waitForBackend(computeDelayMs(++this.#failures, RETRY)).then(
+          () => isSameAccount() && this.want(ids),
+        );
       }
     }
     this.#running = undefined;

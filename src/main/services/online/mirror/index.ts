@@ -5,6 +5,7 @@
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
+import { onReachChange } from '../backend';
 import { completeRows } from './follow-ups';
 import {
   resumeAllSuspendedSubscriptions,
@@ -13,6 +14,7 @@ import {
   suspendAllChannels,
 } from './live-changes';
 import { fetchSupabaseWithCache } from './reading';
+import { setReach } from './state';
 
 export { clearSupabaseCache, initializeSupabaseCache } from './account';
 export type { RowChange, RowEvent, RowPayload } from './changes';
@@ -26,6 +28,7 @@ export {
 } from './live-changes';
 export { fetchSupabaseWithCache, isAskedAsUser } from './reading';
 export {
+  announceAccount,
   broadcastSnapshot,
   getSupabaseCache,
   mergeFetchedDataIntoCache,
@@ -45,6 +48,7 @@ async function answer<Value extends object>(work: () => Promise<Value> | Value) 
 /** Answers what the window reads and follows, and lets live changes rest while nobody is there. */
 export function registerMirrorHandlers(): void {
   completeRows();
+  onReachChange(setReach);
   handle(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, (_event, { query }) =>
     answer(async () => ({ data: await fetchSupabaseWithCache({ query }) })),
   );

@@ -1,8 +1,8 @@
-import type { CacheSnapshot } from '#shared/types/backend-rows';
+import type { CachedRows } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 
 /** The tables whose rows are mirrored. */
-export type MirroredTable = Exclude<keyof CacheSnapshot, 'user'>;
+export type MirroredTable = keyof CachedRows;
 
 /** What is particular about the rows of one table. */
 interface Kind {

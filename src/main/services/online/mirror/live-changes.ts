@@ -7,7 +7,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToWindow } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
-import { backendClient, ensureFreshSupabaseAuth } from '../backend';
+import { backendClient, ensureFreshSupabaseAuth, waitForBackend } from '../backend';
 import { channelFilters } from './queries';
 import { readWhole } from './reading';
 import { updateTableCache } from './state';
@@ -86,12 +86,29 @@ async function close(number: number): Promise<void> {
   await client?.removeChannel(channel).catch(() => {});
 }
 
-async function read({ table, filters }: Subscription): Promise<void> {
+/** Failed reads that wait for their next attempt, by subscription. */
+const waiting = new Map<string, AbortController>();
+
+/** What could not be read is read later, as long as somebody wants it. */
+async function read({ id, table, filters }: Subscription, attempt = 1): Promise<void> {
+  waiting.get(id)?.abort();
+  waiting.delete(id);
   try {
     await readWhole(table, filters);
   } catch (error) {
     console.warn(`[supabaseRealtimeService] Rows of ${table} were not read:`, messageOf(error));
+    void readAgain(id, attempt);
   }
+}
+
+async function readAgain(id: string, attempt: number): Promise<void> {
+  const wait = new AbortController();
+  waiting.set(id, wait);
+  // Another read has taken over when this is aborted.
+  await waitForBackend(computeDelayMs(attempt, RETRY), wait.signal).catch(() => {});
+  const wanted = subscriptions.all.get(id);
+  // One that rests is read when it goes on.
+  if (!wait.signal.aborted && wanted?.channel !== undefined) await read(wanted, attempt + 1);
 }
 
 function receive(number: number, { eventType, new: row, old }: BackendChange): void {
@@ -112,7 +129,7 @@ const firstReads = new Map<string, Promise<void>>();
 
 /**
  * Follows the changes of a table until `stopRealtimeSubscription` was called as often as this. Answers when the rows
- * have been read, if the options ask for that; a failure of it is logged and made up for when the channel works.
+ * have been read, if the options ask for that, or when that has failed: it goes on by itself then.
  */
 export async function startRealtimeSubscription(
   request: RealtimeRequest,

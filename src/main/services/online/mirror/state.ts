@@ -1,5 +1,5 @@
 import { Listeners } from '#node/listeners';
-import type { CacheSnapshot, CacheUser } from '#shared/types/backend-rows';
+import type { CachedRows, CacheSnapshot, CacheUser } from '#shared/types/backend-rows';
 import type { BackendFilter, BackendRow } from '#shared/types/contract/online/data';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
@@ -20,6 +20,9 @@ let mirror: Mirror = EMPTY_MIRROR;
 
 /** Raised whenever the rows of one account make way: what was begun before is of no use afterwards. */
 let generation = 0;
+
+/** These are only read as a whole for the user who is signed in, never for one screen. */
+const LISTS: readonly string[] = ['friends', 'notifications'] satisfies (keyof CachedRows)[];
 
 /** A read that is under way. */
 export interface Read extends ReadStart {
@@ -54,9 +57,10 @@ function replace(next: Mirror): void {
   broadcastSnapshot();
 }
 
-function take(table: string, changes: readonly RowChange[]): void {
+function take(table: string, changes: readonly RowChange[], isComplete = false): void {
   const { mirror: next, applied } = applyChanges(mirror, table, changes);
-  replace(next);
+  const { complete = [] } = next;
+  replace(isComplete && !complete.includes(table) ? { ...next, complete: [...complete, table] } : next);
   if (applied.length) listeners.get(table)?.tell(applied);
 }
 
@@ -91,7 +95,7 @@ export function beginRead(table: string) {
   return {
     take(answer: readonly BackendRow[], whole?: readonly BackendFilter[]): void {
       if (read.generation !== generation) throw new Error('The account was changed meanwhile');
-      take(table, changesOfRead(table, read, answer, whole));
+      take(table, changesOfRead(table, read, answer, whole), whole !== undefined && LISTS.includes(table));
     },
     end: () => reads.delete(read),
   };
@@ -104,6 +108,11 @@ export function setUserInCache(change: Partial<CacheUser>): void {
   replace({ ...mirror, user: { ...user, ...change } });
 }
 
+/** Tells the window who is signed in, before anything of them is read. */
+export const announceAccount = (account: CacheSnapshot['account']): void => replace({ ...mirror, account });
+
+export const setReach = (isInReach: boolean): void => replace({ ...mirror, isOutOfReach: !isInReach });
+
 /** Puts the user in who has signed in. */
 export const enterUser = (user: CacheUser): void => replace({ ...mirror, user });
 
@@ -115,5 +124,6 @@ export function sameAccount(): () => boolean {
 
 export function emptyMirror(): void {
   generation++;
-  replace(EMPTY_MIRROR);
+  const { isOutOfReach } = mirror;
+  replace(isOutOfReach ? { ...EMPTY_MIRROR, isOutOfReach } : EMPTY_MIRROR);
 }

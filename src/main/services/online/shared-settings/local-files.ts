@@ -5,9 +5,17 @@ import { readInTime } from '#node/folders/answering';
 import { replaceFileWith } from '#node/safe-file';
 import { nameInCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
-import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import {
+  parseServerPropertiesRobust,
+  serializeServerPropertiesRobust,
+} from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
-import { getCachedServerStatus, getSnapshotRawText, sendCommand, sendPlayerCommand } from '../../servers/live';
+import {
+  getCachedServerStatus,
+  getSnapshotRawText,
+  sendCommand,
+  sendPlayerCommand,
+} from '../../servers/live';
 import { changeServerProperties } from '../../servers/properties';
 import { changeScheduledTasks } from '../../servers/tasks';
 import { applyScheduledTasks } from './scheduled-tasks';
@@ -40,7 +48,8 @@ export async function readSharedFile(server: LinkedServer, key: ConfigKey): Prom
 }
 
 const ADDRESS = /^[\d.]+$|^[\da-f:.]+$/i;
-const inOneLine = (text: unknown): string => (typeof text === 'string' ? text.replace(/[\s\0-\x1f]+/g, ' ') : '');
+const inOneLine = (text: unknown): string =>
+  typeof text === 'string' ? text.replace(/[\s\0-\x1f]+/g, ' ') : '';
 
 /** How a running game of the Java Edition is told of a list that it never reads again. */
 const COMMANDS: { readonly [Key in ConfigKey]?: { readonly adds: string; readonly removes: string } } = {
@@ -98,20 +107,23 @@ export const isKeptByGame = (server: LinkedServer, key: ConfigKey): boolean =>
   key !== 'scheduled-tasks.json' &&
   reloadOf(server, key) === undefined;
 
-async function applyToList(server: LinkedServer, key: ConfigKey, change: Change): Promise<void> {
+async function applyToList(server: LinkedServer, key: ConfigKey, change: Change): Promise<string> {
   const { text, rowText, names } = change;
   const status = statusOf(server);
-  if (status === 'starting' || status === 'stopping') return; // done when the game has started, or has ended
+  if (status === 'starting' || status === 'stopping') return text; // done when the game has started, or has ended
   if (isKeptByGame(server, key)) {
     for (const command of listCommands(key, text, rowText, names)) {
       const { refusal } = await sendPlayerCommand(server.id, command);
       if (refusal) console.warn(`[propertiesSync] ${server.name}: ${command}: ${refusal}`);
     }
-    return;
+    // Only the file tells what the game has made of it.
+    return readText(join(server.serverPath, fileOf(key, isBedrock(server))), readInTime);
   }
-  await writeList(server, key, text, SERVER_CONFIG_FILES[key].form.take(rowText, text, names));
+  const changed = SERVER_CONFIG_FILES[key].form.take(rowText, text, names);
+  await writeList(server, key, text, changed);
   const reload = reloadOf(server, key);
   if (status === 'online' && reload) await sendCommand(server.id, reload);
+  return changed;
 }
 
 export interface Change {
@@ -122,14 +134,31 @@ export interface Change {
   readonly names: ReadonlySet<string>;
 }
 
-/** Brings a change of somebody else into a file, and into a running game where that is possible. */
-export async function applyToSharedFile(server: LinkedServer, key: ConfigKey, change: Change): Promise<void> {
+/**
+ * Brings a change of somebody else into a file, and into a running game where that is possible. Answers what the file said
+ * then: it may be changed again at once.
+ */
+export async function applyToSharedFile(
+  server: LinkedServer,
+  key: ConfigKey,
+  change: Change,
+): Promise<string> {
   const { rowText, names } = change;
+  let written = change.text;
   if (key === 'server.properties') {
     const row = parseServerPropertiesRobust(rowText);
-    await changeServerProperties(server, (present) => takeProperties(row, present, names));
+    await changeServerProperties(server, (present) => {
+      const changed = takeProperties(row, present, names);
+      written = serializeServerPropertiesRobust(changed);
+      return changed;
+    });
   } else if (key === 'scheduled-tasks.json') {
     const incoming = readRows(rowText) ?? [];
-    await changeScheduledTasks(server.id, (tasks) => applyScheduledTasks(tasks, incoming, names));
-  } else await applyToList(server, key, change);
+    await changeScheduledTasks(server.id, (tasks) => {
+      const changed = applyScheduledTasks(tasks, incoming, names);
+      written = JSON.stringify(changed);
+      return changed;
+    });
+  } else written = await applyToList(server, key, change);
+  return written;
 }

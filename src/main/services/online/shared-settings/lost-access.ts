@@ -16,7 +16,10 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
     const ids = servers.map(({ supabaseLocalServerId }) => supabaseLocalServerId);
     const isCertain = await isAskedAsUser();
     const { data } = await withSupabaseRetry(() =>
-      client.from('multihost_servers').select('id').in('id', [...new Set(ids)]),
+      client
+        .from('multihost_servers')
+        .select('id')
+        .in('id', [...new Set(ids)]),
     );
     if (!isCertain || !data || !(await isAskedAsUser())) return;
     const reachable = new Set(data.map(({ id }) => id));

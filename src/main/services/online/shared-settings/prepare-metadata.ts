@@ -21,6 +21,8 @@ type Described = Pick<
   | 'jvmArgs'
 >;
 
+type Entry = readonly [key: string, value: unknown];
+
 const listText = (value: unknown): string => JSON.stringify(Array.isArray(value) ? value : []);
 
 export function buildMultihostPrepareMetadataFromLocalServer(server: Described): MultihostPrepareMetadata {
@@ -30,7 +32,7 @@ export function buildMultihostPrepareMetadataFromLocalServer(server: Described):
   const installerVersion = String(server.installerVersion ?? '').trim();
   const paperBuild = String(server.paperBuild ?? '').trim();
   const hasInstaller = loader === 'fabric' || loader === 'quilt' || server.isModpack;
-  const entries: readonly (readonly [string, unknown] | false | '' | undefined)[] = [
+  const entries: readonly (Entry | false | '' | undefined)[] = [
     ['enable_nogui', server.enableNogui !== false],
     hasInstaller && installerVersion && ['fabric_installer_version', installerVersion],
     (loader || server.isModpack) && loaderVersion && ['fabric_loader_version', loaderVersion],
@@ -42,7 +44,7 @@ export function buildMultihostPrepareMetadataFromLocalServer(server: Described):
     ['selected_plugins_json', listText(server.selectedPlugins)],
     type && ['server_type', type],
   ];
-  return new Map(entries.filter((entry) => Array.isArray(entry)));
+  return new Map(entries.filter((entry): entry is Entry => Boolean(entry)));
 }
 
 export const encodeMultihostPrepareMetadata = (metadata: MultihostPrepareMetadata): readonly string[] =>

@@ -19,7 +19,7 @@ import {
   type MultihostPrepareMetadata,
   parseMultihostPrepareMetadata,
 } from './prepare-metadata';
-import { agreement, compare, type Said } from './rule';
+import { agreement, compare, NOTHING_SAID, type Said } from './rule';
 import { changesOfRow, type Here, MIRRORED_COLUMNS } from './shared-record';
 
 /** The role of the host changes the same row. */
@@ -79,7 +79,7 @@ export async function bringRecord(server: LinkedServer, userId: string): Promise
     const record = await getServerRecord(server.id);
     if (!record) return undefined;
     const here = await lookHere(server, record);
-    return changesOfRow({ ...row }, await note.read('record'), here, row.owner === userId);
+    return changesOfRow({ ...row }, (await note.read('record')) ?? NOTHING_SAID, here, row.owner === userId);
   };
   const isEmpty = (changes: object) => Object.keys(changes).length === 0;
 
@@ -131,7 +131,7 @@ export async function bringMetadata(server: LinkedServer): Promise<void> {
     if (!record) return;
     const here = buildMultihostPrepareMetadataFromLocalServer(record);
     const there = parseMultihostPrepareMetadata(row.metadata);
-    const agreed = await note.read(METADATA);
+    const agreed = (await note.read(METADATA)) ?? NOTHING_SAID;
     const { push, apply } = compare(agreed, saidBy(here), saidBy(there));
     if (push.size && !record.multihostSetupPending) {
       const wanted = new Map(there);
@@ -149,6 +149,6 @@ export async function bringMetadata(server: LinkedServer): Promise<void> {
     const changed = await getServerRecord(server.id);
     if (!changed || changed.multihostSetupPending) return;
     const now = saidBy(buildMultihostPrepareMetadataFromLocalServer(changed));
-    return note.write(METADATA, agreement(await note.read(METADATA), now, saidBy(there)));
+    return note.write(METADATA, agreement((await note.read(METADATA)) ?? agreed, now, saidBy(there)));
   }
 }

@@ -1,9 +1,10 @@
 import { exists } from '#node/places';
 import { checkFolderNotHeld } from '../../servers/list';
+import { getSupabaseCache } from '../mirror';
 import { applyToSharedFile, isKeptByGame, type LinkedServer, readSharedFile } from './local-files';
 import { SettingsNote } from './notes';
 import type { PropertiesRows } from './rows';
-import { agreement, compare, type Deeds, NOTHING_SAID } from './rule';
+import { agreement, compare, NOTHING_SAID, type Said } from './rule';
 import {
   CONFIG_KEYS,
   type ConfigKey,
@@ -15,30 +16,34 @@ import {
 /** Others change the same row, but not without end. */
 const MOST_ATTEMPTS = 10;
 
-/** A game takes people on and off its lists. What it writes beside their names is its own. */
-function withGame({ push, apply }: Deeds, isOnBoth: (name: string) => boolean): Deeds {
-  const stays = [...apply].filter(isOnBoth);
-  return { push: new Set([...push, ...stays]), apply: new Set([...apply].filter((name) => !isOnBoth(name))) };
+function isOwner(cloudServerId: string): boolean {
+  const { user, servers } = getSupabaseCache();
+  return servers.some(({ id, owner }) => id === cloudServerId && owner === user?.id);
 }
 
+/** A game takes people on and off its lists. What it writes beside their names is its own, and replaces what the row says. */
+const asOfGame = (local: Said, row: Said): Said =>
+  new Map([...local].map(([name, said]) => [name, row.get(name) ?? said]));
+
 /**
- * Makes the settings files of a server and their rows say the same. A file that this computer changes is heard of once
- * more when it is written; only then both sides count as agreed.
+ * Makes the settings files of a server and their rows say the same. Answers false when the files are being written at
+ * this moment.
  */
-export async function bringFiles(server: LinkedServer, rows: PropertiesRows): Promise<void> {
+export async function bringFiles(server: LinkedServer, rows: PropertiesRows): Promise<boolean> {
   checkFolderNotHeld(server);
-  if (!(await exists(server.serverPath))) return;
+  if (!(await exists(server.serverPath))) return true;
   const settings = await readSharedFile(server, 'server.properties');
-  if (settings === undefined) return;
+  if (settings === undefined) return false;
   // A folder that is new, or whose drive is away, says nothing about what the members want.
   const isNew = settings === '' || server.multihostSetupPending === true;
   const note = new SettingsNote(server.id);
-  if (isNew) await note.forget();
+  if (isNew) await note.startAnew(CONFIG_KEYS);
   const failures: unknown[] = [];
   for (const key of CONFIG_KEYS) {
     await bringFile({ server, key, rows, note, isNew }).catch((error) => failures.push(error));
   }
   if (failures.length) throw failures[0];
+  return true;
 }
 
 interface FileOfServer {
@@ -60,12 +65,11 @@ async function bringFile({ server, key, rows, note, isNew }: FileOfServer): Prom
     const rowText = normalizeRemotePropertiesValueToText(row.property_value);
     const said = rowSays(key, rowText);
     // What was lost on one side was not deleted there.
-    const agreed = text === '' || rowText.trim() === '' || !said ? NOTHING_SAID : await note.read(key);
-    const wanted = said ?? NOTHING_SAID;
-    const found = compare(agreed, local, wanted);
-    const deeds = isKeptByGame(server, key)
-      ? withGame(found, (name) => local.has(name) && wanted.has(name))
-      : found;
+    const isLost = text === '' || rowText.trim() === '' || !said;
+    // The rows were made of the owner's files: whatever differs on that computer was changed since.
+    const first = isOwner(cloudServerId) && said ? said : NOTHING_SAID;
+    const agreed = isLost ? NOTHING_SAID : ((await note.read(key)) ?? first);
+    const deeds = compare(agreed, local, said ?? NOTHING_SAID);
 
     if (deeds.push.size && !isNew) {
       const isWritten = await rows.write(row, form.take(text, rowText, deeds.push));
@@ -74,10 +78,18 @@ async function bringFile({ server, key, rows, note, isNew }: FileOfServer): Prom
         continue;
       }
     }
-    if (deeds.apply.size) await applyToSharedFile(server, key, { text, rowText, names: deeds.apply });
+    const written = deeds.apply.size
+      ? await applyToSharedFile(server, key, { text, rowText, names: deeds.apply })
+      : text;
     if (isNew) return;
-    const now = normalizeRemotePropertiesValueToText(rows.get(cloudServerId, key)?.property_value);
-    return note.write(key, agreement(agreed, local, rowSays(key, now) ?? NOTHING_SAID));
+    // Whatever is changed from here on is a change, also when nobody can be told of it for a while.
+    const here = form.read(written) ?? local;
+    const newText = normalizeRemotePropertiesValueToText(rows.get(cloudServerId, key)?.property_value);
+    const there = rowSays(key, newText) ?? NOTHING_SAID;
+    return note.write(
+      key,
+      agreement(agreed, isKeptByGame(server, key) ? asOfGame(here, there) : here, there),
+    );
   }
   throw new Error(`${key} of ${server.name} is changed all the time, or may not be changed`);
 }

@@ -1,17 +1,23 @@
+import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
-import { getServerListSnapshot, getServerRecord, isServerListComplete, onServerListChange } from '../../servers/list';
+import {
+  getServerListSnapshot,
+  getServerRecord,
+  isServerListComplete,
+  onServerListChange,
+} from '../../servers/list';
 import {
   addStatusListener,
   getCachedServerStatus,
   onServerFileChange,
   onServerFilesWatched,
   setCachedServerStatus,
+  startWatchers,
 } from '../../servers/live';
-import type { Account } from '../account';
 import { onRowChange, type RowChange, startRealtimeSubscription, stopRealtimeSubscription } from '../mirror';
 import type { LinkedServer } from './local-files';
 import { unlinkLostServers } from './lost-access';
@@ -21,9 +27,14 @@ import { ONLINE_PLAYERS_PROPERTY_KEY, onlinePlayersIn, PropertiesRows, pushOnlin
 import { bringFiles } from './shared-files';
 
 const RETRY_MS = 30_000;
+/** Whoever writes a file is done by then. */
+const LONGEST_WRITE_MS = 3000;
+const STEP_MS = 100;
 
 /** What is followed of each shared server, and the column that names it. */
 const FOLLOWED = { properties: 'server_id', multihost_servers: 'id', servers: 'id' } as const;
+const MEMBERSHIPS = 'shared_settings_memberships';
+const subscriptionOf = (table: string): string => `shared_settings_${table}`;
 
 /**
  * The settings of all servers that one account shares on this computer. Whatever may have changed, here or elsewhere,
@@ -36,7 +47,7 @@ export class SharedSettings {
   readonly #statuses = new Map<string, LiveStatus['status']>();
   readonly #toldPlayers = new Map<string, string>();
   readonly #seenRecords = new Map<string, string>();
-  readonly #seenRows = new Map<unknown, string>();
+  readonly #seenRows = new Map<string, string>();
   #followedIds = '';
 
   constructor(
@@ -49,7 +60,7 @@ export class SharedSettings {
     const stops = [
       onRowChange('properties', (changes) => this.#rowsCame(changes)),
       onRowChange('multihost_servers', (changes) => this.#worldsChanged(changes)),
-      onRowChange('servers', (changes) => this.#recordsCame(changes)),
+      onRowChange('servers', (changes) => this.#rowsSeen('servers', changes, concernsRecord)),
       onServerFileChange(({ serverId }) => this.#changed(serverId)),
       onServerFilesWatched((serverId) => this.#changed(serverId)),
       addStatusListener((status) => this.#statusChanged(status)),
@@ -57,8 +68,22 @@ export class SharedSettings {
     ];
     this.signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
+      this.#stopRows();
     });
+    for (const { id } of this.#linked()) {
+      const status = getCachedServerStatus(id); // it may have been started before anybody signed in
+      if (status) this.#statusChanged(status);
+    }
     await unlinkLostServers(this.#linked());
+    // With a membership goes the world, and with that the link.
+    await startRealtimeSubscription({
+      subscriptionId: MEMBERSHIPS,
+      table: 'multihost_server_users',
+      filters: [{ column: 'user_id', operator: 'eq', value: this.userId }],
+      options: { initialFetch: true },
+    });
+    if (this.signal.aborted) stopRealtimeSubscription(MEMBERSHIPS);
+    this.signal.addEventListener('abort', () => stopRealtimeSubscription(MEMBERSHIPS));
     await this.#followRows();
     await Promise.all(this.#linked().map(({ id }) => this.bring(id)));
   }
@@ -79,24 +104,33 @@ export class SharedSettings {
   async #followRows(): Promise<void> {
     const ids = [...new Set(this.#linked().map((server) => server.supabaseLocalServerId))].sort();
     if (this.signal.aborted || ids.join() === this.#followedIds) return;
-    const wasFollowed = this.#followedIds !== '';
+    this.#stopRows();
     this.#followedIds = ids.join();
+    if (ids.length === 0) return;
     await Promise.all(
       Object.entries(FOLLOWED).map(async ([table, column]) => {
-        const subscriptionId = `shared_settings_${table}`;
-        if (wasFollowed) stopRealtimeSubscription(subscriptionId);
-        if (ids.length === 0) return;
         const filters = [{ column, operator: 'in', value: ids }] as const;
-        await startRealtimeSubscription({ subscriptionId, table, filters, options: { initialFetch: true } });
+        const options = { initialFetch: true } as const;
+        await startRealtimeSubscription({ subscriptionId: subscriptionOf(table), table, filters, options });
       }),
     );
   }
 
-  /** Compares both sides once they are not being compared already. */
-  bring(serverId: string): Promise<void> {
+  #stopRows(): void {
+    if (this.#followedIds === '') return;
+    for (const table of Object.keys(FOLLOWED)) stopRealtimeSubscription(subscriptionOf(table));
+    this.#followedIds = '';
+  }
+
+  #queueOf(serverId: string): SerialQueue {
     const queue = this.#queues.get(serverId) ?? new SerialQueue();
     this.#queues.set(serverId, queue);
-    return queue.run(async () => {
+    return queue;
+  }
+
+  /** Compares both sides once they are not being compared already. */
+  bring(serverId: string): Promise<void> {
+    return this.#queueOf(serverId).run(async () => {
       this.#waiting.delete(serverId);
       try {
         await this.#compare(serverId);
@@ -123,7 +157,13 @@ export class SharedSettings {
   /** Reads the rows of a server anew, and takes over what they say. */
   async fetch(serverId: string): Promise<void> {
     const server = this.#asLinked(await getServerRecord(serverId));
-    if (server) await this.#rows.read(server.supabaseLocalServerId);
+    if (!server) return;
+    await startWatchers(serverId); // they know which files are whole
+    await this.#rows.read(server.supabaseLocalServerId);
+    for (let waited = 0; waited < LONGEST_WRITE_MS; waited += STEP_MS) {
+      if (await this.#queueOf(serverId).run(() => bringFiles(server, this.#rows))) break;
+      await abortableSleep(STEP_MS, this.signal);
+    }
     await this.bring(serverId);
   }
 
@@ -164,17 +204,19 @@ export class SharedSettings {
       eventType === 'DELETE' ? this.#linkedTo(old?.id) : [],
     );
     if (lost.length) void unlinkLostServers(lost);
-    this.#rowsSeen(changes, ({ metadata }) => JSON.stringify(metadata));
+    this.#rowsSeen('multihost_servers', changes, ({ metadata }) => JSON.stringify(metadata));
   }
 
-  #recordsCame = (changes: readonly RowChange[]): void => this.#rowsSeen(changes, concernsRecord);
-
   /** Both tables change all the time while somebody plays. */
-  #rowsSeen(changes: readonly RowChange[], partOf: (row: BackendRow) => string): void {
+  #rowsSeen(
+    table: string,
+    changes: readonly RowChange[],
+    partOf: (row: BackendRow) => string | undefined,
+  ): void {
     for (const { new: row } of changes) {
       if (!row) continue;
-      const key = `${partOf === concernsRecord} ${row.id}`;
-      const part = partOf(row);
+      const key = `${table} ${row.id}`;
+      const part = partOf(row) ?? '';
       if (this.#seenRows.get(key) === part) continue;
       this.#seenRows.set(key, part);
       for (const { id } of this.#linkedTo(row.id)) this.#changed(id);
@@ -198,7 +240,9 @@ export class SharedSettings {
     if (!isServerListComplete()) return;
     for (const server of servers) {
       const linked = this.#asLinked(server);
-      const seen = linked && JSON.stringify([linked, encodePrepareMetadataFromLocalServer(server)]);
+      const seen =
+        linked &&
+        JSON.stringify([linked.multihostSetupPending, encodePrepareMetadataFromLocalServer(server)]);
       if (!seen || this.#seenRecords.get(server.id) === seen) continue;
       this.#seenRecords.set(server.id, seen);
       this.#changed(server.id);

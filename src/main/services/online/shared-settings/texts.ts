@@ -16,7 +16,8 @@ export interface TextForm {
 }
 
 /** What belongs to one computer alone: its addresses and ports, which other programs may have there, and secrets. */
-const OF_ONE_COMPUTER = /^(?:server-ip|server-port(?:v6)?|query\.port|rcon\.port|management-server-(?:host|port))$/;
+const OF_ONE_COMPUTER =
+  /^(?:server-ip|server-port(?:v6)?|query\.port|rcon\.port|management-server-(?:host|port))$/;
 const SECRET = /password|secret/i;
 const staysHere = (key: string): boolean => OF_ONE_COMPUTER.test(key) || SECRET.test(key);
 
@@ -46,7 +47,10 @@ export function takeProperties(
   });
   const added = [...given].flatMap(([key, line]) => (placed.has(key) ? [] : [line]));
   const isEmpty = lines.every(({ type }) => type === 'blank');
-  const text = serializeServerPropertiesRobust({ lines: [...(isEmpty ? [] : lines), ...added], properties: {} });
+  const text = serializeServerPropertiesRobust({
+    lines: [...(isEmpty ? [] : lines), ...added],
+    properties: {},
+  });
   return parseServerPropertiesRobust(text);
 }
 
@@ -73,11 +77,14 @@ const PROPERTIES: TextForm = {
 
 type Row = Readonly<Record<string, unknown>>;
 
-/** A player is known by their id, and by name where there is none. */
+/**
+ * Players are known by their names, as the game's own commands know them: the id of one depends on how a server asks
+ * who somebody is, and some rows get it later.
+ */
 export function nameOfRow(value: unknown): string | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { uuid, xuid, ip, id, name } = value as Row;
-  const found = uuid || xuid || ip || id || name;
+  const found = id || ip || (typeof name === 'string' && name.toLowerCase()) || uuid || xuid;
   return found ? String(found) : undefined;
 }
 

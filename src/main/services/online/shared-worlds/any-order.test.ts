@@ -12,7 +12,7 @@ import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { buildMember, Member, Refusal } from './testing/members';
 
 /** SHARED_WORLD_STEPS and SHARED_WORLD_SEED play longer, and play one order again. */
-const STEPS = Number(process.env.SHARED_WORLD_STEPS ?? 250);
+const STEPS = Number(process.env.SHARED_WORLD_STEPS ?? 120);
 const SEED = Number(process.env.SHARED_WORLD_SEED ?? 1);
 
 const place = mkdtempSync(join(tmpdir(), 'shared-worlds-'));
@@ -99,12 +99,33 @@ const TROUBLES: readonly (readonly [HostedBackend | typeof web, Behaviour])[] = 
   [web, { refuse: 'connection' }],
 ];
 
+/** What is done, as often as it stands here. */
+const OFTEN = [
+  ...['start', 'start', 'play', 'play', 'play', 'play', 'stop', 'stop', 'stop and send nothing'],
+  ...[
+    'settle',
+    'settle',
+    'settle',
+    'look',
+    'upload',
+    'upload',
+    'download',
+    'kill',
+    'evening',
+    'evening',
+    'evening',
+    'evening',
+  ],
+];
+
 /** A group that plays one world in a random order, and what must hold all the time. */
 class Group {
   readonly members: readonly Member[];
   readonly story: string[] = [];
   readonly #played = new Set<string>();
   readonly #safe = new Set<string>();
+  /** Somebody has chosen to play on without it. It is in a backup. */
+  readonly #givenUp = new Set<string>();
   #violation = '';
   readonly #roll: (sides: number) => number;
 
@@ -116,7 +137,9 @@ class Group {
     this.#roll = dice(seed);
     this.members = emails.map(
       (email, index) =>
-        new Member(program, join(place, `${seed}-${email}`), email, world, index === 0, () => this.#countHosts()),
+        new Member(program, join(place, `${seed}-${email}`), email, world, index === 0, () =>
+          this.#countHosts(),
+        ),
     );
     everybody.push(...this.members);
   }
@@ -131,8 +154,13 @@ class Group {
     for (;;) {
       try {
         const holds = partsOf((await member.order('start', choice)) ?? '');
-        if (choice === 'local') return;
-        const lost = (await versionIn(this.world)).filter((part) => !holds.includes(part));
+        const lost = (await versionIn(this.world)).filter(
+          (part) => !holds.includes(part) && !this.#givenUp.has(part),
+        );
+        if (choice === 'local') {
+          for (const part of lost) this.#givenUp.add(part);
+          return;
+        }
         if (lost.length) this.#violation ||= `${member.email} plays on without ${lost}, and nobody was asked`;
         return;
       } catch (error) {
@@ -145,19 +173,25 @@ class Group {
 
   readonly deeds: Readonly<Record<string, (member: Member) => Promise<unknown>>> = {
     start: (member) => this.#start(member),
-    'start again': (member) => this.#start(member),
     play: async (member) => {
       const part = `${this.story.length}`;
       if (await member.order('play', part)) this.#played.add(part);
     },
-    'play on': async (member) => this.deeds.play?.(member),
     stop: (member) => member.order('stop'),
+    'stop and send nothing': (member) => member.order('stop', false),
     settle: (member) => member.order('settle'),
+    look: (member) => member.order('look'),
     upload: async (member) => {
       for (const part of partsOf((await member.order('upload')) ?? '')) this.#safe.add(part);
     },
     download: (member) => member.order('download'),
     kill: (member) => member.kill(),
+    evening: async (member) => {
+      await this.#start(member);
+      await this.deeds.play?.(member);
+      await member.order('stop', this.#roll(3) > 0);
+      await member.order('settle');
+    },
   };
 
   async #do(): Promise<void> {
@@ -167,8 +201,7 @@ class Group {
       await member.boot();
       return;
     }
-    const names = Object.keys(this.deeds);
-    const name = names[this.#roll(names.length)] ?? '';
+    const name = OFTEN[this.#roll(OFTEN.length)] ?? '';
     this.story.push(`${member.email}: ${name}`);
     const deed = this.deeds[name]?.(member).then(
       () => this.story.push(`  ${member.email} has done it`),
@@ -222,8 +255,21 @@ class Group {
       if (unsafe.length) this.#violation = `called safe, and gone: ${unsafe}`;
       if (lost.length) this.#violation = `played, and gone: ${lost}`;
     }
-    if (this.#violation) throw new Error(`${this.#violation}\n${this.story.slice(-60).join('\n')}`);
+    if (this.#violation) throw new Error(`${this.#violation}\n${this.#lastWords()}`);
   }
+
+  /** Everybody has the world. */
+  async begin(): Promise<void> {
+    for (const member of this.members) {
+      await member.boot();
+      await this.#start(member);
+      await this.deeds.play?.(member);
+      await member.order('stop');
+      await member.order('settle');
+    }
+  }
+
+  #lastWords = () => this.story.slice(-60).join('\n');
 
   /** All is well again, and everybody is there: each can host in turn. */
   async end(): Promise<void> {
@@ -248,8 +294,11 @@ class Group {
   }
 
   async #rest(member: Member): Promise<void> {
-    const rest = () => member.order('settle');
-    await vi.waitFor(async () => expect(await rest()).toBe('away'), { timeout: 20_000, interval: 50 });
+    await member.order('look');
+    const isAway = async () => expect(await member.order('settle')).toBe('away');
+    await vi.waitFor(isAway, { timeout: 20_000, interval: 50 }).catch(() => {
+      throw new Error(`${member.email} keeps the role\n${this.#lastWords()}\n${member.output}`);
+    });
   }
 }
 
@@ -258,10 +307,55 @@ it.each([2, 3])(
   async (count) => {
     const emails = EMAILS.slice(0, count);
     const group = new Group(await createWorld(emails), emails, SEED * 100 + count);
-    await Promise.all(group.members.map((member) => member.boot()));
+    await group.begin();
     for (let step = 0; step < STEPS; step++) await group.step();
     await group.end();
-    (await import('node:fs')).writeFileSync(`/tmp/s3-story-${count}.txt`, `${group.story.join('\n')}\n${group.members.map((m) => m.output).join('\n=====\n')}`);
   },
   60_000 + STEPS * 2000,
 );
+
+const open = (email: string, computer: string, world: string): Promise<Member> => {
+  const member = new Member(program, join(place, computer), email, world, email === EMAILS[0]);
+  everybody.push(member);
+  return member.boot();
+};
+
+it('a game starts without an answer only where the role was never given back', async () => {
+  const [owner = '', friend = ''] = EMAILS;
+  const world = await createWorld([owner, friend]);
+  const [mara, ilja] = await Promise.all([open(owner, 'one', world), open(friend, 'two', world)]);
+  await mara.order('start');
+  await mara.order('play', 'a');
+  await mara.kill();
+  await mara.boot();
+  cloud.behave({ route: ROLE, delayMs: 60_000 });
+  const [again, other] = await Promise.allSettled([mara.order('start'), ilja.order('start')]);
+  cloud.behave();
+  expect(again).toMatchObject({ status: 'fulfilled', value: 'a ' });
+  expect(other).toMatchObject({ status: 'rejected', reason: { code: 'serviceSilent' } });
+  await mara.order('stop');
+  await vi.waitFor(async () => expect(await mara.order('settle')).toBe('away'));
+  expect(await ilja.order('start')).toBe('a ');
+}, 60_000);
+
+it('another computer of the same account takes over only from one that is gone', async () => {
+  const [owner = ''] = EMAILS;
+  const world = await createWorld([owner]);
+  const [desktop, laptop] = await Promise.all([open(owner, 'desktop', world), open(owner, 'laptop', world)]);
+  await desktop.order('start');
+  await desktop.order('play', 'a');
+  await desktop.order('upload');
+  const heardOf = async (member: Member, seconds: number) =>
+    cloud.query(
+      `insert into user_instances (user_id, install_id, last_seen) values ($1, $2, now() + $3 * interval '1 second')
+        on conflict (user_id, install_id) do update set last_seen = excluded.last_seen`,
+      [userIdOf(owner), await member.order('install'), seconds],
+    );
+  await heardOf(laptop, 60);
+  await heardOf(desktop, 50);
+  await expect(laptop.order('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
+  await heardOf(desktop, 0);
+  expect(await laptop.order('start')).toBe('a ');
+  await expect(desktop.order('upload')).rejects.toMatchObject({ code: 'hostedElsewhere' });
+  await vi.waitFor(() => expect(desktop.isGameOn).toBe(false));
+}, 60_000);

@@ -1,8 +1,7 @@
-import { AbortError, isAbort } from '#node/cancellation';
+import { AbortError, Deadline, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
-import type { RetryOptions } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
 import { chooseLocal, settleMerge, type WorldNote } from '../world-files';
 import {
@@ -14,8 +13,8 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
-import { nameCloudVersion } from './backup-entries';
-import { type Claim, claimRole, releaseRole } from './role';
+import { nameCloudVersion } from './name-version';
+import { type Candidate, type Claim, claimRole, releaseRole } from './role';
 import { TransferQueue } from './transfer-queue';
 import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
 
@@ -23,14 +22,19 @@ import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turn
 const PAUSE_MS = 4000;
 const RETRY_MS = 5 * 60_000;
 
+/** A copy, and the account that has brought it to this computer. */
+export type HostedCopy = SharedWorld & Candidate;
+
 export interface HostedWorldParts {
   /** The copy as its record describes it now. Nothing when the server is not shared any more, or was removed. */
-  readonly find: () => Promise<SharedWorld | undefined>;
+  readonly find: () => Promise<HostedCopy | undefined>;
   readonly isOwner: (cloudServerId: string) => Promise<boolean>;
   /** Whether what was played is to be sent when the game has ended. */
   readonly sendsAtEnd: (cloudServerId: string) => boolean;
   /** Somebody else has the world: whatever is played here from now on would not count. */
   readonly stopGame: () => Promise<unknown>;
+  /** Called after a download: makes what every computer has to make itself. */
+  readonly complete?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
   readonly pauseMs?: number;
 }
 
@@ -38,11 +42,19 @@ export interface ArriveOptions {
   readonly signal: AbortSignal;
   readonly choice?: Choice;
   /** Brings a copy into being that has no files yet. */
-  readonly setUp?: (world: SharedWorld, signal: AbortSignal) => Promise<unknown>;
+  readonly setUp?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 }
 
 /** Work on the cloud, or work that replaces what lies on this computer. */
-type Work = 'send' | 'replace';
+type Kind = 'send' | 'replace';
+
+export interface HostWork {
+  /** What others are told of it. */
+  readonly action: string;
+  /** Whatever makes it another work than one with the same action. */
+  readonly about?: string;
+  readonly kind: Kind;
+}
 
 const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou']);
 
@@ -55,9 +67,10 @@ const eventOf = (error: unknown): TurnEvent => (isLost(error) ? 'lost' : 'failed
 const isCopyGone = (error: unknown): boolean =>
   ['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone'].includes(knownFailureOf(error)?.code ?? '');
 
-/** The player waits for it, and a game may go on without an answer when the role was never given back. */
-const SHORT_WAIT: RetryOptions = { maxRetries: 1, initialDelayMs: 500, disableDefaultHealthCheck: true };
-const SHORT_WAIT_MS = 2000;
+/** How long the backend may take to say who has the role. */
+const PATIENCE_MS = 15_000;
+/** For a game that may go on without an answer. */
+const SHORT_PATIENCE_MS = 2000;
 
 /**
  * One shared world of this computer: takes part in hosting it in turns. Everything that takes the role of the host or
@@ -96,21 +109,18 @@ export class HostedWorld {
     await settleMerge(world.folder, world.note);
     const { role } = await world.note.read();
     const isCertain = role === 'ready' && !choice && !options.setUp;
-    const claim = await this.#claim(
-      'hosting',
-      isCertain
-        ? { ...SHORT_WAIT, signal: AbortSignal.any([signal, AbortSignal.timeout(SHORT_WAIT_MS)]) }
-        : { signal },
-    );
+    const claim = await this.#claim('hosting', {
+      signal,
+      patienceMs: isCertain ? SHORT_PATIENCE_MS : PATIENCE_MS,
+    });
     if (claim.is === 'refused') throw refusalOf(claim);
     // The role was never given back, and so nobody else has played.
     if (claim.is === 'unknown' && !isCertain) throw claim.error;
     // An upload of what was played before is under way. It finds out itself whether others have gone on.
     const isKnown = claim.is === 'unknown' || (isCertain && this.#transfers.isBusy);
     if (!isKnown) {
-      await this.#transfers.run(`arrival ${start}`, (dropped) =>
-        this.#bringUpToDate(world, { ...options, signal: AbortSignal.any([dropped, signal]) }),
-      );
+      const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
+      await this.#transfers.run(`arrival ${start}`, bring, signal);
     }
     await this.#roles.run(async () => {
       // It may have been cancelled meanwhile, and the role is on its way back.
@@ -120,7 +130,7 @@ export class HostedWorld {
     });
   }
 
-  async #bringUpToDate(world: SharedWorld, { signal, choice, setUp }: ArriveOptions): Promise<void> {
+  async #bringUpToDate(world: HostedCopy, { signal, choice, setUp }: ArriveOptions): Promise<void> {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
     if (setUp) {
@@ -140,6 +150,28 @@ export class HostedWorld {
       if (choice !== 'cloud') throw new FailureError('unsentPlay');
     };
     await downloadWorld(world, { signal, confirm });
+    await this.parts.complete?.(world, signal);
+  }
+
+  /**
+   * A game runs already, from before the application was started or the world was shared. Without the role, it ends: it
+   * cannot be brought up to date while it plays.
+   */
+  async join({ isFirst = false } = {}): Promise<void> {
+    this.#starts += 1;
+    this.#happens('enter');
+    const world = await this.#world();
+    const { role } = await world.note.read();
+    const claim = await this.#claim('hosting');
+    if (claim.is === 'ours' && isFirst) await this.#noteReady();
+    this.#happens('arrived');
+    if (claim.is === 'refused' || !(role === 'ready' || isFirst)) this.#happens('lost');
+  }
+
+  /** Ends the game when somebody else has the world. No answer changes nothing. */
+  async checkRole(): Promise<void> {
+    const claim = await this.#claim('hosting');
+    if (claim.is === 'refused') this.#happens('lost');
   }
 
   /** No game writes to the copy any more. The role goes back once everything has arrived in the cloud. */
@@ -147,7 +179,24 @@ export class HostedWorld {
     this.#happens('left');
   }
 
-  /** The same without a pause. Answers when the role is given back, or has to be kept for now. */
+  /** The backend says that this computer hosts, though nobody here does: a request has arrived late. */
+  async returnStray(): Promise<void> {
+    if (this.#turn !== 'away' || this.isBusy) return;
+    await this.#roles.run(async () => {
+      const { role } = await (await this.#world()).note.read();
+      if (this.#turn === 'away' && !role) await this.#note({ role: 'claimed' });
+    });
+    if (this.#turn === 'away') this.leave();
+  }
+
+  /** Nobody is signed in any more. Whatever is kept is taken up again by `leave`. */
+  async rest(): Promise<void> {
+    clearTimeout(this.#timer);
+    await this.#transfers.drop();
+    clearTimeout(this.#timer);
+  }
+
+  /** The same as `leave` without a pause. Answers when the role is given back, or has to be kept for now. */
   async leaveNow(): Promise<void> {
     if (this.#turn === 'leaving') await this.#leave();
   }
@@ -186,34 +235,33 @@ export class HostedWorld {
    * while a game runs, or is about to.
    */
   async asHost<Result>(
-    name: string,
-    kind: Work,
-    work: (world: SharedWorld, signal: AbortSignal) => Promise<Result>,
+    { action, about = '', kind }: HostWork,
+    work: (copy: HostedCopy, signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     try {
-      return await this.#transfers.run(name, async (signal) => {
-        const world = await this.#holdRole(name, signal, kind);
+      return await this.#transfers.run(`${action} ${about}`, async (signal) => {
+        const world = await this.#holdRole(action, signal, kind);
         await settleMerge(world.folder, world.note);
         await settlePost(world, signal);
         return work(world, signal);
       });
     } finally {
-      if (this.#turn === 'away' || this.#turn === 'leaving') this.#happens('left');
+      if (this.#turn === 'away' || this.#turn === 'leaving') {
+        this.#happens('left');
+        void this.#leave();
+      }
     }
   }
 
   /** Replaces the copy here by the one in the cloud. What was never sent is set aside. */
-  async download(): Promise<void> {
-    await this.asHost('downloading', 'replace', (world, signal) =>
-      this.#bringUpToDate(world, { signal, choice: 'cloud' }),
+  async download(setUp?: ArriveOptions['setUp']): Promise<void> {
+    await this.asHost({ action: 'downloading', kind: 'replace' }, (world, signal) =>
+      this.#bringUpToDate(world, { signal, choice: 'cloud', setUp }),
     );
   }
 
-  /** Cancels every transfer. Whoever waits for one hears that it was cancelled. */
-  drop = (): Promise<void> => this.#transfers.drop();
-
   /** Fails unless this computer has the role. */
-  async #holdRole(action: string, signal: AbortSignal, kind: Work = 'send'): Promise<SharedWorld> {
+  async #holdRole(action: string, signal: AbortSignal, kind: Kind = 'send'): Promise<HostedCopy> {
     const claim = await this.#claim(this.#turn === 'hosting' ? 'hosting' : action, { signal }, kind);
     if (claim.is === 'refused') throw refusalOf(claim);
     if (claim.is === 'unknown') throw claim.error;
@@ -221,21 +269,28 @@ export class HostedWorld {
   }
 
   /** It is noted before it is asked for: a claim whose answer is lost, here or in a crash, is given back all the same. */
-  #claim(action: string, options: RetryOptions, kind: Work = 'send'): Promise<Claim> {
+  #claim(
+    action: string,
+    {
+      signal,
+      patienceMs = PATIENCE_MS,
+    }: { readonly signal?: AbortSignal; readonly patienceMs?: number } = {},
+    kind: Kind = 'send',
+  ): Promise<Claim> {
     return this.#roles.run(async () => {
-      const { cloudServerId, note } = await this.#world();
+      const copy = await this.#world();
       if (kind === 'replace' && (this.#turn === 'arriving' || this.#turn === 'hosting')) {
         throw new FailureError('sharedWorldInUse');
       }
-      const { role } = await note.read();
+      const { role } = await copy.note.read();
       if (!role || kind === 'replace') await this.#note({ role: 'claimed' });
-      const claim = await claimRole(cloudServerId, action, options);
+      const claim = await within(patienceMs, (limited) => claimRole(copy, action, limited), signal);
       if (claim.is === 'refused') await this.#note({ role: undefined });
       return claim;
     });
   }
 
-  async #world(): Promise<SharedWorld> {
+  async #world(): Promise<HostedCopy> {
     const world = await this.parts.find();
     if (!world) throw new FailureError('notSharedWithYou');
     return world;
@@ -319,7 +374,7 @@ export class HostedWorld {
         if (world && role) {
           // First: "ready" lets a game start without an answer.
           await this.#note({ role: 'claimed' });
-          await releaseRole(world.cloudServerId);
+          await within(PATIENCE_MS, (signal) => releaseRole(world, signal));
           await this.#note({ role: undefined });
         }
         this.#happens('released');
@@ -328,6 +383,20 @@ export class HostedWorld {
         this.#happens('failed');
       }
     });
+  }
+}
+
+async function within<Answer>(
+  ms: number,
+  ask: (signal: AbortSignal) => Promise<Answer>,
+  caller?: AbortSignal,
+): Promise<Answer> {
+  const limit = new Deadline(caller);
+  limit.allow(ms);
+  try {
+    return await ask(limit.signal);
+  } finally {
+    limit.end();
   }
 }
 

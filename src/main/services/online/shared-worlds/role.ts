@@ -1,7 +1,7 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { throwIfAborted } from '#node/cancellation';
 import { FailureError } from '#node/failure';
-import type { RetryOptions } from '#node/retry';
+import { services } from '#node/services';
 import { analyticsService } from '../../app/analytics';
 import { backendClient, withSupabaseRetry } from '../backend';
 
@@ -11,6 +11,8 @@ import { backendClient, withSupabaseRetry } from '../backend';
  */
 
 const TABLE = 'multihost_servers';
+/** Of whoever waits as long as it takes. */
+const NEVER = new AbortController().signal;
 /** An installation that was silent for so much longer than this one is gone. */
 const SILENT_MS = 35_000;
 
@@ -27,24 +29,41 @@ interface Holder {
   readonly updated_at: string;
 }
 
+interface Limit {
+  readonly signal: AbortSignal;
+}
+
 interface Asker {
   readonly client: SupabaseClient;
   readonly userId: string;
   readonly installId: string;
 }
 
-/** The user behind the requests of this moment. Without one, every answer would look like a refusal. */
-async function asker(): Promise<Asker> {
+/** Whose copy of which world takes part. */
+export interface Candidate {
+  readonly cloudServerId: string;
+  readonly userId: string;
+}
+
+/** The user behind the requests of this moment must be this one: anybody else, and nobody, would only see refusals. */
+async function asker(userId: string): Promise<Asker> {
   const client = await backendClient();
   const session = (await client?.auth.getSession())?.data.session;
   if (!client || !session) throw new FailureError('cloudNeedsSignIn');
+  if (session.user.id !== userId) throw new FailureError('copyOfOtherAccount');
   const { installId } = await analyticsService.ensureIdsLoaded();
-  return { client, userId: session.user.id, installId };
+  return { client, userId, installId };
 }
 
-const holderOf = async ({ client }: Asker, cloudServerId: string, options: RetryOptions) => {
+const holderOf = async ({ client }: Asker, cloudServerId: string, options: Limit) => {
   const columns = 'host_user_id,host_install_id,updated_at';
-  const read = () => client.from(TABLE).select(columns).eq('id', cloudServerId).maybeSingle<Holder>();
+  const read = () =>
+    client
+      .from(TABLE)
+      .select(columns)
+      .eq('id', cloudServerId)
+      .abortSignal(options.signal)
+      .maybeSingle<Holder>();
   return (await withSupabaseRetry(read, options)).data;
 };
 
@@ -55,9 +74,14 @@ const isOwn = ({ host_user_id, host_install_id }: Holder, { userId, installId }:
  * Whether another installation of the same account has ended without giving the role back. The backend has written all
  * these times, so that a wrong clock here does no harm.
  */
-async function isSilent({ client, userId, installId }: Asker, holder: Holder, options: RetryOptions) {
+async function isSilent({ client, userId, installId }: Asker, holder: Holder, options: Limit) {
   const { data } = await withSupabaseRetry(
-    () => client.from('user_instances').select('install_id,last_seen').eq('user_id', userId),
+    () =>
+      client
+        .from('user_instances')
+        .select('install_id,last_seen')
+        .eq('user_id', userId)
+        .abortSignal(options.signal),
     options,
   );
   const seen = new Map((data ?? []).map(({ install_id, last_seen }) => [install_id, Date.parse(last_seen)]));
@@ -68,24 +92,23 @@ async function isSilent({ client, userId, installId }: Asker, holder: Holder, op
 
 /** Takes the role, or says once more that this installation has it. */
 export async function claimRole(
-  cloudServerId: string,
+  { cloudServerId, userId }: Candidate,
   action: string,
-  options: RetryOptions = {},
+  signal: AbortSignal = NEVER,
 ): Promise<Claim> {
-  const { signal } = options;
+  const options = { signal };
   try {
-    const me = await asker();
+    const me = await asker(userId);
     const { client, userId: host_user_id, installId: host_install_id } = me;
     const take = async (condition: string) => {
-      const update = () => {
-        const request = client
+      const update = () =>
+        client
           .from(TABLE)
           .update({ host_user_id, host_install_id, action })
           .eq('id', cloudServerId)
           .or(condition)
-          .select('id');
-        return signal ? request.abortSignal(signal) : request;
-      };
+          .select('id')
+          .abortSignal(signal);
       return Boolean((await withSupabaseRetry(update, options)).data?.length);
     };
     const own = `host_install_id.is.null,host_install_id.eq.${host_install_id}`;
@@ -99,9 +122,10 @@ export async function claimRole(
     }
     return { is: 'refused', isGone: !holder };
   } catch (error) {
-    const isCancelled = signal?.aborted && (signal.reason as Error | undefined)?.name !== 'TimeoutError';
-    if (isCancelled) throwIfAborted(signal);
-    return { is: 'unknown', error };
+    const isTimeout = signal.aborted && (signal.reason as Error | undefined)?.name === 'TimeoutError';
+    if (!isTimeout) throwIfAborted(signal);
+    const service = isTimeout && new URL(services().backend.url).host;
+    return { is: 'unknown', error: service ? new FailureError('serviceSilent', { service }) : error };
   }
 }
 
@@ -112,20 +136,23 @@ const MOST_ATTEMPTS = 10;
  * Lets others host, if this installation has the role. A request that arrives late, when the role was taken again, finds
  * another time in the row and does nothing.
  */
-export async function releaseRole(cloudServerId: string, options: RetryOptions = {}): Promise<void> {
-  const me = await asker();
+export async function releaseRole(
+  { cloudServerId, userId }: Candidate,
+  signal: AbortSignal = NEVER,
+): Promise<void> {
+  const options = { signal };
+  const me = await asker(userId);
   for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
     const holder = await holderOf(me, cloudServerId, options);
     if (!holder || !isOwn(holder, me)) return;
-    const { data } = await withSupabaseRetry(
-      () =>
-        me.client
-          .from(TABLE)
-          .update({ host_user_id: null, host_install_id: null, action: null })
-          .match({ id: cloudServerId, host_user_id: me.userId, updated_at: holder.updated_at })
-          .select('id'),
-      options,
-    );
+    const giveBack = () =>
+      me.client
+        .from(TABLE)
+        .update({ host_user_id: null, host_install_id: null, action: null })
+        .match({ id: cloudServerId, host_user_id: me.userId, updated_at: holder.updated_at })
+        .select('id')
+        .abortSignal(signal);
+    const { data } = await withSupabaseRetry(giveBack, options);
     if (data?.length) return;
   }
   throw new Error(`The role of the host of ${cloudServerId} could not be given back`);
@@ -133,6 +160,6 @@ export async function releaseRole(cloudServerId: string, options: RetryOptions =
 
 /** Whether a row of the backend says that this installation hosts. */
 export async function isHeldHere(row: Partial<Holder>): Promise<boolean> {
-  const me = await asker().catch(() => undefined);
-  return me !== undefined && row.host_user_id === me.userId && row.host_install_id === me.installId;
+  if (!row.host_user_id || !row.host_install_id) return false;
+  return row.host_install_id === (await analyticsService.ensureIdsLoaded()).installId;
 }

@@ -6,27 +6,37 @@ export class TransferQueue {
   readonly #queue = new SerialQueue();
   /** Those that have not begun, by what they do. */
   readonly #waiting = new Map<string, Promise<unknown>>();
-  #round = new AbortController();
-  #length = 0;
+  readonly #jobs = new Set<AbortController>();
 
   get isBusy(): boolean {
-    return this.#length > 0;
+    return this.#jobs.size > 0;
   }
 
-  /** Whoever asks for what is waiting already shares its outcome. Equal names mean equal work. */
-  run<Result>(name: string, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+  /**
+   * Whoever asks for what is waiting already shares its outcome. Equal names mean equal work. `caller` cancels it, as
+   * `drop` does.
+   */
+  run<Result>(
+    name: string,
+    work: (signal: AbortSignal) => Promise<Result>,
+    caller?: AbortSignal,
+  ): Promise<Result> {
     const same = this.#waiting.get(name);
     if (same) return same as Promise<Result>;
-    const { signal } = this.#round;
-    this.#length += 1;
+    const job = new AbortController();
+    this.#jobs.add(job);
+    const cancel = () => job.abort();
+    if (caller?.aborted) cancel();
+    caller?.addEventListener('abort', cancel);
     const result: Promise<Result> = this.#queue
       .run(() => {
         if (this.#waiting.get(name) === result) this.#waiting.delete(name);
-        throwIfAborted(signal);
-        return work(signal);
+        throwIfAborted(job.signal);
+        return work(job.signal);
       })
       .finally(() => {
-        this.#length -= 1;
+        caller?.removeEventListener('abort', cancel);
+        this.#jobs.delete(job);
       });
     this.#waiting.set(name, result);
     return result;
@@ -34,9 +44,8 @@ export class TransferQueue {
 
   /** Cancels the one that runs and those that wait: they fail as any cancelled work does. Answers when all have ended. */
   async drop(): Promise<void> {
-    this.#round.abort();
-    this.#round = new AbortController();
     this.#waiting.clear();
+    for (const job of this.#jobs) job.abort();
     await this.#queue.idle();
   }
 }

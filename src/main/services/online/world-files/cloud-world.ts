@@ -1,3 +1,4 @@
+import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
 import { LEDGER, pathOfCloudName } from './names';
 
 /** A row of the table `files`: one version of one file. Older versions have rows of their own. */
@@ -22,13 +23,6 @@ export interface CloudWorld {
   /** Undefined while nothing was ever uploaded. */
   readonly version?: number;
   readonly files: ReadonlyMap<string, CloudFile>;
-}
-
-/** The time of a last upload. Times close to 1970 stand for "never". */
-export function parseMeaningfulLastUploadedMs(value: string | number | null | undefined): number | null {
-  if (value === undefined || value === null || value === '') return null;
-  const ms = Number.isFinite(Number(value)) ? Number(value) : Date.parse(String(value));
-  return ms > 1000 ? ms : null;
 }
 
 /** What `lastUploaded` of a record says before the first upload or download. */

@@ -4,6 +4,7 @@
  * Upload: `listForUpload`, `planUpload`, send, note the post, post it, `noteUpload`.
  * Download: `settleMerge`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
  */
+export { parseMeaningfulLastUploadedMs, resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 export {
   type CloudFile,
   type CloudFileRow,
@@ -11,7 +12,6 @@ export {
   hasFiles,
   MULTIHOST_NEVER_UPLOADED_SENTINEL,
   nextBatchMs,
-  parseMeaningfulLastUploadedMs,
   readCloudWorld,
 } from './cloud-world';
 export { folderHashOf } from './folder-hash';
@@ -49,5 +49,4 @@ export {
 } from './prepared';
 export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
 export { checkTimesAreKept } from './stamp';
-export { resolveMultihostSyncRelation } from './sync-relation';
 export { chooseLocal, noteUpload, postOf } from './upload-note';

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
+import { resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 import { type CloudFileRow, nextBatchMs, readCloudWorld } from './cloud-world';
 import { hashVersions } from './folder-hash';
 import { ledgerText, parseLedger } from './ledger';
 import { archiveKeyOf, objectKeyOf } from './names';
 import { ownContentOf } from './prepared';
 import { sharedFilesOf } from './rules';
-import { resolveMultihostSyncRelation } from './sync-relation';
 
 const T = '2025-12-21T18:00:00.123+00:00';
 const LATER = '2025-12-21T18:05:00.123456Z';

@@ -1,5 +1,5 @@
 import { FailureError } from '#node/failure';
-import { makeFolder } from '#node/places';
+import { exists, makeFolder } from '#node/places';
 import {
   hasFiles,
   listWorld,
@@ -37,14 +37,17 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
   const { folder, note, isShared, cloudServerId } = world;
   const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
   return reported(world, 'download', { signal, ownEvents }, async (tell) => {
-    const cloud = await fetchCloudWorld(cloudServerId);
+    const list = async () => {
+      await settleMerge(folder, note);
+      return (await exists(folder)) ? listWorld(folder, isShared, { signal }) : undefined;
+    };
+    const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);
     if (!hasFiles(cloud)) {
       if (allowIfNoUploadYet) return { leftOut: [] };
       throw new FailureError('cloudEmpty');
     }
     await makeFolder(folder);
-    await settleMerge(folder, note);
-    const local = await listWorld(folder, isShared, { signal });
+    const local = found ?? (await listWorld(folder, isShared, { signal }));
     const lists = { cloud, local, note: await note.read(), isShared };
     const plan = planDownload(lists, planOptions);
     if (plan.unsent.length > 0) await confirm(plan.unsent);

@@ -6,7 +6,7 @@ import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
 import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
 import type { ArchiveProgress } from './progress-rules';
 import { inGroups, sideBySide } from './side-by-side';
-import { fetchObject, unpackObject } from './storage';
+import { fetchFile, fetchObject } from './storage';
 import { isRefused, presignDownloadUrlMap } from './web-api';
 
 const AT_ONCE = 16;
@@ -32,7 +32,6 @@ export async function fetchFiles(job: FetchJob): Promise<void> {
 class Fetching {
   readonly #archives = new Map<number, ArchiveProgress>();
   #done = 0;
-  #temporaryNames = 0;
 
   constructor(private readonly job: FetchJob) {}
 
@@ -55,23 +54,20 @@ class Fetching {
   }
 
   readonly #placeOf = (path: string) => join(this.job.into, path);
-  readonly #temporaryPath = () => `${this.job.into}.${this.#temporaryNames++}`;
 
   /** Answers the files that the storage does not have. */
   async #fetchSingly(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
     const { cloudServerId, signal } = this.job;
     const missing: FetchedFile[] = [];
     const keyOf = ({ path, ms }: FetchedFile) => objectKeyOf(cloudServerId, path, ms);
-    if (files.length === 0) return missing;
     for (const group of inGroups(files, KEYS_AT_ONCE)) {
       const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), signal);
       await sideBySide(group, AT_ONCE, signal, async (file, shared) => {
-        const packed = this.#temporaryPath();
-        if (!(await this.#fetch(keyOf(file), urls, packed, shared))) {
+        const fetch = (url: string) => fetchFile(url, this.#placeOf(file.path), shared);
+        if (!(await this.#fetch(keyOf(file), urls, shared, fetch))) {
           missing.push(file);
           return;
         }
-        await unpackObject(packed, this.#placeOf(file.path), shared);
         this.#done += 1;
         this.#tell();
       });
@@ -83,18 +79,17 @@ class Fetching {
   async #fetch(
     key: string,
     urls: ReadonlyMap<string, string>,
-    target: string,
     signal: AbortSignal,
-    onProgress?: (received: number, total: number) => void,
+    fetch: (url: string) => Promise<boolean>,
   ): Promise<boolean> {
     const url = urls.get(key);
     if (!url) return false;
     try {
-      return await fetchObject(url, target, signal, onProgress);
+      return await fetch(url);
     } catch (error) {
       if (!isRefused(error)) throw error;
       const renewed = await presignDownloadUrlMap(this.job.cloudServerId, [key], signal);
-      return fetchObject(renewed.get(key) ?? url, target, signal, onProgress);
+      return fetch(renewed.get(key) ?? url);
     }
   }
 
@@ -103,7 +98,6 @@ class Fetching {
     const { cloudServerId, signal } = this.job;
     const left = new Set(files);
     const batches = [...new Set(files.map(({ ms }) => ms))];
-    if (batches.length === 0) return [];
     for (const group of inGroups(batches, KEYS_AT_ONCE)) {
       const keys = group.map((ms) => archiveKeyOf(cloudServerId, ms));
       const urls = await presignDownloadUrlMap(cloudServerId, keys, signal);
@@ -122,13 +116,14 @@ class Fetching {
     urls: ReadonlyMap<string, string>,
     signal: AbortSignal,
   ): Promise<readonly FetchedFile[]> {
-    const archive = this.#temporaryPath();
+    const archive = `${this.job.into}.${ms}.zip`;
     const onProgress = (received: number, totalBytes: number) => {
       this.#archives.set(ms, { fileCount: wanted.length, received, totalBytes });
       this.#tell();
     };
     const key = archiveKeyOf(this.job.cloudServerId, ms);
-    if (!(await this.#fetch(key, urls, archive, signal, onProgress))) return [];
+    const fetch = (url: string) => fetchObject(url, archive, signal, onProgress);
+    if (!(await this.#fetch(key, urls, signal, fetch))) return [];
     const files = new Map(wanted.map((file) => [file.path, file]));
     const found = new Set<string>();
     await extractZip(archive, this.job.into, {

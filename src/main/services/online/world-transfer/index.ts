@@ -4,7 +4,11 @@
  */
 export { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
 export { type Downloaded, type DownloadOptions, downloadWorld } from './download';
-export { broadcastCloudTransferProgress, broadcastMultihostSetupProgress } from './progress';
+export {
+  broadcastCloudTransferProgress,
+  broadcastMultihostSetupProgress,
+  onTransferProgress,
+} from './progress';
 export type { OwnEvents } from './report';
 export { settlePost } from './settle-post';
 export { type SharedWorld, showVersion } from './shared-world';

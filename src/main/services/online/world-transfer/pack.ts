@@ -5,8 +5,6 @@ import { createGzip } from 'node:zlib';
 
 /** A file on its way into the cloud. */
 export interface PackedFile {
-  /** In the server folder. */
-  readonly path: string;
   readonly objectName: string;
   /** Where it lies, compressed. */
   readonly packed: string;
@@ -28,7 +26,7 @@ export async function packFile(
   let size = 0;
   await pipeline(
     createReadStream(source, { highWaterMark: 256 * 1024 }),
-    createGzip({ level: DENSE.test(source) ? 1 : 9, chunkSize: 64 * 1024 }),
+    createGzip({ level: DENSE.test(source) ? 1 : 9, chunkSize: 256 * 1024 }),
     async function* measure(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
         hash.update(chunk);

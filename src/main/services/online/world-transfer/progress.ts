@@ -1,3 +1,4 @@
+import { Listeners } from '#node/listeners';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
@@ -6,9 +7,14 @@ import { getSupabaseCache } from '../mirror';
 import { isSuperfluous, LAST, type Sent } from './progress-rules';
 
 const lastSent = new Map<string, Sent>();
+const listeners = new Listeners<[]>('Transfers');
+
+/** Hears of every step that a transfer makes. The returned function ends it. */
+export const onTransferProgress = (listener: () => void): (() => void) => listeners.add(listener);
 
 /** Tells the window how far a transfer is, as often as a person can follow. */
 export function broadcastCloudTransferProgress(event: CloudTransferProgressEvent): void {
+  listeners.tell();
   const key = `${event.supabaseServerId}:${event.direction}`;
   const at = performance.now();
   if (isSuperfluous(event, lastSent.get(key), at)) return;

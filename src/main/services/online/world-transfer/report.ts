@@ -1,4 +1,4 @@
-import { isAbort } from '#node/cancellation';
+import { isAbort, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { failureOf } from '#node/failure';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
@@ -19,6 +19,7 @@ export async function reported<Result>(
   { signal, ownEvents = 'none' }: { readonly signal: AbortSignal; readonly ownEvents?: OwnEvents },
   work: (tell: Tell) => Promise<Result>,
 ): Promise<Result> {
+  throwIfAborted(signal);
   const base = {
     direction,
     supabaseServerId: cloudServerId,

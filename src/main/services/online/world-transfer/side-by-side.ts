@@ -34,8 +34,9 @@ export async function sideBySide<Item, Result>(
   return results;
 }
 
-/** The items in groups of at most this size; one empty group when there are none. */
+/** The items in groups of at most this size. */
 export function inGroups<Item>(items: readonly Item[], size: number): readonly (readonly Item[])[] {
-  const count = Math.max(1, Math.ceil(items.length / size));
-  return Array.from({ length: count }, (_, index) => items.slice(index * size, (index + 1) * size));
+  return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
+    items.slice(index * size, (index + 1) * size),
+  );
 }

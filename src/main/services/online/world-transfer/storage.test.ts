@@ -1,19 +1,21 @@
+import { randomBytes } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { StandIn } from '../../../../../sandbox/frame';
-import { fetchObject, storeObject } from './storage';
+import { fetchFile, storeObject } from './storage';
 
 const folder = mkdtempSync(join(tmpdir(), 'storage-'));
-const content = Buffer.alloc(3_000_000, 'stone');
+const content = randomBytes(3_000_000);
 const stored: number[] = [];
 const storage = new StandIn('storage', {
   'PUT /file': ({ body }) => {
     stored.push(body.length);
     return {};
   },
-  'GET /file': { body: content },
+  'GET /file': { body: gzipSync(content) },
 });
 const { signal } = new AbortController();
 const SILENCE_MS = 300;
@@ -27,17 +29,18 @@ afterAll(async () => {
 it('sends a file again when nobody says a word, and lets a slow one take its time', async () => {
   const packed = join(folder, 'packed');
   writeFileSync(packed, content);
-  const file = { path: 'file', objectName: 'file.gz', packed, size: content.length, sha1: '' };
+  const file = { objectName: 'file.gz', packed, size: content.length, sha1: '' };
   const place = { uploadUrl: `${storage.url}/file` };
   storage.behave({ delayMs: 60_000, times: 1 });
   await storeObject(file, place, async () => [place], signal, SILENCE_MS);
   expect([storage.requests.length, stored]).toEqual([2, [content.length]]);
 
   const fetched = join(folder, 'fetched');
-  storage.behave({ stallAfter: 10_000, times: 1 });
-  expect(await fetchObject(`${storage.url}/file`, fetched, signal, undefined, SILENCE_MS)).toBe(true);
+  storage.behave({ stallAfter: 10_000, times: 2 });
+  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(true);
+  expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 5]);
   storage.behave({ bytesPerSecond: 3_000_000 });
-  expect(await fetchObject(`${storage.url}/file`, fetched, signal, undefined, SILENCE_MS)).toBe(true);
-  expect(readFileSync(fetched).equals(content)).toBe(true);
-  expect(await fetchObject(`${storage.url}/other`, fetched, signal)).toBe(false);
+  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(true);
+  expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 6]);
+  expect(await fetchFile(`${storage.url}/other`, fetched, signal)).toBe(false);
 });

@@ -1,13 +1,13 @@
 import { createReadStream, createWriteStream } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { abortable, type Deadline } from '#node/cancellation';
+import { abortable, type Deadline, throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { FailureError } from '#node/failure';
-import { exchange, HttpError, request } from '#node/http';
+import { exchange, HttpError, openAnswer, request } from '#node/http';
 import { makeFolder } from '#node/places';
 import { reliableRetry } from '#node/retry';
 import type { PackedFile } from './pack';
@@ -111,6 +111,7 @@ export async function fetchObject(
         signal,
         firstByteMs: silenceMs,
         silenceMs,
+        isPassing: true, // it is unpacked at once
         onProgress: ({ received, total = 0 }) => onProgress?.(received, total),
       });
       return true;
@@ -121,8 +122,53 @@ export async function fetchObject(
   }
 }
 
-export async function unpackObject(packed: string, target: string, signal: AbortSignal): Promise<void> {
+/** Unpacks a file while it arrives. */
+async function streamFile(
+  url: string,
+  target: string,
+  signal: AbortSignal,
+  silenceMs: number,
+): Promise<void> {
+  await exchange(url, signal, async (deadline) => {
+    deadline.allow(silenceMs);
+    const { body } = await openAnswer(url, { headers: { 'accept-encoding': 'identity' } }, deadline.signal);
+    await pipeline(
+      body,
+      async function* watch(chunks: AsyncIterable<Buffer>) {
+        for await (const chunk of chunks) {
+          deadline.allow(silenceMs);
+          yield chunk;
+        }
+      },
+      createGunzip({ chunkSize: CHUNK }),
+      createWriteStream(target),
+      { signal: deadline.signal },
+    );
+  });
+}
+
+/**
+ * Fetches a file and unpacks it. Answers false when the storage does not have it. When the connection breaks, the next
+ * attempt can go on where it broke: on a bad line a large file would never arrive otherwise.
+ */
+export async function fetchFile(
+  url: string,
+  target: string,
+  signal: AbortSignal,
+  silenceMs = SILENCE_MS,
+): Promise<boolean> {
   await makeFolder(dirname(target));
+  try {
+    await streamFile(url, target, signal, silenceMs);
+    return true;
+  } catch (error) {
+    throwIfAborted(signal);
+    if (refusalIn(error)?.status === 404) return false;
+    if (isRefused(error)) throw error;
+  }
+  const packed = join(dirname(target), `.vezorivarive-${basename(target)}.gz`); // no shared file has such a name
+  if (!(await fetchObject(url, packed, signal, undefined, silenceMs))) return false;
   await pipeline(createReadStream(packed), createGunzip(), createWriteStream(target), { signal });
   await rm(packed);
+  return true;
 }

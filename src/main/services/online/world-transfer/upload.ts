@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { throwIfAborted } from '#node/cancellation';
+import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { makeFolder } from '#node/places';
@@ -19,6 +19,7 @@ import {
   objectNameOf,
   planUpload,
   postOf,
+  settleMerge,
   type UploadPlan,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
@@ -27,7 +28,7 @@ import { cloudTransferFilePercent } from './progress-rules';
 import { reported, type Tell } from './report';
 import { noteAndPost, settlePost } from './settle-post';
 import { type SharedWorld, showVersion } from './shared-world';
-import { inGroups, sideBySide } from './side-by-side';
+import { sideBySide } from './side-by-side';
 import { whileWorldIsStill } from './still-world';
 import { storeObject } from './storage';
 import { type BatchPost, presignUploads } from './web-api';
@@ -80,6 +81,9 @@ interface Capture {
   readonly from: string;
 }
 
+/** Files were changed while they were read. */
+class Changed extends Error {}
+
 class Upload {
   constructor(
     private readonly world: SharedWorld,
@@ -91,22 +95,20 @@ class Upload {
   async run(): Promise<Uploaded> {
     const { world, options } = this;
     const { signal } = options;
-    await untilSettled(world.serverId);
+    await abortable(untilSettled(world.serverId), signal);
+    await settleMerge(world.folder, world.note);
     await settlePost(world, signal);
-    const cloud = await fetchCloudWorld(world.cloudServerId);
-    const { capture, packed } = await this.#pack(cloud);
-    const { local, plan } = capture;
+    const cloud = await this.#readCloud();
+    const ms = nextBatchMs(cloud);
+    const { local, plan } = await this.#send(cloud, ms);
     const { leftOut } = local;
     if (!hasChanges(plan)) return { hasChanges: false, leftOut };
-
-    const ms = nextBatchMs(cloud);
-    await this.#send(packed, ms);
 
     const body: BatchPost = {
       server_id: world.cloudServerId,
       timestamp: batchTimeOf(ms),
       folder_hash: folderHashOf(local, await world.note.read(), { plan, ms }),
-      uploaded_files: packed.map(({ path }) => ({ filename: path, origRelativePath: path })),
+      uploaded_files: [...plan.send.keys()].map((path) => ({ filename: path, origRelativePath: path })),
       deleted_files: plan.withdraw,
     };
     await options.confirmRole(signal);
@@ -118,18 +120,29 @@ class Upload {
     return { hasChanges: true, leftOut };
   }
 
-  /** Compresses what has changed. Begins anew when somebody changes it meanwhile, such as a game that starts. */
-  async #pack(
-    cloud: CloudWorld,
-  ): Promise<{ readonly capture: Capture; readonly packed: readonly PackedFile[] }> {
+  /** While nobody else has uploaded, it is as noted here. The index of an old world has a hundred thousand rows. */
+  async #readCloud(): Promise<CloudWorld> {
+    const { note, cloudServerId } = this.world;
+    const { version, files } = await note.read();
+    const isKnown = version !== undefined && files && (await fetchCloudVersion(cloudServerId)) === version;
+    if (!isKnown) return fetchCloudWorld(cloudServerId);
+    const entries = Object.entries(files).map(
+      ([path, ms]) => [path, { ms, lastUploaded: batchTimeOf(ms), isEmpty: false }] as const,
+    );
+    return { version, files: new Map(entries) };
+  }
+
+  /** Brings what has changed into the storage. Begins anew when it changes meanwhile, as when a game starts. */
+  async #send(cloud: CloudWorld, ms: number): Promise<Capture> {
     for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
       const capture = await this.#capture(cloud);
-      const isCopy = capture.from !== this.world.folder;
+      if (!hasChanges(capture.plan)) return capture;
       try {
-        const packed = await this.#compress(capture, isCopy);
-        if (isCopy || (await this.#isUnchanged(capture.plan))) return { capture, packed };
+        await this.#sendCapture(capture, ms);
+        return capture;
       } catch (error) {
-        if (isCopy || codeOf(error) !== 'ENOENT') throw error;
+        const isGone = codeOf(error) === 'ENOENT' && capture.from === this.world.folder;
+        if (!isGone && !(error instanceof Changed)) throw error;
       }
     }
     throw new FailureError('worldKeepsChanging');
@@ -139,9 +152,8 @@ class Upload {
     const { folder, isShared, note, serverId } = this.world;
     const { signal } = this.options;
     return whileWorldIsStill(serverId, async (still) => {
-      const noted = await note.read();
-      const local = await listForUpload(folder, isShared, { signal, expected: noted.files });
-      const plan = planUpload({ cloud, local, note: noted, isShared });
+      const local = await listForUpload(folder, isShared, { signal });
+      const plan = planUpload({ cloud, local, note: await note.read(), isShared });
       if (!still) return { local, plan, from: folder };
       const from = join(this.place, 'still');
       const copied = new Set(await still.copy([...plan.send.keys()], from, signal));
@@ -154,52 +166,84 @@ class Upload {
     });
   }
 
-  async #isUnchanged({ send }: UploadPlan): Promise<boolean> {
-    for (const [path, file] of send) {
-      if (!isSameFile(await lookAt(this.world.folder, path), file)) return false;
-    }
-    return true;
-  }
-
-  #counter(phase: 'compressing' | 'uploading', total: number): () => void {
-    let done = 0;
-    const tell = () => this.tell(phase, done, total, cloudTransferFilePercent(done, total));
-    if (total > 0) tell();
-    return () => {
-      done += 1;
-      tell();
+  /** Sends the first files while others are still being compressed. */
+  async #sendCapture(capture: Capture, ms: number): Promise<void> {
+    const total = capture.plan.send.size;
+    const ready: PackedFile[] = [];
+    const counts = { packed: 0, sent: 0 };
+    let isPacked = false;
+    let wake = () => {};
+    const tell = () => {
+      const [phase, done] = isPacked
+        ? (['uploading', counts.sent] as const)
+        : (['compressing', counts.packed] as const);
+      if (total > 0) this.tell(phase, done, total, cloudTransferFilePercent(done, total));
     };
+
+    const pack = async (signal: AbortSignal) => {
+      await this.#pack(capture, signal, (file) => {
+        ready.push(file);
+        counts.packed += 1;
+        tell();
+        wake();
+      });
+      isPacked = true;
+      tell();
+      wake();
+    };
+    const send = async (signal: AbortSignal) => {
+      while (!isPacked || ready.length > 0) {
+        const group = ready.splice(0, PLACES_AT_ONCE);
+        if (group.length === 0) {
+          await abortable(new Promise<void>((resolve) => (wake = resolve)), signal);
+          continue;
+        }
+        await this.#sendGroup(group, ms, signal, () => {
+          counts.sent += 1;
+          tell();
+        });
+      }
+    };
+    tell();
+    if (total === 0)
+      await presignUploads(this.world.cloudServerId, ms, [], this.options.signal); // begins the batch
+    else await sideBySide([pack, send], 2, this.options.signal, (work, signal) => work(signal));
   }
 
-  async #compress({ plan, from }: Capture, isCopy: boolean): Promise<readonly PackedFile[]> {
-    const { signal } = this.options;
-    const count = this.#counter('compressing', plan.send.size);
+  async #pack(
+    { plan, from }: Capture,
+    signal: AbortSignal,
+    onPacked: (file: PackedFile) => void,
+  ): Promise<void> {
+    const { folder } = this.world;
+    const isCopy = from !== folder;
     await makeFolder(this.place);
-    const files = [...plan.send.keys()].map((path, index) => ({
-      path,
-      packed: join(this.place, `${index}.gz`),
-    }));
-    return sideBySide(files, AT_ONCE, signal, async ({ path, packed }, shared) => {
+    await sideBySide([...[...plan.send.keys()].entries()], AT_ONCE, signal, async ([index, path], shared) => {
       const source = join(from, path);
+      const packed = join(this.place, `${index}.gz`);
       const { size, sha1 } = await packFile(source, packed, shared);
       if (isCopy) await rm(source);
-      count();
-      return { path, packed, size, sha1, objectName: objectNameOf(path) };
+      onPacked({ packed, size, sha1, objectName: objectNameOf(path) });
     });
+    if (isCopy) return;
+    for (const [path, file] of plan.send) {
+      if (!isSameFile(await lookAt(folder, path), file)) throw new Changed(path);
+    }
   }
 
-  async #send(files: readonly PackedFile[], ms: number): Promise<void> {
+  async #sendGroup(
+    files: readonly PackedFile[],
+    ms: number,
+    signal: AbortSignal,
+    onSent: () => void,
+  ): Promise<void> {
     const { cloudServerId } = this.world;
-    const { signal } = this.options;
-    const count = this.#counter('uploading', files.length);
-    for (const group of inGroups(files, PLACES_AT_ONCE)) {
-      const places = await presignUploads(cloudServerId, ms, group, signal);
-      await sideBySide(places, AT_ONCE, signal, async ({ file, ...place }, shared) => {
-        const renew = () => presignUploads(cloudServerId, ms, [file], shared);
-        await storeObject(file, place, renew, shared);
-        await rm(file.packed);
-        count();
-      });
-    }
+    const places = await presignUploads(cloudServerId, ms, files, signal);
+    await sideBySide(places, AT_ONCE, signal, async ({ file, ...place }, shared) => {
+      const renew = () => presignUploads(cloudServerId, ms, [file], shared);
+      await storeObject(file, place, renew, shared);
+      await rm(file.packed);
+      onSent();
+    });
   }
 }

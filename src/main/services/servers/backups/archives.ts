@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { backupsIn, isUnfinishedBackup } from '#node/backup-files';
@@ -8,7 +9,7 @@ import { exists, isWithin } from '#node/places';
 import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
-import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
+import { askService, getOrSpawnMcConnectionForServerId, type McServerConnection } from '../control-service';
 import { backingUpFolder, getServerRecord, holdingFolder, isBackupUnderWay } from '../list';
 import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
 import { startExistingServer, stopExistingServer } from '../running';
@@ -87,11 +88,46 @@ export function untilSettled(serverId: string): Promise<void> {
   });
 }
 
+interface Restore {
+  readonly id: string;
+  isCancelled: boolean;
+  /** Who does it, as soon as it is asked to. */
+  service?: McServerConnection;
+}
+
+/** Those under way, by server. */
+const restores = new Map<string, Restore>();
+
+/** Works until the content of the server begins to change. The restore itself tells what has become of it. */
+export async function cancelRestore(serverId: string): Promise<void> {
+  const restore = restores.get(serverId);
+  if (!restore) return;
+  restore.isCancelled = true;
+  const { id: restoreId, service } = restore;
+  if (service) await askService(service, 'DELETE /backups/restore', { body: { restoreId } });
+}
+
 /**
  * Gives a server the content of a backup. A running one is stopped first, and comes back afterwards. When the restore
- * fails, the server has its old content and stays offline.
+ * fails or is cancelled, the server has its old content and stays offline.
  */
 export async function restoreBackup(path: string, serverId: string, fullRestore: boolean): Promise<void> {
+  const restore: Restore = { id: randomUUID(), isCancelled: false };
+  const isFirst = !restores.has(serverId); // another one is refused further down
+  if (isFirst) restores.set(serverId, restore);
+  try {
+    await restoreUnlessCancelled(restore, path, serverId, fullRestore);
+  } finally {
+    if (isFirst) restores.delete(serverId);
+  }
+}
+
+async function restoreUnlessCancelled(
+  restore: Restore,
+  path: string,
+  serverId: string,
+  fullRestore: boolean,
+): Promise<void> {
   const server = await findServer(serverId);
   const backupsRoot = backupsFolderOf(server);
   const backupPath = resolve(path);
@@ -109,8 +145,10 @@ export async function restoreBackup(path: string, serverId: string, fullRestore:
     await stopWatchersAsync(serverId);
     try {
       const service = await getOrSpawnMcConnectionForServerId(serverId);
+      if (restore.isCancelled) throw new FailureError('restoreCancelled');
+      restore.service = service;
       const { serverType } = server;
-      const body = { backupPath, fullRestore, backupsRoot, serverType };
+      const body = { restoreId: restore.id, backupPath, fullRestore, backupsRoot, serverType };
       await askService(service, 'POST /backups/restore', { body });
     } finally {
       startWatchers(serverId).catch((error) =>

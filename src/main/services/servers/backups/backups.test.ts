@@ -105,6 +105,18 @@ it('says why nothing else happens to a server that is being restored', async () 
   expect(await restoring).toMatchObject({ success: true });
 });
 
+it('cancels a restore, and the server keeps its content', async () => {
+  const folder = await stage.addServer('regretted');
+  put(folder, 'house.txt', 'built');
+  const { path } = JSON.parse(String(await ask('create-backup', 'regretted')));
+  put(folder, 'house.txt', 'extended');
+  const restoring = ask('restore-backup', path, 'regretted');
+  expect(await ask('cancel-restore', 'regretted')).toEqual({ success: true });
+  expect(await restoring).toMatch(/^refused: The server is as it was/);
+  expect(readFileSync(join(folder, 'world', 'house.txt'), 'utf8')).toBe('extended');
+  expect(await ask('restore-backup', path, 'regretted')).toMatchObject({ success: true });
+});
+
 it('tells until when the backups of a crashed server wait', async () => {
   await stage.addServer('crashed', { autoBackupEnabled: true });
   const record = async () => {

@@ -11,7 +11,14 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { analyticsService } from '../../app/analytics';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
-import { deleteBackup, listBackups, performBackup, restoreBackup, untilSettled } from './archives';
+import {
+  cancelRestore,
+  deleteBackup,
+  listBackups,
+  performBackup,
+  restoreBackup,
+  untilSettled,
+} from './archives';
 import { updateBackupSchedule } from './schedule';
 import { registerBackupsSubscriptionHandlers, tellBackups } from './subscriptions';
 
@@ -58,6 +65,7 @@ async function restore(path: string, serverId: string, fullRestore: boolean): Pr
     await restoreBackup(path, serverId, fullRestore);
     void analyticsService.track('backup_restored', { serverId, path, restoredItems: 0 });
   } catch (error) {
+    if (knownFailureOf(error)?.code === 'restoreCancelled') throw error;
     const about = { serverId, path };
     const id = file('BACKUP_RESTORE_FAILED', 'backup_restore_failed', error, about, about);
     throw new FailureError('restoreFailed', { detail: reasonOf(error), id }, { cause: error });
@@ -89,6 +97,10 @@ export function registerBackupHandlers(): void {
   handle(IPC_CHANNELS.RESTORE_BACKUP, async (_event, path, serverId, fullRestore = false) => {
     await restore(path, serverId, fullRestore);
     return { success: true, message: 'Backup restored successfully.' };
+  });
+  handle(IPC_CHANNELS.CANCEL_RESTORE, async (_event, serverId) => {
+    await cancelRestore(serverId);
+    return { success: true };
   });
   handle(
     IPC_CHANNELS.DELETE_BACKUP,

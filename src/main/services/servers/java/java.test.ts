@@ -195,6 +195,8 @@ describe('a server whose Java is gone', () => {
     await writeJdk(join(root, dirname(dirname(update))), '21.0.5+11');
     const gone = join(root, 'jdk-21/bin/java');
     expect(await java.checkAndFixJavaPath(gone, 'a')).toEqual({ ok: true, javaPath: join(root, update) });
+    // Chosen before it was there, it has a name only.
+    expect(await java.checkAndFixJavaPath('jdk-21', 'a')).toEqual({ ok: true, javaPath: join(root, update) });
     expect(downloads()).toBe(0);
 
     const stages: string[] = [];

@@ -15,6 +15,10 @@ import { findNeighbour } from './repair';
 const isThere = async (javaPath: string): Promise<boolean> =>
   basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
 
+/** A runtime of the application's own that was chosen before it was fetched has a name and no folder. */
+const unfetchedMajorOf = (javaPath: string): number | undefined =>
+  Number(/^jdk-(\d+)$/.exec(javaPath)?.[1]) || undefined;
+
 /** The Java runtimes of this computer: those that the application fetches and keeps itself, and those of others. */
 export class JavaRuntimes {
   readonly list: JavaList;
@@ -73,7 +77,7 @@ export class JavaRuntimes {
    */
   async resolve(javaPath: string, onStage?: OnStage): Promise<string | undefined> {
     if (await isThere(javaPath)) return javaPath;
-    const majorVersion = await managedMajorOf(this.root, javaPath);
+    const majorVersion = unfetchedMajorOf(javaPath) ?? (await managedMajorOf(this.root, javaPath));
     if (majorVersion === undefined) return findNeighbour(javaPath);
     const check = await this.check({ javaPath, majorVersion }, onStage);
     return check.success ? check.javaPath : undefined;

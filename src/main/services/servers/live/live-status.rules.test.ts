@@ -37,6 +37,11 @@ it.each<[string, Partial<LiveStatusUpdate>[], object]>([
     { status: 'online', onlinePlayers: [], reachability: {}, ports: {} },
   ],
   [
+    'another version, from the next run on',
+    [{ status: 'online', version: '1.21.10' }, { onlinePlayers: [] }, { status: 'stopping' }],
+    { status: 'stopping', version: '1.21.10', onlinePlayers: [] },
+  ],
+  [
     'a player who came before the server was ready',
     [{ status: 'starting' }, { onlinePlayers: ['A'] }, { status: 'starting' }, { status: 'online' }],
     { status: 'online', onlinePlayers: ['A'], reachability: {}, ports: {} },

@@ -19,6 +19,7 @@ export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveSt
   return {
     serverId: update.serverId,
     status: update.status ?? previous?.status ?? 'offline',
+    version: update.version ?? (endsRun ? undefined : previous?.version),
     onlinePlayers: update.onlinePlayers ?? (endsRun ? [] : previous?.onlinePlayers),
     reachability: overlaid(previous?.reachability, update.reachability),
     ports: overlaid(previous?.ports, update.ports),

@@ -40,6 +40,8 @@ export class Run {
   missingMods: readonly string[] = [];
   /** The player knows that mods are missing, and wants to start all the same. */
   acceptsMissingMods = false;
+  /** Which copy of a shared world the player has chosen, if they were asked. */
+  downloadBeforeStart: boolean | undefined;
   /** What the player is told of a start that goes on all the same. */
   readonly notes: Failure[] = [];
   /** Whether its game was launched, as far as we know. */

@@ -47,6 +47,8 @@ export interface StartOptions {
   readonly server?: StoredServer;
   /** Also when mods are missing, whose blocks its world then loses. */
   readonly withoutMissingMods?: boolean;
+  /** The answer to which copy of a shared world is to be played on: true is the one in the cloud. */
+  readonly downloadBeforeStart?: boolean;
 }
 
 export interface StopOptions {
@@ -80,7 +82,10 @@ export class ServerRunner {
   }
 
   /** Shares a start that is under way. */
-  start(reason: StartReason, { server, withoutMissingMods }: StartOptions = {}): Promise<StartResult> {
+  start(
+    reason: StartReason,
+    { server, withoutMissingMods, downloadBeforeStart }: StartOptions = {},
+  ): Promise<StartResult> {
     if (application.isQuiting) {
       return Promise.resolve(refusal(new FailureError('appClosing', { app: application.name })));
     }
@@ -89,6 +94,7 @@ export class ServerRunner {
     this.#next ??= new Run(this.serverId, this.#run.number + 1, reason);
     this.#next.server ??= server;
     this.#next.acceptsMissingMods ||= withoutMissingMods === true;
+    this.#next.downloadBeforeStart ??= downloadBeforeStart;
     const { started } = this.#next;
     this.#enter('start', this.#run);
     return started;
@@ -158,10 +164,12 @@ export class ServerRunner {
 
   /** Nobody is told of a server that is not on the list. */
   #tell(): void {
-    if (!this.#run.server) return;
+    const { server } = this.#run;
+    if (!server) return;
     const { serverId } = this;
     const status = STATUS_OF[this.#state];
-    setCachedServerStatus({ serverId, status });
+    const version = status === 'offline' ? undefined : server.version;
+    setCachedServerStatus({ serverId, status, version });
     sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status });
     safeUpdateTrayMenu();
   }

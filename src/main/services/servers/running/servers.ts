@@ -31,7 +31,7 @@ function runnerOf(serverId: string): ServerRunner {
  */
 export const startExistingServer = (
   serverId: string,
-  options?: Pick<StartOptions, 'withoutMissingMods'>,
+  options?: Omit<StartOptions, 'server'>,
 ): Promise<StartResult> => runnerOf(serverId).start('by hand', options);
 
 /** The same for a task of the server: nobody may be there to answer a question. */

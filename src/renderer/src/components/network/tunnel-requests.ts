@@ -25,9 +25,17 @@ async function refreshAfterTunnelChange(): Promise<void> {
 
 export async function createTunnel(request: RequestArgs<'create-tunnel'>[0]): Promise<TunnelCreation> {
   const answer = await host().ipc.invoke(IPC_CHANNELS.CREATE_TUNNEL, request).catch(refusal);
-  if (answer.success) await refreshAfterTunnelChange();
+  if (answer.success) void refreshAfterTunnelChange();
   return answer;
 }
+
+/** The host makes no more of it, or deletes what there is already. */
+export const cancelTunnelCreation = (creationId: string): Promise<void> =>
+  host().ipc.invoke(IPC_CHANNELS.CANCEL_TUNNEL_CREATION, creationId);
+
+/** Gives a server a tunnel that is there; no other server keeps it. */
+export const linkTunnel = (request: RequestArgs<'link-tunnel'>[0]): Promise<TunnelChange> =>
+  host().ipc.invoke(IPC_CHANNELS.LINK_TUNNEL, request).catch(refusal);
 
 /** The host also takes it from every server. */
 export async function deleteTunnel(tunnelId: string): Promise<TunnelChange> {

@@ -21,6 +21,10 @@ const WIDTHS = {
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
+  /** Takes the place of closing while something in the dialog is to be closed first. */
+  readonly onEscape?: () => void;
+  /** Something is under way that only a button of the dialog ends: there is no cross. */
+  readonly isPersistent?: boolean;
   readonly title: string;
   readonly description?: ReactNode;
   readonly width?: keyof typeof WIDTHS;
@@ -43,8 +47,8 @@ interface Props {
 
 /** A question or a task in front of everything else. Escape, the cross and a click beside it close it. */
 export function Dialog(props: Props) {
-  const { open, onOpenChange, title, description, width = 'normal', height, children } = props;
-  const { picture, side, header, footer, footerNote, fills } = props;
+  const { open, onOpenChange, onEscape, title, description, width = 'normal', height, children } = props;
+  const { picture, side, header, footer, footerNote, fills, isPersistent } = props;
   const { t } = useTranslation('common');
   const focusedBefore = useRef<Element>(null);
   const [element, setElement] = useState<HTMLElement | null>(null);
@@ -67,6 +71,11 @@ export function Dialog(props: Props) {
             onCloseAutoFocus={(event) => {
               event.preventDefault();
               if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
+            }}
+            onEscapeKeyDown={(event) => {
+              if (!onEscape) return;
+              event.preventDefault();
+              onEscape();
             }}
             onPointerDownOutside={(event) => {
               // Toasts lie over the dialog and can be used without closing it.
@@ -131,13 +140,15 @@ export function Dialog(props: Props) {
                 </footer>
               )}
               {/* Last, so that the focus first goes to what the dialog asks. */}
-              <div className={cx('absolute top-3 right-3 rounded-lg', Boolean(picture) && 'bg-card/60')}>
-                <Radix.Close asChild>
-                  <Button square variant="quiet" aria-label={t('common.close')}>
-                    <X aria-hidden />
-                  </Button>
-                </Radix.Close>
-              </div>
+              {!isPersistent && (
+                <div className={cx('absolute top-3 right-3 rounded-lg', Boolean(picture) && 'bg-card/60')}>
+                  <Radix.Close asChild>
+                    <Button square variant="quiet" aria-label={t('common.close')}>
+                      <X aria-hidden />
+                    </Button>
+                  </Radix.Close>
+                </div>
+              )}
             </LayerContext>
           </Radix.Content>
         </Radix.Overlay>

@@ -10,13 +10,15 @@ interface Props {
   readonly className?: string;
 }
 
+/** In place of what a service would have said. */
 export function OfflineState({ onRetry, description, className }: Props) {
   const { t } = useTranslation('common');
   return (
     <ScreenState
       role="status"
       picture={DARK_LIGHTHOUSE}
-      title={t('common.offline.title')}
+      // One silent service does not mean that there is no connection.
+      title={t(navigator.onLine ? 'common.offline.silentTitle' : 'common.offline.title')}
       description={description ?? t('common.offline.description')}
       action={
         <Button variant="soft" onClick={onRetry}>

@@ -3,6 +3,7 @@ import type { Translated } from '../catalogue';
 import { esAccountFailures } from './account-failures';
 import { esCloudTransferFailures } from './cloud-transfer-failures';
 import { esGameAccountFailures } from './game-account-failures';
+import { esGameLaunchFailures } from './game-launch-failures';
 import { esHostingFailures } from './hosting-failures';
 import { esNetworkFailures } from './network-failures';
 import { esResourcePackFailures } from './resource-pack-failures';
@@ -177,6 +178,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   autoBackupFailed:
     'La copia de seguridad automática de {{server}} ha fallado: {{detail}}. Revisa la carpeta de sus copias y el espacio de esa unidad.',
   backupFailed: 'La copia de seguridad ha fallado: {{detail}} (ID: {{id}})',
+  restoreCancelled: 'El servidor sigue como estaba.',
   restoreFailed: 'No se pudo restaurar la copia de seguridad: {{detail}} (ID: {{id}})',
   backupNotDeleted: 'No se pudo eliminar la copia de seguridad: {{detail}}',
   backupsNotListed: 'No se pudieron leer las copias de seguridad: {{detail}}',
@@ -228,6 +230,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   ...esAccountFailures,
   ...esCloudTransferFailures,
   ...esGameAccountFailures,
+  ...esGameLaunchFailures,
   ...esNetworkFailures,
   ...esResourcePackFailures,
   ...esSharedWorldFailures,

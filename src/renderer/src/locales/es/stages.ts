@@ -1,5 +1,6 @@
 import type { STAGES } from '#shared/texts/stages';
 import type { Translated } from '../catalogue';
+import { esGameLaunchStages } from './game-launch-stages';
 
 export const esStages: Translated<typeof STAGES> = {
   said: '{{text}}',
@@ -75,4 +76,5 @@ export const esStages: Translated<typeof STAGES> = {
   packModsInstalled: 'Listo: {{count}} mods instalados',
   packModsCompleted: 'Listo: {{count}} mods descargados, {{present}} ya estaban en el paquete',
   runningPackInstaller: 'Ejecutando el instalador: {{name}}',
+  ...esGameLaunchStages,
 };

@@ -25,6 +25,30 @@ export type TunnelCreation =
     }
   | Refused;
 
+/** A server that gets a tunnel. It leads to where this server listens, and is open exactly while players can play there. */
+interface Receiver {
+  readonly serverId: string;
+  /** Players come through it from now on, and not through the one that they had before. */
+  readonly isMain?: boolean;
+}
+
+interface NewTunnel {
+  readonly tunnelType: TunnelType;
+  readonly region?: PlayitCreationRegion;
+}
+
+/** Without a server, it belongs to nobody yet. */
+export type TunnelWanted = NewTunnel &
+  (
+    | { readonly serverId?: undefined; readonly localPort: number; readonly serverName?: string }
+    | (Receiver & {
+        /** Where it leads to when nothing of the server listens for such a tunnel. */
+        readonly localPort?: number;
+        /** With it the creation can be cancelled. */
+        readonly creationId?: string;
+      })
+  );
+
 export type TunnelChange = { readonly success: true; readonly message?: string } | Refused;
 
 export type TunnelSwitch =
@@ -81,17 +105,11 @@ export interface TunnelRegionResult {
 
 export interface TunnelRequests {
   TUNNEL_START: Request<[{ readonly serverPort: number; readonly tunnelType: TunnelType }], TunnelCreation>;
-  CREATE_TUNNEL: Request<
-    [
-      {
-        readonly localPort: number;
-        readonly tunnelType: TunnelType;
-        readonly serverName?: string;
-        readonly region?: PlayitCreationRegion;
-      },
-    ],
-    TunnelCreation
-  >;
+  CREATE_TUNNEL: Request<[TunnelWanted], TunnelCreation>;
+  /** Whatever exists of the tunnel already is deleted. */
+  CANCEL_TUNNEL_CREATION: Request<[creationId: string], void>;
+  /** Gives a server a tunnel that is there, and takes it from every other one. */
+  LINK_TUNNEL: Request<[Receiver & { readonly tunnelId: string }], TunnelChange>;
   RENAME_TUNNEL: Request<[{ readonly tunnelId: string; readonly name: string }], TunnelChange>;
   GET_AGENT_DATA: Request<[], { readonly success: true }>;
   TOGGLE_TUNNEL: Request<[{ readonly tunnelId: string; readonly enable: boolean }], TunnelSwitch>;
@@ -111,6 +129,8 @@ export interface TunnelRequests {
   >;
   /** Without a code the user accepts this computer on the service's site, which opens in the browser. */
   LINK_PLAYIT_ACCOUNT: Request<[{ readonly accountSetupCode?: string }], AccountLink>;
+  /** What the user accepts on the page that is open there has no effect any more. */
+  CANCEL_PLAYIT_LINK: Request<[], void>;
   LINK_AGENT_TO_VEZORIVARIVE: Request<[{ readonly agentSecretKey: string }], KeyInstallation>;
   UNLINK_PLAYIT_ACCOUNT: Request<[], AccountUnlink>;
   GET_PLAYIT_STATUS_FEED: Request<[], PlainResult<{ readonly data: unknown }>>;

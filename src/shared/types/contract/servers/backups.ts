@@ -17,6 +17,8 @@ export interface BackupRequests {
     [backupPath: string, serverId: string, fullRestore?: boolean],
     { readonly success: true; readonly message: string }
   >;
+  /** The server keeps its content, unless that has begun to change. The restore then answers that it was cancelled. */
+  CANCEL_RESTORE: Request<[serverId: string], { readonly success: true }>;
   DELETE_BACKUP: Request<[backupPath: string, serverId: string], string>;
   LIST_BACKUPS: Request<[serverId: string], readonly BackupInfo[]>;
   SUBSCRIBE_BACKUPS: Request<[serverId: string], PlainResult>;

@@ -1,22 +1,26 @@
 /* The computer of one member, as a program of its own that can be killed at any moment. Its game is a file that grows. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import { application } from '../../../../application';
+import { analyticsService } from '../../../app/analytics';
 import { upsertServerInList } from '../../../servers/list';
 import { backendClient } from '../../backend';
 import { sharedFilesOf, WorldNotes } from '../../world-files';
 import { HostedWorld } from '../hosted-world';
+import { isHeldHere } from '../role';
 import type { Choice } from '../turns';
 
 // Whoever tries again does so at once.
 Math.random = () => 0;
 
-const [, , , id = '', folder = '', owns = ''] = process.argv;
+const [, , , id = '', folder = '', userId = '', owns = ''] = process.argv;
 const note = new WorldNotes(application.userDataDir).of(id);
 const FILES = ['world/level.dat', 'world/region/r.0.0.mca'];
 
 let isGameOn = false;
+let sendsAtEnd = true;
 const tell = (message: object) => void process.send?.(message);
 const setGame = (isOn: boolean) => {
   isGameOn = isOn;
@@ -27,12 +31,13 @@ const hosted = new HostedWorld({
   find: async () => ({
     serverId: id,
     cloudServerId: id,
+    userId,
     folder,
     isShared: sharedFilesOf({ serverType: 'vanilla' }),
     note,
   }),
   isOwner: async () => owns === 'owner',
-  sendsAtEnd: () => true,
+  sendsAtEnd: () => sendsAtEnd,
   stopGame: async () => {
     setGame(false);
     hosted.leave();
@@ -76,10 +81,17 @@ const orders = {
     for (const file of FILES) writeFileSync(join(folder, file), `${read(file)}${what} `);
     return true;
   },
-  async stop() {
+  async stop(sends = true) {
     if (!isGameOn) return;
+    sendsAtEnd = sends;
     setGame(false);
     hosted.leave();
+  },
+  /** As when the backend tells of its row. */
+  async look() {
+    const client = await backendClient();
+    const { data } = (await client?.from('multihost_servers').select().eq('id', id).maybeSingle()) ?? {};
+    if (data && data.host_user_id === userId && (await isHeldHere(data))) await hosted.returnStray();
   },
   async settle() {
     await hosted.leaveNow();
@@ -93,6 +105,7 @@ const orders = {
   },
   download: () => hosted.download(),
   note: () => note.read(),
+  install: async () => (await analyticsService.ensureIdsLoaded()).installId,
 };
 
 export type Orders = typeof orders;
@@ -104,8 +117,8 @@ process.on(
       const work = orders[name] as (...args: readonly never[]) => Promise<unknown>;
       tell({ order, answer: (await work(...args)) ?? null });
     } catch (error) {
-      const code = knownFailureOf(error)?.code;
-      tell({ order, failure: error instanceof Error ? error.message : String(error), code });
+      if (messageOf(error)) tell({ order, failure: messageOf(error), code: knownFailureOf(error)?.code });
+      else tell({ order, failure: JSON.stringify([error, Object(error).stack, Object(error).errors]) });
     }
   },
 );

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import { userIdOf } from '../../../../../../sandbox/backend';
 import { nodeBuild } from '../../../../../../scripts/build.mjs';
 import type { Orders } from './member-program';
 
@@ -60,7 +61,9 @@ export class Member {
   async boot(): Promise<this> {
     const userData = `--user-data=${join(this.place, 'user-data')}`;
     const owns = this.isOwner ? 'owner' : 'member';
-    const child = fork(this.program, [userData, this.world, this.folder, owns], { silent: true });
+    const child = fork(this.program, [userData, this.world, this.folder, userIdOf(this.email), owns], {
+      silent: true,
+    });
     this.#process = child;
     for (const stream of [child.stdout, child.stderr]) {
       stream?.on('data', (text) => {

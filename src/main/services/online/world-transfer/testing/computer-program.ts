@@ -5,7 +5,7 @@ import { setBroadcastRendererWindow } from '../../../app/broadcast';
 import { upsertServerInList } from '../../../servers/list';
 import { backendClient } from '../../backend';
 import { sharedFilesOf, WorldNotes } from '../../world-files';
-import { downloadWorld, type SharedWorld, settlePost, uploadWorld } from '..';
+import { downloadWorld, type SharedWorld, uploadWorld } from '..';
 
 const notes = new WorldNotes(application.userDataDir);
 let running = new AbortController();
@@ -54,8 +54,6 @@ const orders = {
       },
       ...options,
     }),
-  settle: (id: string, folder: string) => settlePost(worldOf(id, folder), running.signal),
-  note: (id: string) => notes.of(id).read(),
   async giveRole() {
     roleAsked();
   },
@@ -71,15 +69,13 @@ const orders = {
   },
 };
 
-export type Orders = typeof orders;
-
 setInterval(() => {
   mostMemory = Math.max(mostMemory, process.memoryUsage.rss() / 1024 ** 2);
 }, 10).unref();
 
 process.on(
   'message',
-  async ({ id, name, args }: { id: number; name: keyof Orders; args: readonly string[] }) => {
+  async ({ id, name, args }: { id: number; name: keyof typeof orders; args: readonly string[] }) => {
     try {
       const order = orders[name] as (...args: readonly string[]) => Promise<unknown>;
       tell({ id, answer: (await order(...args)) ?? null });

@@ -4,7 +4,6 @@ import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
-import type { Orders } from './computer-program';
 
 /** Builds the program of a computer, and answers where it is. Whoever asks removes it. */
 export async function buildComputer(): Promise<string> {
@@ -73,33 +72,27 @@ export class Computer {
     await this.#order('giveRole').catch(() => {});
   }
 
-  async #order<Name extends keyof Orders>(
-    name: Name,
-    ...args: readonly unknown[]
-  ): Promise<Awaited<ReturnType<Orders[Name]>>> {
+  #order<Answer>(name: string, ...args: readonly unknown[]): Promise<Answer> {
     const child = this.#process;
     const id = ++this.#last;
-    const answer = await new Promise((resolve, reject) => {
+    return new Promise((resolve, reject) => {
       const ended = () => reject(new Error('It was killed'));
       if (!child?.connected) return ended();
       const hear = (message: Message) => {
         if (message.id !== id) return;
         child.off('message', hear).off('exit', ended);
-        if (message.failure === undefined) resolve(message.answer);
+        if (message.failure === undefined) resolve(message.answer as Answer);
         else reject(new Error(message.failure));
       };
       child.on('message', hear).once('exit', ended);
       child.send({ id, name, args });
     });
-    return answer as Awaited<ReturnType<Orders[Name]>>;
   }
 
-  upload = () => this.#order('upload', this.#world, this.folder);
+  upload = () => this.#order<{ readonly hasChanges: boolean }>('upload', this.#world, this.folder);
   download = (options?: object) => this.#order('download', this.#world, this.folder, options);
-  settle = () => this.#order('settle', this.#world, this.folder);
-  note = () => this.#order('note', this.#world);
   cancel = () => this.#order('cancel');
-  memory = () => this.#order('memory');
+  memory = () => this.#order<number>('memory');
 
   async kill(): Promise<void> {
     const child = this.#process;

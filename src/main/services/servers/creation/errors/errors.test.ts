@@ -118,6 +118,10 @@ describe('a failed preparation', () => {
     [['download_error'], 'Paper API 503: https://fill.papermc.io/v3/projects/paper'],
     [['version_not_found'], 'Version 1.99 not found in manifest'],
     [['installer_failed'], 'Forge installer exited with code 1'],
+    [
+      ['download_error', 'installer_failed'],
+      'Forge installer exited with code 1: java.net.UnknownHostException: maven.minecraftforge.net',
+    ],
     [['permission_denied'], 'The installer failed: EACCES'],
     [['world_not_found'], 'World directory not found at: /srv/worlds/Old'],
     [

@@ -4,7 +4,7 @@ import { buildServerContentProps } from './content-props';
 import { redactPii } from './redact-pii';
 import { classifyServerError } from './start-failures';
 
-export { LOG_TAIL_LINES } from './classification';
+export { classifierFor, LOG_TAIL_LINES, type Patterns } from './classification';
 export { buildServerContentProps, getRequiredModsModpackDetails, type ModpackDetails } from './content-props';
 export { classifyPrepError } from './prep-failures';
 export { redactPii } from './redact-pii';

@@ -40,19 +40,7 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
     [/\b(?:EPERM|EACCES)\b/i, 'Permission denied', 'Access is denied', 'operation not permitted'],
   ],
   ['missing_file', [/\b(?:ENOENT|ENOTEMPTY)\b/i, 'no such file or directory', 'file not found']],
-  [
-    'installer_failed',
-    [
-      'forge … installer … exit',
-      'installer … exit … code',
-      without('Failed to run … installer', 'EACCES', 'EPERM', 'ENOENT'),
-      without('spawn … installer', 'EACCES', 'EPERM'),
-      without('installer … failed', 'EACCES', 'EPERM', 'ENOENT'),
-      without('failed to run new installer', 'EACCES', 'EPERM', 'ENOENT'),
-      without('Fabric installation failed', 'ENOSPC', 'ENOENT'),
-      without('NeoForge installation failed', 'ENOSPC', 'ENOENT'),
-    ],
-  ],
+  // Without a connection every installer fails, and says so in its own words.
   [
     'download_error',
     [
@@ -73,9 +61,26 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
       /The file's \w+ is \w+ instead of/,
       / answered [45]\d\d\b/,
       /\b(?:(?:Manifest|Version details|HTTP) [45]|Paper API 5)\d\d\b/,
+      // What installers say, which run in Java.
+      'java.net.UnknownHostException',
+      'java.net.ConnectException',
+      'java.net.SocketTimeoutException',
       /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT)\b/,
       // On this computer, it is our own service that does not answer.
       /\b(?:ECONNREFUSED|ECONNRESET|EHOSTUNREACH)\b(?!.*127\.0\.0\.1)/,
+    ],
+  ],
+  [
+    'installer_failed',
+    [
+      'forge … installer … exit',
+      'installer … exit … code',
+      without('Failed to run … installer', 'EACCES', 'EPERM', 'ENOENT'),
+      without('spawn … installer', 'EACCES', 'EPERM'),
+      without('installer … failed', 'EACCES', 'EPERM', 'ENOENT'),
+      without('failed to run new installer', 'EACCES', 'EPERM', 'ENOENT'),
+      without('Fabric installation failed', 'ENOSPC', 'ENOENT'),
+      without('NeoForge installation failed', 'ENOSPC', 'ENOENT'),
     ],
   ],
   ['java_not_found', ['spawn ENOENT', /Cannot find java\b/i]],

@@ -56,6 +56,7 @@ export function ModSearchDialog({ open, onOpenChange, owner, keepsFilters }: Pro
       <Dialog
         open={open}
         onOpenChange={change}
+        onEscape={question.asked === undefined ? undefined : () => question.answer(false)}
         width="wider"
         height={680}
         fills

@@ -1,5 +1,5 @@
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { toastFailure } from '../../../lib/failure-text';
@@ -27,8 +27,12 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   const [linkCode, setLinkCode] = useState('');
   const [isConfirming, setIsConfirming] = useState(false);
   const [isWaiting, setIsWaiting] = useState(false);
+  /** Another number once what waits in the browser is not wanted any more. */
+  const page = useRef(0);
 
   const link = async (accountSetupCode?: string) => {
+    const ownPage = page.current;
+    const isCancelled = () => !accountSetupCode && page.current !== ownPage;
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.LINK_PLAYIT_ACCOUNT, { accountSetupCode });
       if (answer.agent_over_limit) {
@@ -39,6 +43,8 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
           description: t('tunnels.playitAccount.toasts.accountLinkedDesc'),
         });
         onClose();
+      } else if (isCancelled()) {
+        return;
       } else if (answer.failure) {
         toastFailure(t('tunnels.playitAccount.toasts.linkFailed'), answer);
       } else {
@@ -48,7 +54,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
         });
       }
     } catch (problem) {
-      toastFailure(t('tunnels.playitAccount.toasts.linkFailed'), problem);
+      if (!isCancelled()) toastFailure(t('tunnels.playitAccount.toasts.linkFailed'), problem);
     }
   };
   const linkWithCode = async () => {
@@ -64,17 +70,27 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   };
   const linkInBrowser = async () => {
     setIsWaiting(true);
+    const ownPage = page.current;
     await link();
-    setIsWaiting(false);
+    if (page.current === ownPage) setIsWaiting(false);
+  };
+  /** Whatever is accepted in the browser afterwards has no effect. */
+  const close = () => {
+    if (isWaiting) {
+      page.current += 1;
+      setIsWaiting(false);
+      void host().ipc.invoke(IPC_CHANNELS.CANCEL_PLAYIT_LINK);
+    }
+    onClose();
   };
 
   return (
     <Dialog
       open={open}
-      onOpenChange={onClose}
+      onOpenChange={close}
       title={t('tunnels.playitAccount.linkTitle')}
       footer={
-        <Button variant="quiet" onClick={onClose}>
+        <Button variant="quiet" onClick={close}>
           {t('common.cancel')}
         </Button>
       }

@@ -2,7 +2,8 @@ import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { PlayitLimits } from '../limits/playit-limits';
 import { TunnelPicker } from '../links/TunnelPicker';
-import { replaceableTunnels } from './kind-choices';
+import { PlayitUpgradeButton } from '../regions/PlayitUpgradeButton';
+import { needsPremium, replaceableTunnels } from './kind-choices';
 
 const LABELS = {
   'minecraft-java': 'tunnels.typeDialog.types.java',
@@ -27,6 +28,14 @@ interface Props {
 export function FixedTypeCreatePanel({ tunnelType, tunnels, limits, deletedId, onPick }: Props) {
   const { t } = useTranslation('dashboard');
   const label = t(LABELS[tunnelType]);
+  if (needsPremium(tunnelType, limits)) {
+    return (
+      <div className="flex items-center justify-between gap-3">
+        <p role="status">{t('tunnels.typeDialog.options.premiumRequired')}</p>
+        <PlayitUpgradeButton />
+      </div>
+    );
+  }
   if (!limits.isAtLimit(tunnelType)) {
     return <p>{t('tunnels.typeDialog.fixedPanel.notAtLimitDesc', { label })}</p>;
   }

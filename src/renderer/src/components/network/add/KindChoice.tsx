@@ -11,7 +11,7 @@ import { ADVANCED_KINDS, kindObstacle, MAIN_KINDS } from './kind-choices';
 
 const TEXTS = {
   'minecraft-java': { name: 'java', badges: ['java'] },
-  nethernet: { name: 'nethernet', badges: ['nethernet', 'experimental'] },
+  nethernet: { name: 'nethernet', badges: ['nethernet', 'experimental', 'premium'] },
   'mc-simple-voice-chat': { name: 'voice', badges: ['voice'] },
   'minecraft-bedrock': { name: 'rawUdp', badges: ['rawUdp'] },
   'raw-tcp': { name: 'rawTcp', badges: ['tcp', 'premium'] },

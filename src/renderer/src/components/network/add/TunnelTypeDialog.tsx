@@ -25,7 +25,7 @@ import { PlayitUpgradeButton } from '../regions/PlayitUpgradeButton';
 import { fetchAgentData } from '../tunnel-requests';
 import { FixedTypeCreatePanel } from './FixedTypeCreatePanel';
 import { KindChoice } from './KindChoice';
-import { kindObstacle } from './kind-choices';
+import { kindObstacle, needsPremium } from './kind-choices';
 
 /** Any kind may be made; or one that is given, in place of another tunnel where there is no room for it. */
 type Mode =
@@ -91,7 +91,7 @@ export function TunnelTypeDialog(props: Props) {
 
   const needsPlace = fixedType && limits.isAtLimit(kind);
   const canGoOn = fixedType
-    ? !needsPlace || deletedId !== undefined
+    ? !needsPremium(kind, limits) && (!needsPlace || deletedId !== undefined)
     : !kindObstacle(kind, limits, isBedrockServer(server));
 
   const link = async () => {

@@ -16,12 +16,13 @@ const limitsOf = (tcp: string, udp: string, hasPremium = false) => {
 
 it.each([
   ['room for everything', limitsOf('0/4', '0/4', true), false, '------', 'minecraft-java'],
-  ['no paid plan', limitsOf('0/4', '0/4'), false, '----pp', 'minecraft-java'],
+  ['no paid plan', limitsOf('0/4', '0/4'), false, '-p--pp', 'minecraft-java'],
+  ['no paid plan, TCP full', limitsOf('4/4', '0/4'), false, 'fp--pp', 'mc-simple-voice-chat'],
   ['a Bedrock server', limitsOf('0/4', '0/4', true), true, '-b----', 'minecraft-bedrock'],
   ['a Bedrock server, UDP full', limitsOf('0/4', '4/4'), true, '-bffpp', 'minecraft-java'],
   ['TCP full', limitsOf('4/4', '0/4', true), false, 'f---ff', 'nethernet'],
   ['UDP full', limitsOf('0/4', '4/4', true), false, '-fff-f', 'minecraft-java'],
-  ['both full', limitsOf('4/4', '4/4'), false, 'ffffpp', 'nethernet'],
+  ['both full', limitsOf('4/4', '4/4', true), false, 'ffffff', 'nethernet'],
 ] as const)('offers kinds of tunnel: %s', (_case, limits, isBedrock, expected, suggested) => {
   const obstacles = KINDS.map((kind) => kindObstacle(kind, limits, isBedrock)?.[0] ?? '-');
   expect(obstacles.join('')).toBe(expected);

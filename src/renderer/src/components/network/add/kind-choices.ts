@@ -7,6 +7,10 @@ import type { PlayitLimits } from '../limits/playit-limits';
 export const MAIN_KINDS = ['minecraft-java', 'nethernet', 'mc-simple-voice-chat'] as const;
 export const ADVANCED_KINDS = ['minecraft-bedrock', 'raw-tcp', 'raw-tcp-udp'] as const;
 
+/** Without a paid plan the service refuses these, whatever room there is. */
+export const needsPremium = (kind: TunnelType, { hasPremium }: Pick<PlayitLimits, 'hasPremium'>): boolean =>
+  !hasPremium && (kind === 'nethernet' || kind.startsWith('raw-'));
+
 /** Why a tunnel of a kind cannot be made. "full" names no way out but a free place. */
 export type KindObstacle = 'bedrockServer' | 'premium' | 'full';
 
@@ -16,17 +20,18 @@ export function kindObstacle(
   isBedrockServer: boolean,
 ): KindObstacle | undefined {
   if (kind === 'nethernet' && isBedrockServer) return 'bedrockServer';
-  if (kind.startsWith('raw-') && !limits.hasPremium) return 'premium';
+  if (needsPremium(kind, limits)) return 'premium';
   return limits.isAtLimit(kind) ? 'full' : undefined;
 }
 
 /** What most people want next on such a server, among the kinds for which there is room. */
 export function suggestedKind(
-  { tcp, udp }: Pick<PlayitLimits, 'tcp' | 'udp'>,
+  { tcp, udp, hasPremium }: Pick<PlayitLimits, 'tcp' | 'udp' | 'hasPremium'>,
   isBedrockServer: boolean,
 ): TunnelType {
   if (isBedrockServer) return udp.atLimit ? 'minecraft-java' : 'minecraft-bedrock';
-  return tcp.atLimit ? 'nethernet' : 'minecraft-java';
+  if (!tcp.atLimit) return 'minecraft-java';
+  return hasPremium ? 'nethernet' : 'mc-simple-voice-chat';
 }
 
 /** The allowances that are in the way of one more tunnel, and the tunnels of which any one makes room in all of them. */

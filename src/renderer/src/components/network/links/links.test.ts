@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
+import { mainFlagOf, withLink, withMain } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { legacyLinks, mainFlagOf, withLink, withMain } from './link-rules';
+import { legacyLinks } from './link-rules';
 import { addressText, publicAddressOf, tunnelHasPublicAddress } from './tunnel-address';
 import { doPortsMatch } from './tunnel-use';
 

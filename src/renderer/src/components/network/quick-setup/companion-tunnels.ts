@@ -3,7 +3,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { computePlayitLimits } from '../limits/playit-limits';
-import { addTunnel, moveTunnel, setMainTunnel } from '../tab/tunnel-work';
+import { addTunnel, moveTunnel } from '../tab/tunnel-work';
 
 /** What runs beside a Java server and has a tunnel of its own, with what the server's record calls that one. */
 const MAIN_FLAGS = { nethernet: 'mainBedrock', 'mc-simple-voice-chat': 'mainVoiceChat' } as const;
@@ -30,24 +30,14 @@ export function shouldPromptForQuickSetupTunnel(kind: CompanionTunnelType): bool
 }
 
 /** Makes a tunnel and has the players of the server come through it. Returns whether they do. */
-export async function makeCompanionTunnel(
+export const makeCompanionTunnel = (
   server: ServerRecord,
   kind: CompanionTunnelType,
   region?: PlayitCreationRegion,
-): Promise<boolean> {
-  const tunnelId = await addTunnel(server, kind, region);
-  if (tunnelId) await setMainTunnel(server.id, tunnelId, MAIN_FLAGS[kind], true);
-  return tunnelId !== undefined;
-}
+): Promise<boolean> => addTunnel(server, kind, { region, isMain: true });
 
 /** The same with a tunnel that is there, whoever has it now. */
-export async function takeCompanionTunnel(
-  server: ServerRecord,
-  kind: CompanionTunnelType,
-  tunnelId: string,
-): Promise<boolean> {
+export async function takeCompanionTunnel(server: ServerRecord, tunnelId: string): Promise<boolean> {
   const tunnel = knownTunnel(tunnelId);
-  if (!tunnel || !(await moveTunnel(server, tunnel))) return false;
-  await setMainTunnel(server.id, tunnelId, MAIN_FLAGS[kind], true);
-  return true;
+  return tunnel !== undefined && moveTunnel(server, tunnel, { isMain: true });
 }

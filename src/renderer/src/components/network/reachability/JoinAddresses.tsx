@@ -9,7 +9,7 @@ import { useLanAddress } from '../../servers/shared/useLanAddress';
 import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Tooltip } from '../../ui/Tooltip';
-import { usePublicJoinAddresses } from './join-addresses';
+import { useBedrockLanAddress, usePublicJoinAddresses } from './join-addresses';
 import { PublicStatusIndicator } from './PublicStatusIndicator';
 
 const BOX =
@@ -22,11 +22,13 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
   const lan = useLanAddress(server);
   const [isOpen, setIsOpen] = useState(false);
   const publicOnes = usePublicJoinAddresses(server);
+  const bedrockLan = useBedrockLanAddress(server);
   const [first, ...others] = [
     ...publicOnes,
     ...(lan && !lan.isOnlyHere
       ? [{ label: 'LAN', host: lan.text, port: undefined, tunnelId: undefined }]
       : []),
+    ...(bedrockLan ? [{ label: 'LAN Bedrock', ...bedrockLan, tunnelId: undefined }] : []),
   ];
   if (!first) {
     if (lan) return <NoNetwork address={lan.text} className="px-2.5 text-xs text-muted" />;
@@ -68,7 +70,7 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
           className="z-30 flex min-w-(--radix-popper-anchor-width) animate-appear flex-col gap-1 rounded-xl border border-line-strong bg-card p-2.5 shadow-card outline-none data-[state=closed]:animate-vanish"
         >
           {others.map(({ label, host, port }) => (
-            <CopyableAddress key={label} label={label} labelClass="w-14" address={host} port={port} />
+            <CopyableAddress key={label} label={label} labelClass="w-20" address={host} port={port} />
           ))}
         </Popover.Content>
       </Popover.Portal>

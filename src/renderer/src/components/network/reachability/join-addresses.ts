@@ -1,9 +1,10 @@
 import { useMemo } from 'react';
-import { isBedrockServer } from '#shared/rules/crossplay';
+import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
-import { type PublicAddress, publicAddressOf } from '../links/tunnel-address';
+import { NETHERNET_PORT, type PublicAddress, publicAddressOf } from '../links/tunnel-address';
 
 /** An address by which players from everywhere join. */
 export interface JoinAddress extends PublicAddress {
@@ -32,4 +33,24 @@ export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo
 export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
   const tunnels = useTunnelsStore((state) => state.tunnels);
   return useMemo(() => publicJoinAddresses(server, tunnels), [server, tunnels]);
+}
+
+type CrossplayServer = Server & Pick<ServerRecord, 'bedrockPort' | 'required_mods' | 'selectedPlugins'>;
+
+/**
+ * Where Bedrock players in the same network find Geyser, which has a port of its own. Behind a tunnel of theirs it answers
+ * there alone.
+ */
+export function bedrockLanAddress(
+  server: CrossplayServer,
+  publicOnes: readonly JoinAddress[],
+  ip: string | null | undefined,
+): PublicAddress | undefined {
+  if (!ip || !isGeyserServer(server) || publicOnes.some(({ label }) => label === 'Bedrock')) return undefined;
+  return { host: ip, port: server.bedrockPort ?? NETHERNET_PORT };
+}
+
+export function useBedrockLanAddress(server: CrossplayServer): PublicAddress | undefined {
+  const ip = useLanIPv4Store(({ address }) => address);
+  return bedrockLanAddress(server, usePublicJoinAddresses(server), ip);
 }

@@ -5,7 +5,7 @@ import type { TunnelRegionResult } from '#shared/types/contract/network/tunnels'
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { cx } from '../../../lib/cx';
-import { toastFailure } from '../../../lib/failure-text';
+import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
@@ -97,11 +97,11 @@ export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Pro
           </div>
         )}
         <div role="status" className="selectable flex flex-col gap-1 text-xs empty:hidden">
-          {results.map(({ tunnelId, success, error }) => (
+          {results.map(({ tunnelId, success, failure }) => (
             <p key={tunnelId} className={cx('wrap-anywhere', success ? 'text-online' : 'text-danger')}>
               {names.find((tunnel) => tunnel.tunnelId === tunnelId)?.name || tunnelId}:{' '}
               {t(success ? 'playitRegion.changeRequested' : 'playitRegion.changeFailed')}
-              {!success && error && ` (${error})`}
+              {failure && ` (${failureText({ failure })})`}
             </p>
           ))}
         </div>

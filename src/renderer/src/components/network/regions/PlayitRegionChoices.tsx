@@ -9,6 +9,7 @@ import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { SignalBars } from '../../ui/SignalBars';
 import { useRegionLatencies } from '../latency/latencies';
 import { type Latency, latencyOf, regionGroups } from './region-list';
+import { useSteadyList } from './useSteadyList';
 
 interface Props {
   readonly value: PlayitCreationRegion;
@@ -25,8 +26,10 @@ export function PlayitRegionChoices(props: Props) {
   const id = useId();
   const latencies = useRegionLatencies();
   const hasPremium = useTunnelsStore(({ meta }) => meta.hasPremium === true);
+  const list = useSteadyList(latencies, value);
   return (
     <RadioGroup.Root
+      {...list.props}
       aria-label={t('playitRegion.label')}
       value={value}
       onValueChange={(region) => isPlayitCreationRegion(region) && onChange(region)}
@@ -34,7 +37,7 @@ export function PlayitRegionChoices(props: Props) {
       className="@container flex flex-col gap-3"
     >
       <Region region="global" latency={latencyOf('global', latencies)} />
-      {regionGroups(tunnelTypes, hasPremium, latencies).map(({ obstacle, regions }) => (
+      {regionGroups(tunnelTypes, hasPremium, list.ranking).map(({ obstacle, regions }) => (
         <div key={obstacle ?? 'free'}>
           {obstacle && (
             <p id={`${id}-${obstacle}`} className="flex items-center gap-2 px-3.5 pb-1.5 text-xs text-muted">

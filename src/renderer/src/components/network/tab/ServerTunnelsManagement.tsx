@@ -251,7 +251,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
         onTunnelTypeChange={setKind}
         onConfirm={(region) => {
           close();
-          void addTunnel(server, kind, region);
+          void addTunnel(server, kind, { region });
         }}
         onLinkExisting={link}
       />

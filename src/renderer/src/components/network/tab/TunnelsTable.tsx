@@ -1,5 +1,6 @@
 import { Ellipsis, Globe, Link, Mic, Trash2, Unlink, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { mainFlagOf } from '#shared/rules/tunnel-links';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { cx } from '../../../lib/cx';
@@ -12,7 +13,6 @@ import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import { Switch } from '../../ui/Switch';
 import { type Column, Table } from '../../ui/Table';
-import { mainFlagOf } from '../links/link-rules';
 import { addressText } from '../links/tunnel-address';
 import { TYPE_BADGES } from '../links/tunnel-badges';
 import { LocalPort } from './LocalPort';

@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
+import { type MainFlag, withMain, withoutLink } from '#shared/rules/tunnel-links';
 import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -8,14 +9,14 @@ import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
-import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { changeLinks } from '../links/change-links';
-import { mainFlagOf, withLink, withMain, withoutLink } from '../links/link-rules';
 import {
+  cancelTunnelCreation,
   createTunnel,
   deleteTunnel,
   fetchAgentData,
+  linkTunnel,
   toggleTunnel,
   updateTunnelPort,
 } from '../tunnel-requests';
@@ -37,44 +38,50 @@ const isWanted = (id: string) => useTunnelCreations.getState().some(({ tunnelId 
 const forget = (id: string) =>
   useTunnelCreations.setState((creations) => creations.filter(({ tunnelId }) => tunnelId !== id), true);
 
-/** Returns the tunnel that the server has got. Without a region, it is made in the usual one. */
+interface Wishes {
+  /** Without it, the usual one. */
+  readonly region?: PlayitCreationRegion;
+  /** Players come through it in place of the one that the server had for them. */
+  readonly isMain?: boolean;
+}
+
+/** Makes a tunnel for a server. Returns whether the server has got it. */
 export async function addTunnel(
-  server: ServerRecord,
+  { id: serverId }: ServerRecord,
   tunnelType: TunnelType,
-  region?: PlayitCreationRegion,
-): Promise<string | undefined> {
+  wishes: Wishes = {},
+): Promise<boolean> {
   const id = `pending-${crypto.randomUUID()}`;
-  useTunnelCreations.setState(
-    (creations) => [...creations, { tunnelId: id, tunnelType, serverId: server.id }],
-    true,
-  );
+  useTunnelCreations.setState((creations) => [...creations, { tunnelId: id, tunnelType, serverId }], true);
   try {
-    const localPort = await host().ipc.invoke(IPC_CHANNELS.GET_AVAILABLE_PORT, {
-      preferredPort: TUNNEL_KINDS[tunnelType].usualPort,
-      tunnelType,
-    });
-    if (!isWanted(id)) return undefined;
-    const answer = await createTunnel({ localPort, tunnelType, serverName: server.name, region });
+    // What such a tunnel is for is the user's own affair.
+    const localPort = tunnelType.startsWith('raw-') ? await freePortFor(tunnelType) : undefined;
+    if (!isWanted(id)) return false;
+    const answer = await createTunnel({ ...wishes, serverId, tunnelType, localPort, creationId: id });
     if (!answer.success) throw answer;
-    const { tunnelId } = answer.data;
-    if (isWanted(id)) {
-      await changeLinks(server.id, (links) => withLink(links, tunnelId, mainFlagOf(tunnelType, server)));
-      return tunnelId;
-    }
-    const removal = await deleteTunnel(tunnelId);
+    if (isWanted(id)) return true;
+    const removal = await deleteTunnel(answer.data.tunnelId);
     if (!removal.success) toastFailure(t('dashboard:tunnels.toasts.failedToCancelCreation'), removal);
   } catch (problem) {
     if (isWanted(id)) toastFailure(t('dashboard:tunnels.toasts.failedToCreate'), problem);
   } finally {
     forget(id);
   }
-  return undefined;
+  return false;
 }
+
+const freePortFor = (tunnelType: TunnelType): Promise<number> =>
+  host().ipc.invoke(IPC_CHANNELS.GET_AVAILABLE_PORT, {
+    preferredPort: TUNNEL_KINDS[tunnelType].usualPort,
+    tunnelType,
+  });
 
 /** Ends the creation of a tunnel, or removes one that has never got an address. */
 export async function cancelCreation(serverId: string, tunnelId: string): Promise<void> {
+  const isUnderWay = isWanted(tunnelId);
   forget(tunnelId);
   try {
+    if (isUnderWay) await cancelTunnelCreation(tunnelId);
     await changeLinks(serverId, (links) => withoutLink(links, tunnelId));
     if (useTunnelsStore.getState().tunnels.some((tunnel) => tunnel.tunnelId === tunnelId)) {
       const answer = await deleteTunnel(tunnelId);
@@ -90,24 +97,17 @@ export async function cancelCreation(serverId: string, tunnelId: string): Promis
 
 /** Gives a tunnel to a server, and takes it from every other one. Returns whether the server has it. */
 export async function moveTunnel(
-  server: ServerRecord,
-  { tunnelId, tunnelType }: TunnelInfo,
+  { id: serverId, name }: ServerRecord,
+  { tunnelId }: TunnelInfo,
+  { isMain }: Pick<Wishes, 'isMain'> = {},
 ): Promise<boolean> {
-  try {
-    for (const { id, tunnels } of useServerListStore.getState().servers) {
-      if (id !== server.id && tunnels?.some((link) => link.tunnelId === tunnelId)) {
-        await changeLinks(id, (links) => withoutLink(links, tunnelId));
-      }
-    }
-    await changeLinks(server.id, (links) => withLink(links, tunnelId, mainFlagOf(tunnelType, server)));
+  const answer = await linkTunnel({ serverId, tunnelId, isMain });
+  if (answer.success) {
     toast.success(t('dashboard:tunnels.toasts.tunnelLinked'), {
-      description: t('dashboard:tunnels.toasts.tunnelLinkedDesc', { name: server.name }),
+      description: t('dashboard:tunnels.toasts.tunnelLinkedDesc', { name }),
     });
-    return true;
-  } catch (problem) {
-    toastFailure(t('dashboard:tunnels.toasts.failedToLink'), problem);
-    return false;
-  }
+  } else toastFailure(t('dashboard:tunnels.toasts.failedToLink'), answer);
+  return answer.success;
 }
 
 export async function unlinkTunnel(serverId: string, tunnelId: string): Promise<void> {
@@ -121,7 +121,7 @@ export async function unlinkTunnel(serverId: string, tunnelId: string): Promise<
 export async function setMainTunnel(
   serverId: string,
   tunnelId: string,
-  flag: 'mainJava' | 'mainBedrock' | 'mainVoiceChat',
+  flag: MainFlag,
   isMain: boolean,
 ): Promise<void> {
   try {
@@ -159,20 +159,13 @@ export async function removeTunnel({ tunnelId }: TunnelInfo): Promise<boolean> {
 
 /** Replaces a plain UDP tunnel that carries voice chat by one of the kind that is made for it. */
 export async function convertToVoice(
-  server: ServerRecord,
+  { id: serverId }: ServerRecord,
   { tunnelId, localPort }: TunnelInfo,
 ): Promise<boolean> {
   try {
-    const answer = await createTunnel({
-      localPort: localPort || TUNNEL_KINDS[VOICE].usualPort,
-      tunnelType: VOICE,
-      serverName: server.name,
-    });
+    const answer = await createTunnel({ serverId, isMain: true, tunnelType: VOICE, localPort });
     if (!answer.success) throw answer;
-    const made = answer.data.tunnelId;
-    await changeLinks(server.id, (links) =>
-      withMain(withLink(withoutLink(links, tunnelId), made, undefined), made, 'mainVoiceChat', true),
-    );
+    await changeLinks(serverId, (links) => withoutLink(links, tunnelId));
   } catch (problem) {
     toastFailure(t('dashboard:tunnels.toasts.conversionFailed'), problem);
     return false;

@@ -1,4 +1,4 @@
-import { Bell, LogOut, User } from 'lucide-react';
+import { Bell, LogOut, Server, User } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -9,6 +9,7 @@ import { Tabs } from '../../ui/Tabs';
 import { displayName } from './display-name';
 import { NotificationsTab } from './NotificationsTab';
 import { ProfileTab } from './ProfileTab';
+import { ServersTab } from './ServersTab';
 import { useSignOut } from './useSignOut';
 
 interface Props {
@@ -54,7 +55,7 @@ export function UserAccountDialog({ open, onOpenChange }: Props) {
 
 function AccountTabs({ user }: { readonly user: CacheUser }) {
   const { t } = useTranslation('common');
-  const [tab, setTab] = useState<'profile' | 'notifications'>('profile');
+  const [tab, setTab] = useState<'profile' | 'notifications' | 'servers'>('profile');
   return (
     <Tabs
       label={t('account.dialog.title')}
@@ -63,9 +64,12 @@ function AccountTabs({ user }: { readonly user: CacheUser }) {
       tabs={[
         { id: 'profile', label: t('account.dialog.tabProfile'), icon: <User aria-hidden /> },
         { id: 'notifications', label: t('common.notifications'), icon: <Bell aria-hidden /> },
+        { id: 'servers', label: t('account.dialog.tabServers'), icon: <Server aria-hidden /> },
       ]}
     >
-      {tab === 'profile' ? <ProfileTab key={user.id} user={user} /> : <NotificationsTab />}
+      {tab === 'profile' && <ProfileTab key={user.id} user={user} />}
+      {tab === 'notifications' && <NotificationsTab />}
+      {tab === 'servers' && <ServersTab />}
     </Tabs>
   );
 }

@@ -8,6 +8,7 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { JoinServerButton } from '../../game/JoinServerButton';
 import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Dialog } from '../../ui/Dialog';
@@ -124,6 +125,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
             <ServerListItem
               key={server.id}
               server={server}
+              ownerName={username}
               isExpanded={expanded.has(server.id)}
               isPinned={pinned.includes(server.id)}
               isPinning={changing === server.id}
@@ -140,6 +142,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
 
 interface ItemProps {
   readonly server: CloudServerRow;
+  readonly ownerName: string;
   readonly isExpanded: boolean;
   readonly isPinned: boolean;
   readonly isPinning: boolean;
@@ -148,7 +151,7 @@ interface ItemProps {
 }
 
 function ServerListItem(props: ItemProps) {
-  const { server, isExpanded, isPinned, isPinning, onTogglePin, onToggleExpanded } = props;
+  const { server, ownerName, isExpanded, isPinned, isPinning, onTogglePin, onToggleExpanded } = props;
   const { t } = useTranslation('dashboard');
   const { length: count } = parseRequiredMods(server.required_mods);
   return (
@@ -174,6 +177,14 @@ function ServerListItem(props: ItemProps) {
         >
           <ChevronDown className={cx('transition-transform', isExpanded && 'rotate-180')} aria-hidden />
         </IconButton>
+        <JoinServerButton
+          server={server}
+          ownerName={ownerName}
+          origin="friends_tab"
+          variant="soft"
+          label={t('friendDetail.play')}
+          className="ml-1"
+        />
       </div>
       {isExpanded && (
         <dl className="mt-2 grid grid-cols-[auto_1fr] items-center gap-x-3 border-t pt-2 text-xs">

@@ -1,15 +1,14 @@
-import { Check, Copy, Pin, Users } from 'lucide-react';
+import { Pin, Users } from 'lucide-react';
 import { memo } from 'react';
 import type { PublicServer } from '#shared/types/contract/online/social';
 import { cx } from '../../../lib/cx';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
+import { JoinServerButton } from '../../game/JoinServerButton';
 import { Landscape } from '../../servers/shared/Landscape';
-import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Skeleton } from '../../ui/Skeleton';
 import { StatusDot } from '../../ui/StatusDot';
-import { useCopy } from '../../ui/useCopy';
 
 /** Of servers that do not say how many players they take. */
 const DEFAULT_MAX_PLAYERS = 20;
@@ -31,8 +30,6 @@ interface Props {
 export const ServerRow = memo(function ServerRow(props: Props) {
   const { server, isPinned, isPinning, onTogglePin, onOpen } = props;
   const { t } = useTranslation('dashboard');
-  const { copied, copy } = useCopy();
-  const { server_url: address } = server;
   const isOnline = server.status === 'online';
   const kind = [
     formatServerTypeLabel(server.server_type ?? undefined) || t('publicServers.unknownServer'),
@@ -89,23 +86,15 @@ export const ServerRow = memo(function ServerRow(props: Props) {
           <Pin className={cx(isPinned && 'rotate-45 fill-current text-accent')} aria-hidden />
         </IconButton>
       </span>
-      <span
-        title={address ? undefined : t('externalServerDetail.noAddressAvailable')}
-        className="relative col-start-7 row-span-2 row-start-1"
-      >
-        <Button
-          disabled={!address}
-          aria-label={t('externalServerDetail.copyAddress')}
-          title={address ?? undefined}
-          onClick={() => address && copy(address)}
-          className="text-text group-hover:bg-accent-soft group-hover:text-accent hover:bg-accent/22!"
-        >
-          {copied === undefined ? <Copy aria-hidden /> : <Check aria-hidden />}
-          <span className="@max-[54rem]:hidden">{t('externalServerDetail.copyAddress')}</span>
-        </Button>
-        <span role="status" className="sr-only">
-          {copied !== undefined && t('errorPanel.copied')}
-        </span>
+      <span className="relative col-start-7 row-span-2 row-start-1">
+        <JoinServerButton
+          server={server}
+          ownerName={server.owner_username ?? undefined}
+          origin="server_list"
+          label={t('publicServers.joinServer')}
+          labelClass="@max-[54rem]:hidden"
+          className="text-text group-hover:enabled:bg-accent-soft group-hover:enabled:text-accent hover:bg-accent/22!"
+        />
       </span>
     </li>
   );

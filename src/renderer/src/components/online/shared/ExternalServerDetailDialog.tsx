@@ -1,4 +1,4 @@
-import { ChevronDown, Copy, Package, Pin, PinOff } from 'lucide-react';
+import { ChevronDown, Package, Pin, PinOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import type { RequiredModRow } from '#shared/types/server-record';
@@ -7,7 +7,9 @@ import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { JoinServerButton } from '../../game/JoinServerButton';
 import { Button } from '../../ui/Button';
+import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
 import { attempt } from './attempt';
@@ -58,11 +60,6 @@ export function ExternalServerDetailDialog(props: Props) {
     });
     onOpenChange(false);
   };
-  const copy = async () => {
-    const answer = await host().clipboard.writeText(address ?? '');
-    if (answer.success) toast.success(t('externalServerDetail.addressCopied'));
-    else toast.error(t('common.error'), { description: answer.message });
-  };
 
   return (
     <Dialog
@@ -95,10 +92,14 @@ export function ExternalServerDetailDialog(props: Props) {
           >
             {isPinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
           </IconButton>
-          <Button variant="main" disabled={!address} onClick={() => void copy()}>
-            <Copy aria-hidden />
-            {t('externalServerDetail.copyAddress')}
-          </Button>
+          <JoinServerButton
+            server={server}
+            ownerName={ownerName}
+            origin="server_list"
+            variant="main"
+            label={t('externalServerDetail.join')}
+            onJoined={() => onOpenChange(false)}
+          />
         </>
       }
     >
@@ -110,9 +111,11 @@ export function ExternalServerDetailDialog(props: Props) {
           </span>
         </Fact>
         <Fact about={t('externalServerDetail.serverAddress')}>
-          <span className={cx('break-all', address ? 'selectable font-mono text-xs' : 'text-muted')}>
-            {address || t('externalServerDetail.noAddressAvailable')}
-          </span>
+          {address ? (
+            <CopyableAddress address={address} className="-my-0.5 max-w-full" />
+          ) : (
+            <span className="text-muted">{t('externalServerDetail.noAddressAvailable')}</span>
+          )}
         </Fact>
       </dl>
       <RequiredMods key={serverId} mods={parseRequiredMods(server?.required_mods)} isShown={open} />

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useTranslation } from '../../../locales/useTranslation';
-import { usePublicJoinAddresses } from '../../network/reachability/join-addresses';
+import { useBedrockLanAddress, usePublicJoinAddresses } from '../../network/reachability/join-addresses';
 import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { NoNetwork } from '../shared/NoNetwork';
@@ -13,7 +13,10 @@ const HINTS = {
 } as const;
 
 interface Props {
-  readonly server: Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>;
+  readonly server: Pick<
+    ServerRecord,
+    'id' | 'serverType' | 'tunnels' | 'bedrockPort' | 'required_mods' | 'selectedPlugins'
+  >;
   readonly port: number | undefined;
   readonly onComplete: () => void;
 }
@@ -22,6 +25,7 @@ interface Props {
 export function ServerAddress({ server, port, onComplete }: Props) {
   const { t } = useTranslation(['setup', 'dashboard']);
   const lan = useLanAddressOf(port);
+  const bedrockLan = useBedrockLanAddress(server);
   return (
     <section className="flex animate-appear flex-col gap-4 border-t p-5">
       <h2 className="text-base font-semibold">{t('stages:minecraftReady')}</h2>
@@ -37,6 +41,11 @@ export function ServerAddress({ server, port, onComplete }: Props) {
         </div>
       )}
       {lan && !lan.isOnlyHere && <Address label="LAN" host={lan.text} />}
+      {bedrockLan && (
+        <Address label="LAN Bedrock" {...bedrockLan}>
+          {t(HINTS.Bedrock)}
+        </Address>
+      )}
       <Button variant="main" size="large" className="w-full" onClick={onComplete}>
         {t('serverStartup.continueToDashboard')}
       </Button>
@@ -54,7 +63,7 @@ interface AddressProps {
 
 const Address = ({ label, host, port, children }: AddressProps) => (
   <div className="flex flex-col gap-0.5">
-    <CopyableAddress label={label} labelClass="w-14" address={host} port={port} className="text-sm" />
+    <CopyableAddress label={label} labelClass="w-20" address={host} port={port} className="text-sm" />
     {children && <p className="text-xs text-muted">{children}</p>}
   </div>
 );

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { withGeyserPlugins } from '#shared/rules/geyser-compatibility';
 import { getInitialServerConfig } from '#shared/rules/wizard-config';
 import { computePlayitLimits } from '../../network/limits/playit-limits';
-import { needsTunnelLimitPrompt, tunnelNeedsOf } from './tunnel-needs';
+import { needsTunnelLimitPrompt, shutOutOf, tunnelNeedsOf } from './tunnel-needs';
 
 const paper = { ...getInitialServerConfig('/servers'), serverType: 'paper' as const };
 const crossplay = { ...paper, ...withGeyserPlugins(paper) };
@@ -18,4 +18,12 @@ it.each([
     needsTunnelLimitPrompt(tunnelNeedsOf(config), computePlayitLimits([], meta)),
   );
   expect(asks).toEqual(expected);
+});
+
+it.each([
+  [[], 'serverStartup.onlyInYourNetwork'],
+  [[{ tunnelId: 'java', mainJava: true }], 'serverStartup.bedrockOnlyInYourNetwork'],
+  [[{ tunnelId: 'bedrock', mainBedrock: true }], 'serverStartup.javaOnlyInYourNetwork'],
+])('a server with the tunnels %j keeps outside whoever has none', (tunnels, title) => {
+  expect(shutOutOf({ tunnels })).toBe(title);
 });

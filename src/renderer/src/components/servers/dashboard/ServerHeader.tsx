@@ -1,9 +1,10 @@
 import { ChevronLeft, Pencil } from 'lucide-react';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useLiveStatus, useVersionNow } from '../../../hooks/server-hooks';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { JoinAddresses } from '../../network/reachability/JoinAddresses';
+import { useSharedWorldRows, useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { IconButton } from '../../ui/IconButton';
 import { Tooltip } from '../../ui/Tooltip';
 import { editServer } from '../edit/edited-server';
@@ -31,8 +32,10 @@ interface Props {
 export function ServerHeader({ server, onBack }: Props) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
+  useSharedWorldRows();
+  const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   const menu = useServerMenu(server);
-  const kind = [modpackNameOf(server), formatServerTypeLabel(server.serverType), server.version];
+  const kind = [modpackNameOf(server), formatServerTypeLabel(server.serverType), useVersionNow(server)];
   return (
     <header className="flex items-center gap-3 rounded-xl border bg-surface p-2.5">
       <IconButton label={t('aria.backToServerList')} onClick={onBack}>
@@ -57,13 +60,13 @@ export function ServerHeader({ server, onBack }: Props) {
           <h1 title={server.name} className="truncate text-xl font-semibold">
             {server.name || t('serverHeader.defaultServerName')}
           </h1>
-          <ServerStatusBadge status={status} />
+          <ServerStatusBadge status={status} isHosted={isHosted} />
         </div>
         <p className="truncate text-xs text-muted">{kind.filter(Boolean).join(' · ')}</p>
       </div>
       <JoinAddresses server={server} />
       <div className="flex gap-1">
-        <ServerControlButtons serverId={server.id} menu={menu} startVariant="main" />
+        <ServerControlButtons server={server} menu={menu} mainVariant="main" />
       </div>
     </header>
   );

@@ -4,6 +4,7 @@ import {
   ChartLine,
   type LucideIcon,
   Package,
+  Server,
   Settings,
   SquareTerminal,
   Users,
@@ -24,6 +25,7 @@ interface DashboardTab {
     | 'sidebar.players'
     | 'sidebar.backups'
     | 'sidebar.scheduler'
+    | 'sidebar.multiHost'
     | 'sidebar.mods'
     | 'sidebar.pluginsAndMods'
     | 'sidebar.tunnels'
@@ -90,6 +92,13 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
     icon: CalendarClock,
     digit: 5,
     Screen: loadLater(async () => (await import('./tasks/SchedulerManagement')).SchedulerManagement),
+  },
+  {
+    id: 'multi-host',
+    label: 'sidebar.multiHost',
+    icon: Server,
+    digit: 6,
+    Screen: loadLater(async () => (await import('../../online/shared-world/MultiHostLogin')).MultiHostLogin),
   },
   { ...MODS_TAB, label: 'sidebar.pluginsAndMods', isFor: (kind) => kind?.content === 'plugins' },
   {

@@ -20,6 +20,7 @@ import { MinecraftServerPreview } from './MinecraftServerPreview';
 import { MotdEditorModal } from './MotdEditorModal';
 import { ICON_SIZE, loadPicture, toIcon } from './pictures';
 import { saveMotd, saveServerCard } from './save-server-card';
+import { messageKeyOf } from './server-message';
 
 interface Props {
   readonly open: boolean;
@@ -54,7 +55,9 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
   const [isSaving, setIsSaving] = useState(false);
   const [isMotdOpen, setIsMotdOpen] = useState(false);
   const maxPlayers = usePlayerLimit(server.id);
-  const motd = useServerProperty('motd', server.id, (value) => String(value ?? 'A Minecraft Server'));
+  const motd = useServerProperty(messageKeyOf(server), server.id, (value) =>
+    String(value ?? 'A Minecraft Server'),
+  );
   const name = normalizeServerName(typed);
   const nameError = useNameError(name, server.id);
   const shown = { ...server, name: name || server.name, icon: icon?.source ?? server.icon };

@@ -13,6 +13,8 @@ import { MOST_LINES, parseMotdToLines, widthOf } from './motd-text';
 
 /** Wider lines are cut on some screens. */
 const LONG = 270;
+/** Too long ones are cut. The blanks that centre a line stay, and are as wide as in the game. */
+const LINE = 'overflow-hidden text-ellipsis whitespace-pre [word-spacing:0.245em]';
 
 interface Props {
   /** With the name and the icon that it will have. */
@@ -65,12 +67,13 @@ export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Pro
       <div
         style={{ backgroundImage: DIRT }}
         className={cx(
-          'flex gap-3 overflow-hidden rounded-lg border bg-size-[160px] p-3 [image-rendering:pixelated]',
+          'flex justify-center gap-3 overflow-hidden rounded-lg border bg-size-[160px] p-3 [image-rendering:pixelated]',
           warns ? 'border-starting' : 'border-line-strong',
         )}
       >
         <ServerIcon server={server} className="size-16" />
-        <div className="min-w-0 flex-1 text-[1.125rem]/5.5 whitespace-pre">
+        {/* As wide as in the game, at twice its size: there, centred lines are in the middle. */}
+        <div className="max-w-135 min-w-0 flex-1 text-[1.125rem]/5.5 whitespace-pre">
           <div className="flex items-center gap-3">
             <span style={gameText('#FFFFFF')} className="min-w-0 flex-1 truncate">
               {server.name}
@@ -78,14 +81,14 @@ export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Pro
             <span style={gameText('#AAAAAA')}>0/{maxPlayers}</span>
             <ConnectionBars label={t('motd.preview.connectionBars')} />
           </div>
-          <div className="truncate">
+          <div className={LINE}>
             {first.length > 0 ? (
               <MotdLine segments={first} />
             ) : (
               <span style={gameText('#555555')}>{t('motd.preview.defaultMotd')}</span>
             )}
           </div>
-          <div className="truncate">{second.length > 0 ? <MotdLine segments={second} /> : ' '}</div>
+          <div className={LINE}>{second.length > 0 ? <MotdLine segments={second} /> : ' '}</div>
         </div>
       </div>
       {extra > 0 && (

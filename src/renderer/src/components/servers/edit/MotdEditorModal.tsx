@@ -8,6 +8,7 @@ import { MinecraftServerPreview } from './MinecraftServerPreview';
 import { MotdTextEditor, type MotdTextHandle } from './MotdTextEditor';
 import { MotdToolbar } from './MotdToolbar';
 import { normalizeMotdFromProperties } from './motd-text';
+import { messageFor } from './server-message';
 
 interface Props {
   readonly open: boolean;
@@ -39,7 +40,7 @@ export function MotdEditorModal({ open, onClose, ...rest }: Props) {
           <Button
             variant="main"
             onClick={() => {
-              rest.onSave(motd.current);
+              rest.onSave(messageFor(rest.server, motd.current));
               onClose();
             }}
           >
@@ -68,7 +69,7 @@ function Editor({ server, maxPlayers, initialMotd, onChange }: EditorProps) {
   const { name: serverName, serverType } = server;
   return (
     <div className="flex flex-col gap-4">
-      <MinecraftServerPreview server={server} motd={motd} maxPlayers={maxPlayers} />
+      <MinecraftServerPreview server={server} motd={messageFor(server, motd)} maxPlayers={maxPlayers} />
       <MotdToolbar
         onCode={(code) => editor.current?.insertCode(code)}
         onPreset={(preset) =>

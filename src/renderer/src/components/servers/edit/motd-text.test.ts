@@ -24,7 +24,7 @@ it.each([
   ['colours of one’s own', '§X§f§f§0§0§0§0a&x&0&0&4&5&9&bb', ['#ff0000:a | #00459b:b']],
   ['the short form', '&#00459bx&#12345', ['#00459b:x&#12345']],
   ['what is no code', '§z §', ['#AAAAAA:§z §']],
-  ['the form of the file', '\\u00A7aHi\\nyou§r!', ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!']],
+  ['the form of the file', '\\u00A7aHi\\nyou§r\\!', ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!']],
   ['a break at the end', 'a\n', ['#AAAAAA:a', '']],
 ])('reads %s', (_, motd, expected) => {
   expect(shown(motd)).toEqual(expected);

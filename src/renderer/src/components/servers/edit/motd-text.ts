@@ -63,7 +63,11 @@ function styleAfter(style: MotdStyle, code: string): MotdStyle {
 
 /** What `server.properties` may hold in escaped form, as it is meant. */
 export const normalizeMotdFromProperties = (raw: string): string =>
-  raw.replace(/\\?u00a7/gi, '§').replaceAll('\\n', '\n');
+  raw
+    .replace(/\\?u00a7/gi, '§')
+    .replaceAll('\\n', '\n')
+    // The game writes a backslash before these when it stores the file.
+    .replace(/\\(?=[:=#!])/g, '');
 
 export function parseMotdToLines(motd: string): readonly (readonly MotdSegment[])[] {
   let style = DEFAULT_STYLE;

@@ -7,6 +7,7 @@ import { t } from '../../../locales/i18n';
 import { useServerPropertiesStore } from '../../../stores/useServerPropertiesStore';
 import { bytesOf } from './pictures';
 import { renamedMotd } from './renamed-motd';
+import { messageKeyOf } from './server-message';
 import { updateServer, writeProperties } from './write-properties';
 
 /** Messages are written in the order in which they were applied. */
@@ -16,7 +17,7 @@ let lastMotd: Promise<unknown> = Promise.resolve();
 export function saveMotd(server: ServerRecord, motd: string): Promise<void> {
   const saving = lastMotd.then(async () => {
     try {
-      await writeProperties(server, { motd });
+      await writeProperties(server, { [messageKeyOf(server)]: motd });
       toast.success(t('dashboard:editServer.serverMessageUpdated'));
     } catch (problem) {
       toastFailure(t('dashboard:editServer.failedToSaveMOTD'), problem);
@@ -51,7 +52,7 @@ export async function saveServerCard(
   { name, icon }: ServerCardChange,
 ): Promise<boolean> {
   await lastMotd;
-  const { motd } = useServerPropertiesStore.getState().byServer.get(server.id) ?? {};
+  const motd = useServerPropertiesStore.getState().byServer.get(server.id)?.[messageKeyOf(server)];
   const renamed = typeof motd === 'string' ? renamedMotd(motd, server.name, name) : motd;
   // A message that could not be written keeps nobody from the new name.
   if (typeof renamed === 'string' && renamed !== motd) await saveMotd(server, renamed);

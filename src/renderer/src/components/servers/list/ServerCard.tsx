@@ -2,13 +2,14 @@ import { FolderOpen, History, Pin, TriangleAlert, Users } from 'lucide-react';
 import { type MouseEvent, memo, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useLiveStatus, useVersionNow } from '../../../hooks/server-hooks';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import { usePublicJoinAddresses } from '../../network/reachability/join-addresses';
+import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
@@ -37,9 +38,10 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
   const playerCount = usePlayerCount(server.id, players);
+  const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
-  const kind = [formatServerTypeLabel(server.serverType), server.version].filter(Boolean).join(' · ');
+  const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
 
   const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
@@ -67,7 +69,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
               {failure ? (
                 <StatusDot state="failed">{failure.state}</StatusDot>
               ) : (
-                <ServerStatusBadge status={status} />
+                <ServerStatusBadge status={status} isHosted={isHosted} />
               )}
             </div>
             <p className="truncate text-xs text-muted">{kind}</p>
@@ -86,7 +88,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
           {failure && <FailureRow failure={failure} openConsole={() => open('console')} />}
         </div>
         <footer className="flex items-center gap-1 border-t p-2">
-          <ServerControlButtons serverId={server.id} menu={menu} startVariant="soft" />
+          <ServerControlButtons server={server} menu={menu} mainVariant="soft" />
           {server.serverPath && <FolderPath path={server.serverPath} />}
         </footer>
       </article>

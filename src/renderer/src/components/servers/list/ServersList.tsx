@@ -14,6 +14,9 @@ import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { FriendsSidebar } from '../../online/friends/FriendsSidebar';
 import { QuickplayBar } from '../../online/friends/QuickplayBar';
+import { PhantomServer } from '../../online/shared-world/PhantomServer';
+import type { PhantomServerRecord } from '../../online/shared-world/phantom-servers';
+import { usePhantomServers } from '../../online/shared-world/usePhantomServers';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { FailedState } from '../../ui/FailedState';
@@ -45,9 +48,11 @@ export function ServersList() {
       .map(({ serverId }) => serverId);
   }, [installations, servers]);
 
+  const phantoms = usePhantomServers();
+
   let view = <EmptyServerState creation={creation} />;
-  if (servers.length > 0 || installing.length > 0) {
-    view = <LocalServers servers={servers} installing={installing} creation={creation} />;
+  if (servers.length > 0 || installing.length > 0 || phantoms.length > 0) {
+    view = <LocalServers servers={servers} installing={installing} phantoms={phantoms} creation={creation} />;
   } else if (serverListMarker !== 'NONE') view = <AwaitedList />;
   return (
     <div className="flex h-full flex-col">
@@ -91,10 +96,12 @@ interface LocalServersProps {
   readonly servers: readonly ServerRecord[];
   /** Ids of those on their way. */
   readonly installing: readonly string[];
+  /** Shared ones that could be brought here. */
+  readonly phantoms: readonly PhantomServerRecord[];
   readonly creation: QuickCreate;
 }
 
-function LocalServers({ servers, installing, creation }: LocalServersProps) {
+function LocalServers({ servers, installing, phantoms, creation }: LocalServersProps) {
   const { t } = useTranslation('dashboard');
   const now = useNow();
   const versions = useMemo(() => extractUniqueServerVersions(servers), [servers]);
@@ -105,6 +112,7 @@ function LocalServers({ servers, installing, creation }: LocalServersProps) {
   const items: readonly GridItem[] = [
     ...installing.map((id) => ({ id, card: <InstallingServerCard serverId={id} /> })),
     ...shown.map((server) => ({ id: server.id, card: <ServerCard server={server} now={now} /> })),
+    ...phantoms.map((server) => ({ id: server.id, card: <PhantomServer server={server} /> })),
   ];
 
   const step = (by: 1 | -1) => {

@@ -1,12 +1,17 @@
-import { Ellipsis, Play, Square, X } from 'lucide-react';
+import { Ellipsis, Gamepad2, Play, Square, X } from 'lucide-react';
 import { useNavigate } from 'react-router';
+import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
+import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
+import { joinOwnServer, useCanJoin } from '../../game/own-servers';
+import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import type { MenuEntry } from '../../ui/menu-entries';
+import { RestingButton } from '../../ui/RestingButton';
 import { controlServer, usePendingControl } from './server-controls';
 
 /** What the one button does that is always there. It stays the same element, and so keeps the focus. */
@@ -22,30 +27,43 @@ const MAIN = {
 } as const;
 
 interface Props {
-  readonly serverId: string;
+  readonly server: ServerRecord;
   readonly menu: readonly MenuEntry[];
-  /** How "Start" looks: the main action of the screen, or of one card among many. */
-  readonly startVariant: 'main' | 'soft';
+  /** How "Start" and "Join" look: the main action of the screen, or of one card among many. */
+  readonly mainVariant: 'main' | 'soft';
 }
 
-/** Starts and ends one server: always what its status allows. */
-export function ServerControlButtons({ serverId, menu, startVariant }: Props) {
+/** Starts, joins and ends one server: always what its status allows. */
+export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const { t } = useTranslation('common');
+  const { id: serverId } = server;
   const status = useLiveStatus(serverId, (live) => live.status) ?? 'offline';
   const pending = usePendingControl(serverId);
   const { control, label, icon } = MAIN[status];
+  const obstacle = useStartObstacle(server);
   const navigate = useNavigate();
   const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
+  const canJoin = useCanJoin(server);
+  const isInHeader = mainVariant === 'main';
   return (
     <>
-      <Button
-        variant={status === 'offline' ? startVariant : 'plain'}
+      {canJoin && (
+        <Button variant={mainVariant} onClick={() => void joinOwnServer(server)}>
+          {isInHeader ? <Gamepad2 aria-hidden /> : <Play className="fill-current" aria-hidden />}
+          {t('serverControl.join')}
+        </Button>
+      )}
+      <RestingButton
+        variant={status !== 'offline' || obstacle ? 'plain' : mainVariant}
+        reason={status === 'offline' && obstacle ? t(obstacle) : undefined}
+        title={canJoin && isInHeader ? t(label) : undefined}
         loading={status === 'stopping' || pending === control}
         onClick={() => void controlServer(serverId, control, openConsole)}
       >
         {icon}
-        {t(label)}
-      </Button>
+        {/* Beside "Join", a narrow header has no room for it. */}
+        <span className={cx(canJoin && isInHeader && 'max-[56rem]:sr-only')}>{t(label)}</span>
+      </RestingButton>
       <Menu entries={menu} align="start">
         <IconButton
           label={t('serverControl.moreActions')}

@@ -4,14 +4,16 @@ import { StatusDot } from '../../ui/StatusDot';
 
 interface Props {
   readonly status: ServerStatus;
+  /** Somebody else plays on this shared world. */
+  readonly isHosted?: boolean;
   readonly className?: string;
 }
 
-export function ServerStatusBadge({ status, className }: Props) {
+export function ServerStatusBadge({ status, isHosted, className }: Props) {
   const { t } = useTranslation('common');
   return (
-    <StatusDot state={status} className={className}>
-      {t(`status.${status}`)}
+    <StatusDot state={isHosted ? 'starting' : status} className={className}>
+      {t(isHosted ? 'status.hosted' : `status.${status}`)}
     </StatusDot>
   );
 }

@@ -12,9 +12,14 @@ import { failureIn } from '../../../locales/useHostTexts';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
 
-/** `startWithoutMods`: the player knows that mods are missing, whose blocks the world then loses. */
-export type ServerControl = 'start' | 'startWithoutMods' | 'cancel' | 'stop' | 'restart' | 'kill';
+/**
+ * `startWithoutMods`: the player knows that mods are missing, whose blocks the world then loses. `startFromCloud` and
+ * `startFromLocal`: a shared world was played on in two places, and this is the one to go on with.
+ */
+export type ServerControl =
+  'start' | 'startWithoutMods' | 'startFromCloud' | 'startFromLocal' | 'cancel' | 'stop' | 'restart' | 'kill';
 
 const CONTROLS = {
   start: {
@@ -24,6 +29,16 @@ const CONTROLS = {
   startWithoutMods: {
     ask: (serverId) =>
       host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId, withoutMissingMods: true }),
+    failed: 'serverControl.startFailed',
+  },
+  startFromCloud: {
+    ask: (serverId) =>
+      host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId, downloadBeforeStart: true }),
+    failed: 'serverControl.startFailed',
+  },
+  startFromLocal: {
+    ask: (serverId) =>
+      host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId, downloadBeforeStart: false }),
     failed: 'serverControl.startFailed',
   },
   cancel: {
@@ -140,6 +155,13 @@ export async function controlServer(
   if (!problem) return true;
   // A start that the user has cancelled has not failed.
   if (latest.get(serverId)?.request !== request) return false;
+  if (failureIn(problem).code === 'unsentPlay') {
+    const start = (world: 'cloud' | 'local') =>
+      void controlServer(serverId, world === 'cloud' ? 'startFromCloud' : 'startFromLocal', openConsole);
+    latest.delete(serverId); // the answer is a press of its own
+    askAboutUnsentPlay({ serverId, start });
+    return false;
+  }
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
   const isQuestion = failureIn(problem).code === 'requiredModsMissing';
   const startAnyway = {

@@ -1,5 +1,6 @@
 import {
   Folder,
+  Gamepad2,
   type LucideIcon,
   OctagonX,
   Pencil,
@@ -14,6 +15,7 @@ import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
+import { joinOwnServer, useCanJoin } from '../../game/own-servers';
 import type { MenuEntry } from '../../ui/menu-entries';
 import { editServer } from '../edit/edited-server';
 import { openServerFolder } from './open-server-folder';
@@ -25,6 +27,7 @@ interface MenuTarget {
   readonly server: ServerRecord;
   readonly status: ServerStatus;
   readonly isPinned: boolean;
+  readonly canJoin: boolean;
   readonly openConsole: () => void;
 }
 
@@ -36,6 +39,7 @@ interface ServerMenuRow {
     | 'serverCard.editServer'
     | 'localServers.pinServer'
     | 'localServers.unpinServer'
+    | 'serverControl.join'
     | 'serverControl.restart'
     | 'serverControl.kill';
   readonly icon: LucideIcon;
@@ -51,6 +55,13 @@ const isRunning = ({ status }: MenuTarget): boolean => status === 'online' || st
 /** Groups of entries, with a line between them. */
 const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
   [
+    {
+      id: 'join',
+      label: 'serverControl.join',
+      icon: Gamepad2,
+      isOffered: ({ canJoin }) => canJoin,
+      run: ({ server }) => joinOwnServer(server),
+    },
     {
       id: 'restart',
       label: 'serverControl.restart',
@@ -112,6 +123,7 @@ export function useServerMenu(server: ServerRecord): readonly MenuEntry[] {
     server,
     status: useLiveStatus(server.id, (live) => live.status) ?? 'offline',
     isPinned: usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(server.id)),
+    canJoin: useCanJoin(server),
     openConsole: () => openServerDashboard({ serverId: server.id, tab: 'console', navigate }),
   };
   return SERVER_MENU.map((group) => group.filter(({ isOffered }) => isOffered?.(target) ?? true))

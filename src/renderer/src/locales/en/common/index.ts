@@ -1,4 +1,5 @@
 import { account } from './account';
+import { game } from './game';
 import { help } from './help';
 import { notices } from './notices';
 import { servers } from './servers';
@@ -11,6 +12,7 @@ export const enCommon = {
   ...servers,
   ...shell,
   ...account,
+  ...game,
   ...notices,
   ...help,
   ...tunnels,

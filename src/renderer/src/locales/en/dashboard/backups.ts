@@ -43,6 +43,7 @@ export const backups = {
     serverStarted: 'Server started',
     serverStartedDesc: 'Your Minecraft server is now running.',
     backupRestored: 'Backup restored',
+    restoreCancelled: 'Restore cancelled',
     restoreFailed: 'Backup restoration failed',
     restoreFailedManualRestart: 'Restore failed and server could not be restarted. Please start manually.',
     openingBackupsFolder: 'Opening backups folder',

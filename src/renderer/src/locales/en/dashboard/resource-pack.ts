@@ -7,6 +7,7 @@ export const resourcePack = {
     requireResourcePack: 'Require resource pack',
     requireResourcePackDesc:
       'When enabled, players must accept and download the resource pack to join. Players who decline will be disconnected.',
+    afterRestart: 'After restart',
     active: 'Active',
   },
   resourcePackDialog: {

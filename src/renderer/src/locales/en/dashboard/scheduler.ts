@@ -37,6 +37,7 @@ export const scheduler = {
     form: {
       createTitle: 'Create New Task',
       editTitle: 'Edit Task',
+      unsavedDesc: 'This task is not saved yet. What would you like to do?',
       defaultTaskName: 'Server Restart',
       taskNameLabel: 'Task Name',
       taskNamePlaceholder: 'e.g., Daily Restart',

@@ -131,6 +131,11 @@ export const settings = {
     title: 'Server Version',
     subtitle: 'Update the Minecraft version for this server',
     selectNewVersion: 'Select New Version',
+    olderTitle: 'Go back to {{version}}?',
+    olderDesc: 'This world was last played with {{version}}.',
+    olderWarning: 'An older version can destroy the world',
+    olderWarningDesc:
+      'It does not know everything that {{version}} has saved. Buildings, items and whole areas can be gone for good, or the server may not start at all. Only a backup brings them back.',
     selectNewVersionPaper:
       'Choose a new Minecraft version for your Paper server. The next time the server starts, it will download the selected version replacing the existing server files.',
     selectNewVersionVanilla:
@@ -186,6 +191,8 @@ export const settings = {
     deleting: 'Deleting...',
     serverDeleted: 'Server deleted',
     serverDeletedDesc: '"{{name}}" and its files, tunnels have been deleted.',
+    tunnelsFollow:
+      '"{{name}}" and its files have been deleted. Playit.gg does not answer: VezorIvarive deletes the tunnels as soon as it does.',
     deletionFailed: 'Deletion failed',
     couldNotDelete: 'Could not delete "{{name}}"',
     warningLabel: 'Warning:',

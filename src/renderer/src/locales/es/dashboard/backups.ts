@@ -46,6 +46,7 @@ export const backups: Translated<typeof english> = {
     serverStarted: 'Servidor iniciado',
     serverStartedDesc: 'Tu servidor de Minecraft ya está en ejecución.',
     backupRestored: 'Copia de seguridad restaurada',
+    restoreCancelled: 'Restauración cancelada',
     restoreFailed: 'Error al restaurar la copia de seguridad',
     restoreFailedManualRestart:
       'La restauración falló y el servidor no pudo reiniciarse. Inícialo manualmente.',

@@ -10,6 +10,7 @@ export const resourcePack: Translated<typeof english> = {
     requireResourcePack: 'Requerir paquete de recursos',
     requireResourcePackDesc:
       'Cuando está habilitado, los jugadores deben aceptar y descargar el paquete de recursos para unirse. Los jugadores que declinen serán desconectados.',
+    afterRestart: 'Tras reiniciar',
     active: 'Activo',
   },
   resourcePackDialog: {

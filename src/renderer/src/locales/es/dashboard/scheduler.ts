@@ -41,6 +41,7 @@ export const scheduler: Translated<typeof english> = {
     form: {
       createTitle: 'Crear Nueva Tarea',
       editTitle: 'Editar Tarea',
+      unsavedDesc: 'Esta tarea aún no está guardada. ¿Qué te gustaría hacer?',
       defaultTaskName: 'Reinicio de Servidor',
       taskNameLabel: 'Nombre de la Tarea',
       taskNamePlaceholder: 'ej. Reinicio Diario',

@@ -136,6 +136,11 @@ export const settings: Translated<typeof english> = {
   version: {
     title: 'Versión del Servidor',
     subtitle: 'Actualiza la versión de Minecraft de este servidor',
+    olderTitle: '¿Volver a {{version}}?',
+    olderDesc: 'Este mundo se jugó por última vez con {{version}}.',
+    olderWarning: 'Una versión anterior puede destruir el mundo',
+    olderWarningDesc:
+      'No conoce todo lo que {{version}} ha guardado. Construcciones, objetos y zonas enteras pueden perderse para siempre, o el servidor puede no arrancar. Solo una copia de seguridad los recupera.',
     selectNewVersion: 'Seleccionar Nueva Versión',
     selectNewVersionPaper:
       'Elige una nueva versión de Minecraft para tu servidor Paper. La próxima vez que inicie el servidor, descargará la versión seleccionada reemplazando los archivos existentes del servidor.',
@@ -193,6 +198,8 @@ export const settings: Translated<typeof english> = {
     deleting: 'Eliminando...',
     serverDeleted: 'Servidor eliminado',
     serverDeletedDesc: '"{{name}}" y sus archivos, túneles han sido eliminados.',
+    tunnelsFollow:
+      '"{{name}}" y sus archivos se han eliminado. Playit.gg no responde: VezorIvarive eliminará los túneles en cuanto lo haga.',
     deletionFailed: 'Error al eliminar',
     couldNotDelete: 'No se pudo eliminar "{{name}}"',
     warningLabel: 'Advertencia:',

@@ -9,7 +9,7 @@ import { Checkbox } from '../../../ui/Checkbox';
 import { Dialog } from '../../../ui/Dialog';
 import { Notice } from '../../../ui/Notice';
 import { BackupFacts } from './BackupFacts';
-import { restore, useBackupWork } from './backup-work';
+import { cancelRestore, restore, useBackupWork } from './backup-work';
 
 interface Props {
   readonly server: ServerRecord;
@@ -21,6 +21,7 @@ interface Props {
 export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
   const [isFull, setIsFull] = useState(false);
+  const [isCancelling, setIsCancelling] = useState(false);
   const work = useBackupWork(server.id);
   const isRestoring = work === 'restore';
   const isRunning = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
@@ -33,14 +34,24 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
       description={t('backups.restoreConfirm')}
       footer={
         <>
-          <Button variant="quiet" onClick={onClose}>
+          <Button
+            variant="quiet"
+            loading={isCancelling}
+            onClick={() => {
+              if (!isRestoring) return onClose();
+              setIsCancelling(true);
+              void cancelRestore(server.id);
+            }}
+          >
             {t('common.cancel')}
           </Button>
           <Button
             variant="main"
             disabled={work !== undefined && !isRestoring}
             loading={isRestoring}
-            onClick={() => void restore(server, backup, isFull, onClose)}
+            onClick={() =>
+              void restore(server, backup, isFull, onClose).finally(() => setIsCancelling(false))
+            }
           >
             <History aria-hidden />
             {t(isRestoring ? 'backups.restoring' : 'backups.restoreAction')}

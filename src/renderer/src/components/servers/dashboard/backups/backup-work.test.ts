@@ -4,7 +4,7 @@ import type { BackupInfo } from '#shared/types/control/backups';
 import type { ServerRecord } from '#shared/types/server-record';
 import { textsReady } from '../../../../locales/i18n';
 import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
-import { restore } from './backup-work';
+import { cancelRestore, restore } from './backup-work';
 
 beforeAll(() => textsReady);
 afterEach(() => {
@@ -43,4 +43,28 @@ it.each([
     id: `restore ${id}`,
     description: expect.stringMatching(told),
   });
+});
+
+it('a restore that is cancelled while its server stops never begins, and the server comes back', async () => {
+  const asked: string[] = [];
+  const restoreBackup = vi.fn();
+  const invoke = async (channel: string) => {
+    asked.push(channel);
+    if (channel === 'stop-existing-server') await cancelRestore('regretted');
+    return { success: true };
+  };
+  vi.stubGlobal('requestAnimationFrame', setTimeout);
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
+  useServerStatusStore.setState({ statuses: new Map([['regretted', { status: 'online' }]]) } as never);
+  const onEnd = vi.fn();
+  await restore(
+    { id: 'regretted' } as ServerRecord,
+    { path: '/a.zip', name: 'a' } as BackupInfo,
+    false,
+    onEnd,
+  );
+  expect(restoreBackup).not.toHaveBeenCalled();
+  expect(asked).toEqual(['stop-existing-server', 'cancel-restore', 'start-existing-server']);
+  expect(onEnd).toHaveBeenCalled();
 });

@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { BackupSchedule } from '#shared/rules/backup-schedule';
+import type { Failure } from '#shared/texts/failures';
 import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -8,6 +9,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
+import { failureIn } from '../../../../locales/useHostTexts';
 import { controlServer } from '../../shared/server-controls';
 import { isUp, stopCompletely } from '../../shared/stop-completely';
 
@@ -49,19 +51,40 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
     }
   });
 
+/** Makes a backup before something that could cost the world. Throws when there is none afterwards. */
+export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
+  const created = JSON.parse(await host().createBackup(id, 'manual')) as CreatedBackup;
+  if (!('skipped' in created)) return;
+  throw { failure: created.failure ?? { code: 'serverBeingBackedUp', values: { server: name } } };
+}
+
+const CANCELLED: { readonly failure: Failure } = { failure: { code: 'restoreCancelled', values: {} } };
+
+/** The servers whose restore is to end. */
+const cancelled = new Set<string>();
+
+/** Ends a restore before the content of the server changes. When that has begun, it goes on. */
+export async function cancelRestore(serverId: string): Promise<void> {
+  cancelled.add(serverId);
+  await host()
+    .ipc.invoke(IPC_CHANNELS.CANCEL_RESTORE, serverId)
+    .catch((problem) => toastFailure(t('common.error'), problem));
+}
+
 /**
- * Gives the server the content of a backup, and lets it run again if it did, also after a failure. `onRestored` is called when the content
- * is there. One toast tells of all of it.
+ * Gives the server the content of a backup, and lets it run again if it did, also after a failure. `onEnd` is called when the content
+ * is there, or the restore was cancelled. One toast tells of all of it.
  */
 export const restore = (
   { id: serverId }: ServerRecord,
   { path, name }: BackupInfo,
   fullRestore: boolean,
-  onRestored: () => void,
+  onEnd: () => void,
 ): Promise<void> =>
   during(serverId, 'restore', async () => {
     const id = `restore ${serverId}`;
     const wasRunning = isUp(serverId);
+    cancelled.delete(serverId);
     try {
       if (wasRunning) {
         toast.loading(t('dashboard:backups.stoppingServer'), {
@@ -78,19 +101,23 @@ export const restore = (
         id,
         description: t('dashboard:backups.restoringBackupDesc', { name }),
       });
+      if (cancelled.has(serverId)) throw CANCELLED;
       await host().restoreBackup(path, serverId, fullRestore);
     } catch (problem) {
       const reason = failureText(problem);
-      const title = t('dashboard:backups.restoreFailed');
-      if (!wasRunning) return toast.error(title, { id, description: reason });
+      const isCancelled = failureIn(problem).code === 'restoreCancelled';
+      if (isCancelled) onEnd();
+      const title = t(isCancelled ? 'dashboard:backups.restoreCancelled' : 'dashboard:backups.restoreFailed');
+      const tell = isCancelled ? toast.info : toast.error;
+      if (!wasRunning) return tell(title, { id, description: reason });
       // A restore that fails leaves the folder as it was.
       toast.loading(t('dashboard:backups.startingServer'), { id, description: reason });
       const end = (await controlServer(serverId, 'start'))
         ? t('dashboard:backups.serverStartedDesc')
         : t('dashboard:backups.restoreFailedManualRestart');
-      return toast.error(title, { id, description: `${reason} ${end}` });
+      return tell(title, { id, description: `${reason} ${end}` });
     }
-    onRestored();
+    onEnd();
     const tellRestored = () =>
       toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
     if (!wasRunning) return tellRestored();

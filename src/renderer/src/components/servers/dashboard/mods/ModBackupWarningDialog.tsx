@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { InstalledContent } from '#shared/rules/installed-content';
 import type { ModDependencyReport } from '#shared/types/contract/content/jars';
-import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { ServerRecord } from '#shared/types/server-record';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
@@ -12,6 +11,7 @@ import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Notice } from '../../../ui/Notice';
 import { Spinner } from '../../../ui/Spinner';
+import { backUpBefore } from '../backups/backup-work';
 import { isPaper } from './server-content';
 
 /** A mod or plugin that is to be switched on or off, once the player has thought of a backup. */
@@ -75,11 +75,7 @@ export function ModBackupWarningDialog({ server, pending, open, onClose, onProce
       t('dashboard.mods.modBackupWarningDialog.creatingBackupToast', { action, modName }),
     );
     try {
-      const created = JSON.parse(await host().createBackup(server.id, 'manual')) as CreatedBackup;
-      if ('skipped' in created)
-        throw {
-          failure: created.failure ?? { code: 'serverBeingBackedUp', values: { server: server.name } },
-        };
+      await backUpBefore(server);
       toast.success(t('dashboard.mods.modBackupWarningDialog.backupSuccessToast'), { id });
     } catch (problem) {
       toastFailure(t('dashboard.mods.modBackupWarningDialog.backupFailedToast'), problem, { id });

@@ -64,7 +64,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
 
   const { tunnelType, connect } = QUICK_SETUPS[chosen];
   const take = async (tunnelId: string) => {
-    if (!(await takeCompanionTunnel(server, tunnelType, tunnelId))) return false;
+    if (!(await takeCompanionTunnel(server, tunnelId))) return false;
     void during(chosen, () => connect(server.id));
     return true;
   };

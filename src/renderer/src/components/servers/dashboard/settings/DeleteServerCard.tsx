@@ -7,6 +7,7 @@ import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { ROUTES } from '../../../../lib/routes';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { haveTunnelsGone } from '../../../network/links/removed-tunnels';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Input } from '../../../ui/Input';
@@ -21,7 +22,8 @@ const CONFIRMATION = 'delete';
 export function DeleteServerCard({ className }: { readonly className: string }) {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
-  const { id, name } = useServerSettings().server;
+  const { server } = useServerSettings();
+  const { id, name } = server;
   const [isDeleting, setIsDeleting] = useState(false);
   const [isAsking, setIsAsking] = useState(false);
   const [typed, setTyped] = useState('');
@@ -37,11 +39,12 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
       const answer = await host().ipc.invoke(IPC_CHANNELS.REMOVE_SERVER, id);
       if (!answer.success) throw answer;
       const left = answer.leftFolders ?? [];
+      const outcome = (await haveTunnelsGone(server)) ? 'serverDeletedDesc' : 'tunnelsFollow';
       toast.warning(t('deleteServer.serverDeleted'), {
         description:
           left.length > 0
             ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
-            : t('deleteServer.serverDeletedDesc', { name }),
+            : t(`deleteServer.${outcome}`, { name }),
       });
       navigate(ROUTES.home);
     } catch (problem) {

@@ -4,13 +4,14 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { FieldContext, useField } from '../../../ui/field-context';
 import { TEXT_CONTROL } from '../../../ui/text-control';
 import { MotdEditorModal } from '../../edit/MotdEditorModal';
+import { normalizeMotdFromProperties } from '../../edit/motd-text';
 import { useProperty, useServerSettings } from './settings-context';
 
-/** The message of the server, and the way to its editor. */
-export function MotdEntry() {
+/** The message of the server, which stands in one line of its properties, and the way to its editor. */
+export function MotdEntry({ property }: { readonly property: string }) {
   const { t } = useTranslation('dashboard');
   const { server, changeProperty } = useServerSettings();
-  const { value: motd } = useProperty('motd');
+  const { value: motd } = useProperty(property);
   const maxPlayers = Number(useProperty('max-players').value);
   const [isOpen, setIsOpen] = useState(false);
   const field = useField();
@@ -24,7 +25,9 @@ export function MotdEntry() {
         onClick={() => setIsOpen(true)}
         className={`${TEXT_CONTROL} flex h-8 items-center gap-2 pr-1.5 pl-2.5 text-left`}
       >
-        <span className="min-w-0 flex-1 truncate font-mono text-xs">{motd || t('gameplay.defaultMotd')}</span>
+        <span className="min-w-0 flex-1 truncate font-mono text-xs">
+          {normalizeMotdFromProperties(motd) || t('gameplay.defaultMotd')}
+        </span>
         <span
           id={ownId}
           className="flex h-5 shrink-0 items-center gap-1.5 rounded-md bg-raised px-2 text-xs text-muted"
@@ -41,7 +44,7 @@ export function MotdEntry() {
           server={server}
           maxPlayers={maxPlayers}
           initialMotd={motd}
-          onSave={(text) => changeProperty('motd', text)}
+          onSave={(text) => changeProperty(property, text)}
         />
       </FieldContext>
     </>

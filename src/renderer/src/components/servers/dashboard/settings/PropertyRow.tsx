@@ -4,10 +4,8 @@ import { Select } from '../../../ui/Select';
 import { SettingRow } from '../../../ui/SettingRow';
 import { Switch } from '../../../ui/Switch';
 import { MotdEntry } from './MotdEntry';
-import { neededFor, type PropertyField } from './property-fields';
+import { nameOfChoice, neededFor, type PropertyField } from './property-fields';
 import { useProperty, useServerSettings } from './settings-context';
-
-const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 function usePropertyTexts({ label }: PropertyField) {
   const { t } = useTranslation('dashboard');
@@ -46,14 +44,18 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
     }
     case 'choice': {
       // What somebody wrote into the file by hand stays in sight.
-      const options =
-        !value || control.options.includes(value) ? control.options : [value, ...control.options];
+      const isOffered = !value || control.options.some((option) => option === value);
+      const options = isOffered ? control.options : [value, ...control.options];
+      const nameOf = (option: string) => {
+        const name = nameOfChoice(option);
+        return name ? t(name) : option;
+      };
       return (
         <Select
           value={value || undefined}
           onValueChange={change}
           placeholder={t('settingField.selectPlaceholder', { label })}
-          options={options.map((option) => ({ value: option, label: capitalized(option) }))}
+          options={options.map((option) => ({ value: option, label: nameOf(option) }))}
           className="max-w-32"
         />
       );
@@ -70,6 +72,6 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
         />
       );
     case 'motd':
-      return <MotdEntry />;
+      return <MotdEntry property={key} />;
   }
 }

@@ -3,7 +3,8 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ResourcePackUploadProgress } from '#shared/types/contract/servers/resource-packs';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { ResourcePackRecord } from '#shared/types/server-record';
+import type { ResourcePackRecord, ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { cx } from '../../../../lib/cx';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
@@ -18,13 +19,14 @@ import { Progress } from '../../../ui/Progress';
 import { Spinner } from '../../../ui/Spinner';
 import { PackIcon } from './PackIcon';
 import { formatBytes, percentOf } from './pack-rules';
+import { tellStored } from './tell-stored';
 import { useChosenPack } from './useChosenPack';
 
 interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
-  readonly serverId: string;
-  /** The one that players get now. */
+  readonly server: Pick<ServerRecord, 'id' | 'lastStartedAt'>;
+  /** The one that players get, from the next start of the server on. */
   readonly pack: ResourcePackRecord | undefined;
 }
 
@@ -43,8 +45,11 @@ function useUploadProgress(serverId: string) {
 }
 
 /** Gives a server a resource pack, another one, or none. */
-export function ResourcePackDialog({ open, onClose, serverId, pack }: Props) {
+export function ResourcePackDialog({ open, onClose, server, pack }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
+  const { id: serverId, lastStartedAt = 0 } = server;
+  const isRunning = useLiveStatus(serverId, ({ status }) => status === 'online') ?? false;
+  const isActive = !(isRunning && pack && Date.parse(pack.uploadedAt) > lastStartedAt);
   const [wantsOther, setWantsOther] = useState(false);
   const [removal, setRemoval] = useState<'asked' | 'running'>();
   const [progress, setProgress] = useUploadProgress(serverId);
@@ -70,9 +75,11 @@ export function ResourcePackDialog({ open, onClose, serverId, pack }: Props) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_UPLOAD, { serverId, filePath });
       if (answer.success) {
-        toast.success(t(pack ? 'resourcePackDialog.packReplaced' : 'resourcePackDialog.packUploaded'), {
-          description: t('resourcePackDialog.packActive', { name: found.packName || name }),
-        });
+        tellStored(
+          serverId,
+          t(pack ? 'resourcePackDialog.packReplaced' : 'resourcePackDialog.packUploaded'),
+          t('resourcePackDialog.packActive', { name: found.packName || name }),
+        );
         finish();
       } else if ('cancelled' in answer) toast(t('resourcePackDialog.uploadCancelled'));
       else throw answer;
@@ -87,9 +94,7 @@ export function ResourcePackDialog({ open, onClose, serverId, pack }: Props) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_REMOVE, { serverId });
       if (!answer.success) throw answer;
-      toast.success(t('resourcePackDialog.packRemoved'), {
-        description: t('resourcePackDialog.packRemovedDesc'),
-      });
+      tellStored(serverId, t('resourcePackDialog.packRemoved'), t('resourcePackDialog.packRemovedDesc'));
       finish();
     } catch (problem) {
       setRemoval(undefined);
@@ -138,7 +143,13 @@ export function ResourcePackDialog({ open, onClose, serverId, pack }: Props) {
               icon={pack.iconDataUri}
               name={pack.packName}
               details={`${pack.fileName} · ${formatBytes(pack.size)}`}
-              end={<Badge tone="online">{t('resourcePack.active')}</Badge>}
+              end={
+                isActive ? (
+                  <Badge tone="online">{t('resourcePack.active')}</Badge>
+                ) : (
+                  <Badge tone="starting">{t('resourcePack.afterRestart')}</Badge>
+                )
+              }
             />
             {removal && <Notice tone="warning" title={t('resourcePackDialog.willDelete')} />}
             <div className="flex gap-2">

@@ -70,7 +70,7 @@ export function ResourcePackSettings() {
           {t('resourcePack.requireResourcePackDesc')}
         </Explanation>
       </div>
-      <ResourcePackDialog open={isOpen} onClose={() => setIsOpen(false)} serverId={id} pack={pack} />
+      <ResourcePackDialog open={isOpen} onClose={() => setIsOpen(false)} server={server} pack={pack} />
     </>
   );
 }

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { toast } from 'sonner';
 import { useStore } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
@@ -9,15 +8,14 @@ import { t as text } from '../../../../locales/i18n';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerListStore } from '../../../../stores/useServerListStore';
 import { useServerPropertiesStore } from '../../../../stores/useServerPropertiesStore';
-import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
 import { Button } from '../../../ui/Button';
 import { ChangedDot } from '../../../ui/ChangedDot';
 import { TabPage } from '../../../ui/TabPage';
+import { LeaveQuestion } from '../LeaveQuestion';
 import type { TabProps } from '../tab-props';
 import { CopyServerCard } from './CopyServerCard';
 import { DeleteServerCard } from './DeleteServerCard';
 import { GroupLinks } from './GroupLinks';
-import { LeaveQuestion } from './LeaveQuestion';
 import { PropertiesFileDialog } from './PropertiesFileDialog';
 import { GameplayCard, PerformanceCard, SecurityCard } from './property-cards';
 import { warningFor } from './property-fields';
@@ -27,6 +25,8 @@ import { isChanged } from './save';
 import { changeWithCoupled, SettingsContext } from './settings-context';
 import { createSettingsSession, type SettingsSession } from './settings-session';
 import { settingsOf } from './stored-settings';
+import { tellStored } from './tell-stored';
+import { useGuardedSave } from './useGuardedSave';
 import { useIsAtLeast } from './useIsAtLeast';
 import { VersionCard } from './VersionCard';
 import { writeSettings } from './write-settings';
@@ -51,14 +51,12 @@ function beginSession(server: ServerRecord): SettingsSession {
   const { id } = server;
   return createSettingsSession(heardOf(id) ?? settingsOf(server), {
     write: (write) => writeSettings(id, write),
-    onSaved: () => {
-      const isOnline = useServerStatusStore.getState().statuses.get(id)?.status === 'online';
-      toast.success(text('dashboard:serverSettings.settingsSaved'), {
-        description: text(
-          isOnline ? 'dashboard:serverSettings.restartRequired' : 'dashboard:serverSettings.updated',
-        ),
-      });
-    },
+    onSaved: () =>
+      tellStored(
+        id,
+        text('dashboard:serverSettings.settingsSaved'),
+        text('dashboard:serverSettings.updated'),
+      ),
     onFailed: ({ name }, problem) =>
       toastFailure(
         text(
@@ -99,7 +97,9 @@ export function ServerSettings({ server }: TabProps) {
   const [isAsking, setIsAsking] = useState(false);
   const edition = server.serverType === 'bedrock' ? 'bedrock' : 'java';
   const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
-  useRegisterShortcut('settings.save', () => void session.save(), 'dashboard');
+  const isSaving = useStore(session.store, ({ writes }) => writes.length > 0);
+  const { save, question: versionQuestion } = useGuardedSave(server, session);
+  useRegisterShortcut('settings.save', () => void save(), 'dashboard');
 
   const changeProperty = useCallback(
     (key: string, value: string) => {
@@ -126,7 +126,7 @@ export function ServerSettings({ server }: TabProps) {
             <>
               {isUnsaved && <UnsavedWarning isShort={!isWide} onReset={session.reset} />}
               <PropertiesFileDialog server={server} isShort={!isWide} />
-              <SaveButton session={session} />
+              <SaveButton isUnsaved={isUnsaved} isSaving={isSaving} onSave={() => void save()} />
             </>
           }
         >
@@ -153,7 +153,19 @@ export function ServerSettings({ server }: TabProps) {
           setIsAsking(false);
         }}
       />
-      <LeaveQuestion session={session} />
+      <LeaveQuestion
+        description={t('server.unsavedChangesDesc')}
+        isUnsaved={isUnsaved}
+        isSaving={isSaving}
+        hasChanges={async () => {
+          if (session.store.getState().writes.length > 0) await session.save();
+          // Something may have been changed while that ran.
+          return isChanged(session.store.getState().changes);
+        }}
+        onSave={() => void save()}
+        onDiscard={session.reset}
+      />
+      {versionQuestion}
     </SettingsContext>
   );
 }
@@ -185,17 +197,16 @@ function UnsavedWarning({ isShort, onReset }: WarningProps) {
   );
 }
 
-function SaveButton({ session }: { readonly session: SettingsSession }) {
+interface SaveProps {
+  readonly isUnsaved: boolean;
+  readonly isSaving: boolean;
+  readonly onSave: () => void;
+}
+
+function SaveButton({ isUnsaved, isSaving, onSave }: SaveProps) {
   const { t } = useTranslation(['dashboard', 'common']);
-  const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
-  const isSaving = useStore(session.store, ({ writes }) => writes.length > 0);
   return (
-    <Button
-      variant="main"
-      disabled={!isUnsaved && !isSaving}
-      loading={isSaving}
-      onClick={() => void session.save()}
-    >
+    <Button variant="main" disabled={!isUnsaved && !isSaving} loading={isSaving} onClick={onSave}>
       {t(isSaving ? 'common.saving' : 'serverSettings.saveChanges')}
     </Button>
   );

@@ -11,7 +11,7 @@ import { Switch } from '../../../ui/Switch';
 import { updateServer } from '../../edit/write-properties';
 import { JavaSelect } from '../../wizard/version/JavaSelect';
 import { offeredJavas } from '../../wizard/version/java-rules';
-import { useInstalledJavas } from '../../wizard/version/useJavaChoice';
+import { useInstalledJavas } from '../../wizard/version/useInstalledJavas';
 import { SettingsCard } from './SettingsCard';
 import { useRecordSetting, useServerSettings } from './settings-context';
 import { cleanJvmText } from './stored-settings';

@@ -10,7 +10,7 @@ export type Edition = 'java' | 'bedrock';
 
 type Control =
   | { readonly type: 'switch' }
-  | { readonly type: 'choice'; readonly options: readonly string[] }
+  | { readonly type: 'choice'; readonly options: readonly Choice[] }
   /** The highest one is a recommendation. */
   | { readonly type: 'number'; readonly min: number; readonly max: number }
   | { readonly type: 'motd' };
@@ -34,6 +34,22 @@ export interface PropertyField {
 
 const SWITCH: Control = { type: 'switch' };
 const distance = { type: 'number', min: 2, max: 16 } as const;
+
+const CHOICES = {
+  survival: 'choice.survival',
+  creative: 'choice.creative',
+  adventure: 'choice.adventure',
+  spectator: 'choice.spectator',
+  peaceful: 'choice.peaceful',
+  easy: 'choice.easy',
+  normal: 'choice.normal',
+  hard: 'choice.hard',
+} as const satisfies Readonly<Record<string, TextKey<'dashboard'>>>;
+type Choice = keyof typeof CHOICES;
+
+/** Nothing for what only somebody who writes into the file knows. */
+export const nameOfChoice = (option: string): (typeof CHOICES)[Choice] | undefined =>
+  Object.hasOwn(CHOICES, option) ? CHOICES[option as Choice] : undefined;
 
 /** Cards show their fields in this order. */
 export const PROPERTY_FIELDS: readonly PropertyField[] = [
@@ -64,6 +80,15 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
     control: { type: 'motd' },
     usual: '',
     group: 'gameplay',
+    edition: 'java',
+  },
+  {
+    key: 'server-name',
+    label: 'property.motd',
+    control: { type: 'motd' },
+    usual: '',
+    group: 'gameplay',
+    edition: 'bedrock',
   },
   {
     key: 'max-players',
@@ -212,7 +237,7 @@ export const warningFor = (
 
 /** A message may well consist of digits or be called "true". */
 export function typedValue(key: string, text: string): PropertyValue {
-  if (key === 'motd') return text;
+  if (key === 'motd' || key === 'server-name') return text;
   if (/^(true|false)$/i.test(text)) return text.toLowerCase() === 'true';
   return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : text;
 }

@@ -1,11 +1,13 @@
 import { X } from 'lucide-react';
 import { RadioGroup } from 'radix-ui';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
+import { isSameData } from '../../../../lib/same-data';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { navigateWithDashboardLeaveGuard } from '../../../../stores/useUIStateStore';
 import { Button } from '../../../ui/Button';
 import { Field } from '../../../ui/Field';
 import { IconButton } from '../../../ui/IconButton';
@@ -13,6 +15,7 @@ import { Input } from '../../../ui/Input';
 import { NumberField } from '../../../ui/NumberField';
 import { Select } from '../../../ui/Select';
 import { TabPage } from '../../../ui/TabPage';
+import { LeaveQuestion } from '../LeaveQuestion';
 import { type TimeUnit, useTimeUnits } from '../time-units';
 import { needsTime, OFFERED_REPEATS, REPEAT_KINDS, type RepeatType } from './repeat-kinds';
 import { StepsEditor } from './StepsEditor';
@@ -85,8 +88,16 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
           intervalUnit: 'hours',
         },
   );
+  const [begun] = useState(draft);
   const [problems, setProblems] = useState<Problems>({});
   const [isSaving, setIsSaving] = useState(false);
+  const [isDone, setIsDone] = useState(false);
+  const saving = useRef<Promise<boolean>>(undefined);
+  const isUnsaved = !isDone && !isSameData(draft, begun);
+  // Not at once: whoever waits to leave goes first, with all that belongs to the form still there.
+  useEffect(() => {
+    if (isDone) onClose();
+  }, [isDone, onClose]);
   const { name, steps, time, repeatType, intervalValue, intervalUnit } = draft;
   const isInterval = repeatType === 'interval';
   /** A field is no longer wrong once it is changed; the steps may also depend on what makes the task run. */
@@ -103,10 +114,7 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
     return problem && t(problem);
   };
 
-  const save = async () => {
-    const found = problemsOf(draft);
-    setProblems(found);
-    if (isSaving || Object.values(found).some(Boolean)) return;
+  const write = async (): Promise<boolean> => {
     const fields = {
       name,
       commands: serializeStepsToCommands(steps),
@@ -125,27 +133,37 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
       toast.success(t(task ? 'scheduler.toasts.taskUpdated' : 'scheduler.toasts.taskCreated'), {
         description: t(task ? 'scheduler.toasts.taskSavedSuccess' : 'scheduler.toasts.taskCreatedSuccess'),
       });
-      onClose();
+      setIsDone(true);
+      return true;
     } catch (error) {
       toastFailure(t('scheduler.toasts.failedToSave'), error);
+      return false;
+    } finally {
       setIsSaving(false);
     }
   };
+  const save = (onProblem = () => {}) => {
+    const found = problemsOf(draft);
+    setProblems(found);
+    if (Object.values(found).some(Boolean)) onProblem();
+    else if (!isSaving) saving.current = write();
+  };
+  const leave = () => void navigateWithDashboardLeaveGuard(onClose);
 
   return (
     <TabPage
       title={t(task ? 'scheduler.form.editTitle' : 'scheduler.form.createTitle')}
       actions={
-        <IconButton label={t('common.close')} onClick={onClose}>
+        <IconButton label={t('common.close')} onClick={leave}>
           <X aria-hidden />
         </IconButton>
       }
       footer={
         <>
-          <Button variant="quiet" onClick={onClose}>
+          <Button variant="quiet" onClick={leave}>
             {t('scheduler.form.back')}
           </Button>
-          <Button variant="main" loading={isSaving} onClick={() => void save()}>
+          <Button variant="main" loading={isSaving} onClick={() => save()}>
             {t(task ? 'scheduler.form.updateTask' : 'scheduler.form.saveTask')}
           </Button>
         </>
@@ -216,6 +234,14 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
           </div>
         )}
       </div>
+      <LeaveQuestion
+        description={t('scheduler.form.unsavedDesc')}
+        isUnsaved={isUnsaved}
+        isSaving={isSaving}
+        hasChanges={async () => !(await saving.current) && isUnsaved}
+        onSave={save}
+        onDiscard={() => setIsDone(true)}
+      />
     </TabPage>
   );
 }

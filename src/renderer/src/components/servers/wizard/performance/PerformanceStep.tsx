@@ -31,7 +31,10 @@ export function PerformanceStep() {
       {/* The line below both fields is kept free for what there is to say. */}
       <div className="grid min-h-20 items-start gap-x-6 gap-y-4 md:grid-cols-2">
         <ServerNameField />
-        <SaveLocation />
+        <SaveLocation
+          folder={baseServerDirectory ?? ''}
+          onFolderChange={(picked) => updateConfig({ baseServerDirectory: picked })}
+        />
       </div>
       {/* A Bedrock server takes what it needs. */}
       {serverType !== 'bedrock' && (

@@ -5,17 +5,19 @@ import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { setDefaultServerDirectory } from '../../../../lib/preference-setters';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Button } from '../../../ui/Button';
 import { Field } from '../../../ui/Field';
 import { Input } from '../../../ui/Input';
 import { checkServerFolder } from './place-server';
 
+interface Props {
+  readonly folder: string;
+  readonly onFolderChange: (folder: string) => void;
+}
+
 /** Where the new server's folder will be made. */
-export function SaveLocation() {
+export function SaveLocation({ folder, onFolderChange }: Props) {
   const { t } = useTranslation('setup');
-  const folder = useServerConfigStore((state) => state.config.baseServerDirectory ?? '');
-  const updateConfig = useServerConfigStore((state) => state.updateConfig);
   const [isPicking, setIsPicking] = useState(false);
   const [refusal, setRefusal] = useState<string>();
   const [isNew, setIsNew] = useState(false);
@@ -29,7 +31,7 @@ export function SaveLocation() {
       const problem = await checkServerFolder(picked).then(() => undefined, failureText);
       setRefusal(problem);
       if (problem) return;
-      updateConfig({ baseServerDirectory: picked });
+      onFolderChange(picked);
       setIsNew(picked !== folder);
     } catch (error) {
       toastFailure(t('setup.performance.failedToSelectDirectory'), error);

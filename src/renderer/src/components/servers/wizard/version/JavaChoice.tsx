@@ -1,85 +1,15 @@
-import { useState } from 'react';
-import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
-import { Button } from '../../../ui/Button';
-import { Card } from '../../../ui/Card';
-import { Notice } from '../../../ui/Notice';
-import { JavaSelect } from './JavaSelect';
-import { isToFetch } from './java-rules';
+import { JavaCard } from './JavaCard';
 import { useJavaChoice } from './useJavaChoice';
 
-/** The Java that runs the new server, and why it does not where it does not. Bedrock servers take none. */
+/** The Java that runs the new server. Bedrock servers take none. */
 export function JavaChoice() {
   const isJavaEdition = useServerConfigStore(({ config }) => config.serverType !== 'bedrock');
-  return isJavaEdition && <JavaCard />;
+  return isJavaEdition && <WizardJava />;
 }
 
-function JavaCard() {
+function WizardJava() {
   const { t } = useTranslation('setup');
-  const { javaPath, javaMajorVersion } = useServerConfigStore((state) => state.config);
-  const { offered, needs, problem, choose } = useJavaChoice();
-  const [isPicking, setIsPicking] = useState(false);
-  const [refusal, setRefusal] = useState<string>();
-
-  const pick = async () => {
-    setIsPicking(true);
-    setRefusal(undefined);
-    try {
-      const picked = await host().ipc.invoke(IPC_CHANNELS.JAVA_SELECT_MANUAL);
-      if (picked.success) choose(picked);
-      else if (!picked.isCancelled) setRefusal(picked.message || t('setup.world.javaValidationFailed'));
-    } catch {
-      setRefusal(t('setup.world.javaSelectError'));
-    } finally {
-      setIsPicking(false);
-    }
-  };
-
-  return (
-    <Card className="flex flex-col shadow-none">
-      <div className="flex flex-col p-4">
-        <h2 className="font-semibold">
-          {t(offered ? 'setup.world.javaDetected' : 'setup.world.checkingJava')}
-        </h2>
-        <p className="min-h-8 text-xs text-muted">
-          {offered
-            ? t('setup.world.javaInstallations', { count: offered.length })
-            : t('setup.world.populatingJava')}
-        </p>
-        <div className="mt-3">
-          <JavaSelect javas={offered} needs={needs} selectedPath={javaPath} onValueChange={choose} />
-        </div>
-        {javaPath && !isToFetch(javaPath) && (
-          <p title={javaPath} className="selectable mt-3 truncate font-mono text-xs text-muted">
-            {t('setup.world.javaPath', { path: javaPath })}
-          </p>
-        )}
-        <Button
-          variant="quiet"
-          size="small"
-          loading={isPicking}
-          onClick={() => void pick()}
-          className="mt-2 -ml-2.5 self-start"
-        >
-          {t(isPicking ? 'setup.world.javaSelecting' : 'setup.world.javaSelectManually')}
-        </Button>
-        {refusal && (
-          <p role="alert" className="text-xs text-danger">
-            {refusal}
-          </p>
-        )}
-      </div>
-      {problem && (
-        <Notice form="foot" tone="warning" title={t('setup.world.javaCompatibilityError')}>
-          <p>
-            {problem}
-            {javaMajorVersion && t('setup.java.currentSuffix', { version: javaMajorVersion })}
-          </p>
-          <p className="text-muted">{t('setup.world.javaCompatibilityPressHold')}</p>
-        </Notice>
-      )}
-    </Card>
-  );
+  return <JavaCard {...useJavaChoice()} wayOut={t('setup.world.javaCompatibilityPressHold')} />;
 }

@@ -1,0 +1,268 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import { HostedBackend, userIdOf } from '../../../sandbox/backend';
+import { LauncherScript } from '../../../sandbox/game-launcher';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { microsoft, PLAYERS } from '../../../sandbox/stand-ins/microsoft';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { openHost } from '../services/online/invitations/testing/host';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const [mara] = PLAYERS;
+if (!mara) throw new Error('The stand-in knows nobody');
+const MARA_ID = '01234567-89ab-cdef-0123-456789abcdef';
+const cloud = new HostedBackend();
+const [accounts, catalogue] = [microsoft(), modrinth()];
+const standIns = [cloud, accounts, catalogue, connectivity()];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-launch-'));
+const launcher = new LauncherScript(home);
+const accountFile = join(home, 'VezorIvarive/portablemc_msa.json');
+
+let host: Awaited<ReturnType<typeof openHost>>;
+let family: typeof import('../services/game/launch');
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  const file = join(home, 'services.json');
+  writeServicesFile(standIns, file);
+  // The stand-in has no mod for ways to friends: any will do. A launcher renews only what ids of one's own have given.
+  const services = JSON.parse(readFileSync(file, 'utf8'));
+  services.peerModProject = 'Lantern1';
+  services.microsoft.applicationId = '5d1b2f6e-0000-4000-8000-000000000000';
+  writeFileSync(file, JSON.stringify(services));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  vi.stubEnv('HOME', home);
+  for (const [name, value] of Object.entries(launcher.environment)) vi.stubEnv(name, value);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+
+  host = await openHost(cloud, 'Ilja');
+  const { minecraftAccounts } = await import('../services/game/accounts/current');
+  const { microsoftSignIn } = await import('../services/game/accounts/microsoft');
+  await minecraftAccounts.add(await microsoftSignIn.renew(accounts.issue(mara)));
+  family = await import('../services/game/launch');
+  const { launchGame } = await import('./launch-game');
+  family.registerClientLauncherHandlers({ road: launchGame });
+  const java = join(host.folder, 'user-data/java/jdk-21/bin');
+  mkdirSync(java, { recursive: true });
+  writeFileSync(join(java, 'java'), '');
+});
+afterEach(async () => {
+  await host.ask('client-launch-cancel');
+  launcher.order();
+  catalogue.behave();
+  cloud.behave();
+  host.page.said.length = 0;
+});
+afterAll(async () => {
+  await host.leave();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+const COVE = { serverId: 'cove', serverName: 'Cove', mcVersion: '1.21.1', loader: 'fabric' } as const;
+const LANTERN = {
+  type: 'mod',
+  source: 'modrinth',
+  id: 'Lantern1',
+  name: 'Lantern Lights',
+  fileName: 'lantern-lights-2.1.0.jar',
+  modVersion: 'LanternB',
+};
+const launch = (options: ClientLaunchOptions) => host.ask('launch-client', options);
+const lines = () => host.page.heard<{ log: string }>('client-launch-log').map(({ log }) => log);
+const ends = () => host.page.heard<{ exitCode: number | null }>('client-launch-ended');
+async function nextCall(before: number) {
+  await vi.waitFor(() => expect(launcher.calls.length).toBe(before + 1), 10_000);
+  const call = launcher.calls[before];
+  if (!call) throw new Error('The launcher was not called');
+  return call;
+}
+const optionOf = (args: readonly string[], name: string) => args[args.indexOf(name) + 1];
+
+it('one press starts the game, signed in, with the mods of the server and joined to it', async () => {
+  const token = accounts.issue(mara);
+  launcher.order({ says: ['Hello', '', 'Half a line'], exitCode: 3, afterMs: 300, renewsTo: token });
+  const launchSuccessToast = { title: 'Launching Minecraft', description: 'Joining Cove' };
+  const options = { ...COVE, serverAddress: 'cove.example.org:25570', requiredMods: [LANTERN] };
+  expect(await launch({ ...options, launchSuccessToast })).toEqual({ success: true });
+  const { args, cwd, account } = await nextCall(0);
+  expect(cwd).toBe(join(home, 'VezorIvarive/cove-client-instance'));
+  expect(existsSync(join(cwd, 'mods/lantern-lights-2.1.0.jar'))).toBe(true);
+  expect(readFileSync(join(cwd, 'options.txt'), 'utf8')).toBe('narrator:0\n');
+  expect(args.slice(0, 3)).toEqual(['--msa-db-file', accountFile, 'start']);
+  expect(optionOf(args, '--jvm')).toMatch(/jdk-21.bin.java$/);
+  expect(args.join(' ')).toContain(
+    `-a -i ${MARA_ID} --join-server cove.example.org --join-server-port 25570`,
+  );
+  expect(account).toMatchObject({
+    mode: 0o600,
+    accounts: [{ uuid: MARA_ID, username: 'Mara', xuid: mara.xuid }],
+  });
+
+  await host.page.until(() => ends().length);
+  expect(ends()).toEqual([{ exitCode: 3 }]);
+  expect(host.page.heard('client-launch-ready')).toEqual([{ launchSuccessToast }]);
+  expect(lines()[0]).toBe('Starting Minecraft launch...');
+  expect(lines().slice(-2)).toEqual(['Hello', 'Half a line']);
+  await vi.waitFor(() => expect(existsSync(accountFile)).toBe(false));
+  const { getRefreshToken } = await import('../services/game/accounts');
+  await vi.waitFor(async () => expect(await getRefreshToken(MARA_ID)).toBe(token));
+});
+
+it('a token that the game writes down is not shown', async () => {
+  const { getActiveLaunchSession } = await import('../services/game/accounts');
+  const { accessToken } = await getActiveLaunchSession();
+  launcher.order({ says: [`(Session ID is token:${accessToken}:x)`], exitCode: 1 });
+  await launch(COVE);
+  await host.page.until(() => ends().length);
+  expect(lines().at(-1)).toBe('(Session ID is token:[hidden]:x)');
+  expect(JSON.stringify(host.page.said)).not.toContain(accessToken);
+});
+
+it('a cancelled download ends at once, and the next launch does not wait behind it', async () => {
+  const before = launcher.calls.length;
+  catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 10 });
+  const gears = {
+    ...LANTERN,
+    id: 'GearsMod',
+    name: 'Gears',
+    fileName: 'gears-1.0.0.jar',
+    modVersion: 'latest',
+  };
+  const slow = launch({ ...COVE, requiredMods: [gears] });
+  await vi.waitFor(
+    () => expect(catalogue.requests.some(({ path }) => path.includes('gears'))).toBe(true),
+    5000,
+  );
+  const other = launch({ ...COVE, serverId: 'bay', guest: true });
+  expect(await slow).toEqual({ success: false, cancelled: true });
+  expect(await other).toEqual({ success: true });
+  const told = host.page.said.flatMap((said) => (said.kind === 'event' ? said.channel : []));
+  const order = told.filter((channel) => /launch-(?:started|ended|ready)$/.test(channel));
+  expect(order).toEqual(['started', 'ended', 'started', 'ready'].map((what) => `client-launch-${what}`));
+  expect(ends()).toEqual([{ exitCode: null, cancelled: true }]);
+  const { args, account } = await nextCall(before);
+  expect(account).toBeUndefined();
+  expect(args).not.toContain('-a');
+});
+
+it('cancelling ends the game with its launcher, also one that the launcher has left behind', async () => {
+  for (const leavesGame of [false, true]) {
+    const before = launcher.calls.length;
+    launcher.order(leavesGame ? { leavesGame, exitCode: 0 } : {});
+    await launch(COVE);
+    const { pid, game } = await nextCall(before);
+    if (leavesGame) await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 5000);
+    expect(isAlive(game)).toBe(true);
+    await host.ask('client-launch-cancel');
+    expect([pid, game].filter(isAlive)).toEqual([]);
+  }
+  expect(ends()).toHaveLength(1); // whoever hands the game over has not ended it
+});
+
+it('a game that is being played outlives other launches and the application', async () => {
+  const before = launcher.calls.length;
+  await launch(COVE);
+  const { game } = await nextCall(before);
+  const playing = { ...COVE, requiredMods: [{ ...LANTERN, source: 'local', fileName: 'gone.jar' }] };
+  expect(await launch(playing)).toMatchObject({ success: false, failure: { code: 'clientModMissing' } });
+  await family.endLaunchPreparation();
+  expect(isAlive(game)).toBe(true);
+});
+
+async function addServer(fields: Readonly<Record<string, unknown>> = {}): Promise<string> {
+  const row = { owner: userIdOf('mara@example.org'), server_name: 'Bay', visibility: 'public', ...fields };
+  await cloud.accounts.open('mara@example.org');
+  const [{ id } = { id: '' }] = await cloud.query<{ id: string }>(
+    `insert into servers (${Object.keys(row)}) values (${Object.keys(row).map((_, at) => `$${at + 1}`)}) returning id`,
+    Object.values(row),
+  );
+  return id;
+}
+
+it('who is banned or not on the whitelist hears so before anything is fetched', async () => {
+  const before = launcher.calls.length;
+  const serverId = await addServer({ whitelist_enabled: true });
+  const join = { ...COVE, serverId };
+  expect(await launch(join)).toMatchObject({
+    notWhitelisted: true,
+    serverId,
+    minecraftUsername: 'Mara',
+    minecraftId: MARA_ID,
+  });
+  const list = (table: string) =>
+    cloud.query(
+      `insert into ${table} (server_id, minecraft_username, minecraft_id) values ($1, 'Mara', $2)`,
+      [serverId, MARA_ID],
+    );
+  await list('server_whitelist');
+  expect(await launch(join)).toEqual({ success: true });
+  await list('server_banlist');
+  const message = 'You are banned from this server.';
+  expect(await launch(join)).toEqual({ success: false, banned: true, message });
+  cloud.behave({ refuse: 500 });
+  expect(await launch(join)).toEqual({ success: true });
+  await nextCall(before + 1);
+});
+
+it('joins a friend directly, with what the game needs for it', async () => {
+  const before = launcher.calls.length;
+  const serverId = await addServer();
+  const [friend, self] = [userIdOf('mara@example.org'), host.id];
+  await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [friend, self]);
+  await cloud.query('insert into servers_p2p_info (id, published_by, port, ipv4) values ($1, $2, $3, $4)', [
+    serverId,
+    friend,
+    '25565',
+    '192.0.2.7',
+  ]);
+  await launch({ ...COVE, serverId, serverAddress: 'bay.example.org' });
+  const { args, cwd } = await nextCall(before);
+  expect(args).not.toContain('--join-server');
+  expect(args).toEqual(
+    expect.arrayContaining(
+      ['local_port=25565', 'node_ip=192.0.2.7', 'playit_addr=bay.example.org'].map(
+        (own) => `--jvm-arg=-Dp2p.${own}`,
+      ),
+    ),
+  );
+  expect(existsSync(join(cwd, 'mods/fabric-api-0.116.7+1.21.1.jar'))).toBe(true);
+});
+
+it('a server of this computer is joined here while it runs here, with the mods of its folder', async () => {
+  const serverPath = await host.addServer('mill', { supabaseLocalServerId: 'cloud-mill' });
+  mkdirSync(join(serverPath, 'mods'));
+  writeFileSync(join(serverPath, 'mods/wheel.jar'), 'wheel');
+  const wheel = { ...LANTERN, source: 'custom', name: 'Wheel', fileName: 'wheel.jar' };
+  const options = { ...COVE, serverId: undefined, supabaseServerId: 'cloud-mill', requiredMods: [wheel] };
+  const joined = async () => {
+    const before = launcher.calls.length;
+    expect(await launch({ ...options, serverAddress: 'friend.example.org' })).toEqual({ success: true });
+    return nextCall(before);
+  };
+  const away = await joined();
+  expect(optionOf(away.args, '--join-server')).toBe('friend.example.org');
+  expect(existsSync(join(away.cwd, 'mods/wheel.jar'))).toBe(true);
+  await host.runtime.startExistingServer('mill');
+  const { args } = await joined();
+  expect(optionOf(args, '--join-server')).toBe('127.0.0.1');
+  const { getCachedServerProperties } = await import('../services/servers/properties');
+  const port = getCachedServerProperties('mill')?.['server-port'];
+  expect(Number(port)).toBeGreaterThan(0);
+  expect(optionOf(args, '--join-server-port')).toBe(String(port));
+}, 90_000);
+
+it.each<[string, ClientLaunchOptions, string]>([
+  ['an address that is none', { serverAddress: '--mc-dir=/' }, 'joinAddressUnclear'],
+  ['a version that is none', { mcVersion: '1.21:0.1 --x' }, 'gameVersionUnclear'],
+])('%s is refused with a reason', async (_what, options, code) => {
+  expect(await launch({ ...COVE, ...options })).toMatchObject({ success: false, failure: { code } });
+  expect(lines().at(-1)).toMatch(/^Launch failed: /);
+  expect(ends()).toEqual([{ exitCode: null }]);
+});

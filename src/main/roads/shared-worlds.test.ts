@@ -1,0 +1,239 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { HostedBackend, userIdOf } from '../../../sandbox/backend';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { minecraft } from '../../../sandbox/stand-ins/minecraft';
+import { webApi } from '../../../sandbox/stand-ins/web-api';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
+
+const cloud = new HostedBackend();
+const web = webApi(undefined, cloud);
+const standIns = [cloud, connectivity(), web, minecraft()];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-turns-'));
+const argv = [...process.argv];
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(home, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
+});
+const hosts: { leave(): Promise<void> }[] = [];
+afterEach(async () => {
+  cloud.behave();
+  web.behave();
+  for (const host of hosts.splice(0)) await host.leave();
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** The computer of a member, with the whole way of an account and of a server. */
+async function openHost(email: string) {
+  process.argv = [...argv];
+  const stage = await stageServers();
+  const account = await import('../services/online/account');
+  const { registerMirrorHandlers } = await import('../services/online/mirror');
+  const { registerLocalSetupHandlers } = await import('../services/online/shared-settings');
+  const { registerSharedWorldHandlers, worldsSettled } = await import('../services/online/shared-worlds');
+  const { accountRoads } = await import('.');
+  registerMirrorHandlers();
+  registerLocalSetupHandlers();
+  registerSharedWorldHandlers();
+  account.registerAccountHandlers({
+    roads: accountRoads,
+    desktop: { openLink: async () => {} },
+    wholeLink: (told) => told,
+  });
+  const ask = <Answer>(channel: string, ...args: readonly unknown[]) =>
+    stage.page.ask(channel, ...args) as Promise<Answer>;
+  await ask('AUTH_SEND_MAGIC_LINK', { email });
+  await ask('AUTH_VERIFY_OTP', { email, token: cloud.accounts.codeFor(email) });
+  const { startExistingServer, stopExistingServer } = stage.runtime;
+  const host = {
+    ...stage,
+    ask,
+    settled: () => worldsSettled('Closing App'),
+    start: startExistingServer,
+    async stop(serverId: string) {
+      await stopExistingServer(serverId, { waitForFullState: true });
+      await worldsSettled('Closing App');
+    },
+    async leave() {
+      await account.endPresence();
+      await stage.leave();
+    },
+  };
+  hosts.push(host);
+  return host;
+}
+
+const worldOf = async (id: string) => {
+  const rows = await cloud.query<{ readonly host: string | null; readonly last: Date | null }>(
+    'select host_user_id as host, last_uploaded as last from multihost_servers where id = $1',
+    [id],
+  );
+  return rows[0];
+};
+
+const MARA = 'mara@example.org';
+const ILJA = 'ilja@example.org';
+type Host = Awaited<ReturnType<typeof openHost>>;
+
+/** Mara shares a server with Ilja. Both have it, under ids of their own. */
+async function shareCove() {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  expect(await mara.start('cove')).toEqual({ success: true });
+  await mara.stop('cove');
+  const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
+  expect(linked).toMatchObject({ success: true });
+  const { id } = linked.data;
+  const isShared = async () =>
+    expect(await worldOf(id)).toMatchObject({ host: null, last: expect.any(Date) });
+  await vi.waitFor(isShared, { timeout: 30_000 });
+
+  const ilja = await openHost(ILJA);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(ILJA)]);
+  // Nobody keeps a server among temporary files, but tests do.
+  vi.stubEnv('TMPDIR', join(home, 'other-temp'));
+  const setUp = await ilja.ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
+    serverName: 'Cove',
+    serverType: 'vanilla',
+    minecraftVersion: '1.21.4',
+    saveLocation: join(ilja.folder, 'cove'),
+    ramAllocation: 512,
+    javaPath: 'java',
+    supabaseId: id,
+  });
+  vi.stubEnv('TMPDIR', undefined);
+  expect(setUp).toEqual({ success: true, serverId: expect.any(String) });
+  return { id, mara, ilja, serverId: setUp.serverId };
+}
+
+const diary = ({ folder }: Host) => join(folder, 'cove/world/diary.txt');
+const write = (host: Host, text: string) => writeFileSync(diary(host), text);
+const read = (host: Host) => readFileSync(diary(host), 'utf8');
+
+it('a group plays one world in turns', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(await worldOf(id)).toMatchObject({ host: userIdOf(ILJA) });
+  expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'hostedElsewhere' } });
+  expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ multihostSetupPending: false });
+  write(ilja, 'an evening of Ilja');
+  await ilja.stop(serverId);
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(read(mara)).toBe('an evening of Ilja');
+
+  // Whoever signs out gives the world back first.
+  write(mara, 'an evening of Mara');
+  expect(await mara.ask('auth-sign-out')).toEqual({ success: true });
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(mara.runtime.getCachedServerStatus('cove')?.status).toBe('offline');
+  expect(mara.page.heard('AUTH_SIGN_OUT_WAIT')).toContainEqual(
+    expect.objectContaining({ header: 'Signing Out' }),
+  );
+  expect(await mara.start('cove')).toMatchObject({ failure: { code: 'cloudNeedsSignIn' } });
+  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(read(ilja)).toBe('an evening of Mara');
+  await ilja.stop(serverId);
+});
+
+it('play that was never sent gives way only to somebody who was asked, and can be had again', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toEqual({ success: true });
+  write(ilja, 'first');
+  await ilja.stop(serverId);
+  const settings = { auto_upload_while_hosting: true, auto_upload_on_stop: false };
+  expect(await mara.ask('update-multihost-auto-upload-settings', { cloudServerId: id, ...settings })).toEqual(
+    {
+      success: true,
+    },
+  );
+  expect(await mara.start('cove')).toEqual({ success: true });
+  write(mara, 'secret evening of Mara');
+  await mara.stop('cove');
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(read(ilja)).toBe('first');
+  write(ilja, 'second');
+  expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId, cloudServerId: id })).toEqual({ success: true });
+  await ilja.stop(serverId);
+
+  expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'unsentPlay' } });
+  expect(read(mara)).toBe('secret evening of Mara');
+  expect(await mara.start('cove', { downloadBeforeStart: false })).toEqual({ success: true });
+  await mara.stop('cove');
+  expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove', cloudServerId: id })).toMatchObject({
+    success: true,
+  });
+  await mara.settled();
+
+  // What Ilja had played is a backup now.
+  const [kept] = await cloud.query<{ time: string }>(
+    'select to_json("timestamp")#>>\'{}\' as time from backups where server_id = $1',
+    [id],
+  );
+  expect(
+    await ilja.ask('RESTORE_BACKUP_ENTRY', { serverId, server_id: id, backup_time: kept?.time }),
+  ).toMatchObject({ success: true, preRestoreSafetyPath: expect.stringContaining('.pre_cloud_restore_') });
+  expect(read(ilja)).toBe('second');
+  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(read(mara)).toBe('second');
+  await mara.stop('cove');
+
+  // A member who removes the own copy leaves the world to the others; its owner ends the sharing for everybody.
+  expect(await ilja.list.removeServerByIdMain(serverId)).toMatchObject({ success: true });
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(await mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' })).toEqual({
+    success: true,
+  });
+  expect(await worldOf(id)).toBeUndefined();
+  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(read(mara)).toBe('second');
+});
+
+it('no order of starts and ends with real games makes two hosts, or loses an evening', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  const sides = [
+    { host: mara, id: 'cove' },
+    { host: ilja, id: serverId },
+  ] as const;
+  let newest = '';
+  let seed = 7;
+  const roll = (sidesOfDie: number) => {
+    seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0;
+    return Math.floor((seed / 2 ** 32) * sidesOfDie);
+  };
+  const isOn = ({ host, id }: (typeof sides)[number]) =>
+    host.runtime.getCachedServerStatus(id)?.status === 'online';
+  for (let step = 0; step < 24; step++) {
+    const side = sides[roll(2)] ?? sides[0];
+    const { host, id } = side;
+    if (!isOn(side)) {
+      // Sometimes both want to, in the same moment.
+      const wishes = roll(3) ? [side] : sides;
+      await Promise.all(wishes.map((wish) => wish.host.start(wish.id)));
+      const hosting = sides.filter(isOn);
+      expect(hosting.length).toBeLessThan(2);
+      const [one] = hosting;
+      if (one && newest) expect(read(one.host)).toBe(newest);
+    } else {
+      newest = `evening ${step}`;
+      write(host, newest);
+      if (roll(4) === 0) await host.runtime.restartExistingServer(id);
+      else {
+        await host.runtime.stopExistingServer(id, { waitForFullState: true, force: roll(3) === 0 });
+        if (roll(2)) await host.settled();
+      }
+    }
+  }
+  for (const { host, id } of sides) if (isOn({ host, id } as never)) await host.stop(id);
+});

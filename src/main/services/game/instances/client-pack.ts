@@ -1,0 +1,143 @@
+import { rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { entryPath, extractZip } from '#node/archive';
+import { exists } from '#node/places';
+import { sideBySide } from '#node/side-by-side';
+import { ZipReader } from '#node/zip-reader';
+import { type OnStage, stageOf } from '#shared/texts/stages';
+import type { RequiredModRow } from '#shared/types/server-record';
+import { curseForgePack } from './curseforge-pack';
+import { modrinthPack } from './modrinth-pack';
+import {
+  isArchive,
+  isPackInPlace,
+  lookAt,
+  mayBring,
+  modNamesOf,
+  type PackRecord,
+  type PackRecordName,
+  readPackRecord,
+  writePackRecord,
+} from './pack-record';
+
+const FILES_AT_ONCE = 8;
+
+async function readRecord(archive: string, name: PackRecordName): Promise<PackRecord> {
+  const zip = await ZipReader.open(archive);
+  try {
+    const entry = zip.entries.find(({ path }) => path === name);
+    if (!entry) throw new Error(`${basename(archive)} holds no ${name}`);
+    return Object(JSON.parse((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
+  } finally {
+    await zip.close();
+  }
+}
+
+/** Files of ours, which no pack may replace. */
+const isReserved = (path: string) =>
+  /^(?:vezorivarive-[\w-]+\.json|modrinth\.index\.json|manifest\.json)$/i.test(path);
+
+/** Unpacks what lies over the files of the list, and answers the paths. Those written are added to `written`. */
+async function addOverrides(
+  archive: string,
+  instanceDir: string,
+  folders: readonly string[],
+  mayWrite: (path: string) => boolean,
+  written: Set<string>,
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  const paths = new Set<string>();
+  for (const folder of folders) {
+    const prefix = `${entryPath(folder)}/`;
+    const earlier = new Set(paths);
+    await extractZip(archive, instanceDir, {
+      signal,
+      rename: (name) => (name.startsWith(prefix) ? name.slice(prefix.length) : undefined),
+      filter({ path, isFolder }) {
+        if (isFolder || isReserved(path) || earlier.has(path)) return false;
+        paths.add(path);
+        if (!mayWrite(path)) return false;
+        written.add(path);
+        return true;
+      },
+    });
+  }
+  return [...paths];
+}
+
+/**
+ * Sees to it that an instance holds the modpack of its server, and answers the names of its mods. Asks nobody when all is
+ * in place. What the player has changed stays, also when the pack gets newer.
+ */
+export async function prepareClientPack(
+  row: RequiredModRow,
+  instanceDir: string,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  const isCurseForge = row.source?.trim().toLowerCase() === 'curseforge';
+  const recordName = isCurseForge ? 'manifest.json' : 'modrinth.index.json';
+  await removeClientPack(instanceDir, isCurseForge ? 'modrinth.index.json' : 'manifest.json');
+  const before = await readPackRecord(instanceDir, recordName);
+  const pack = isCurseForge ? curseForgePack(row, onStage) : modrinthPack(row, before !== undefined, onStage);
+  if (before && (await isPackInPlace(instanceDir, before, pack.id))) {
+    return modNamesOf(Object.keys(before.vezorivarivePack?.files ?? {}));
+  }
+
+  if (pack.archive && !(await exists(pack.archive))) await pack.fetchArchive(pack.archive, signal);
+  const record = pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {});
+  const files = await pack.filesOf(record, signal);
+  const mayWrite = (path: string) => mayBring(instanceDir, path, before, pack.id);
+  const missing = files.filter(({ path, size }) =>
+    isArchive(path) && size ? lookAt(instanceDir, path)?.[0] !== size : mayWrite(path),
+  );
+  const count = missing.length;
+  if (count > 0) onStage(stageOf('installingClientPack', { name: row.name || 'Modpack', count }));
+  let number = 0;
+  const came = await sideBySide(missing, FILES_AT_ONCE, signal, async (file, ended) => {
+    const hasCome = await file.fetch(join(instanceDir, file.path), ended);
+    number += 1;
+    onStage(stageOf('packFile', { number, count, name: file.path }));
+    return hasCome;
+  });
+
+  const written = new Set(missing.map(({ path }) => path));
+  const overrides = pack.archive
+    ? await addOverrides(pack.archive, instanceDir, pack.overridesOf(record), mayWrite, written, signal)
+    : [];
+  const paths = [...new Set([...files.map(({ path }) => path), ...overrides])];
+  const brought = paths.flatMap((path) => {
+    // What the player had before, or has changed, is not the pack's.
+    const isOurs = written.has(path) || isArchive(path);
+    const found = isOurs ? lookAt(instanceDir, path) : before?.vezorivarivePack?.files[path];
+    return found ? [[path, found] as const] : [];
+  });
+  await removeFormer(instanceDir, before, new Set(paths));
+  // Last: until then, the next start goes on where this one was cut short.
+  await writePackRecord(instanceDir, recordName, {
+    ...record,
+    vezorivariveOverridesMods: modNamesOf(overrides),
+    vezorivarivePack: { id: pack.id, files: Object.fromEntries(brought), isComplete: came.every(Boolean) },
+  });
+  return modNamesOf(paths);
+}
+
+/** Removes what an earlier version of the pack has brought and this one does not, unless it was changed since. */
+async function removeFormer(
+  instanceDir: string,
+  before: PackRecord | undefined,
+  paths: ReadonlySet<string>,
+): Promise<void> {
+  for (const [path, [size, mtimeMs]] of Object.entries(before?.vezorivarivePack?.files ?? {})) {
+    const found = paths.has(path) ? undefined : lookAt(instanceDir, path);
+    if (found?.[0] === size && found[1] === mtimeMs) await rm(join(instanceDir, path), { force: true });
+  }
+}
+
+/** Takes back a pack that the server is no longer made of. One that the player has unpacked there stays. */
+export async function removeClientPack(instanceDir: string, name: PackRecordName): Promise<void> {
+  const record = await readPackRecord(instanceDir, name);
+  if (!record?.vezorivarivePack) return;
+  await removeFormer(instanceDir, record, new Set());
+  await rm(join(instanceDir, name), { force: true });
+}

@@ -1,0 +1,57 @@
+import { join } from 'node:path';
+import { abortable } from '#node/cancellation';
+import { FailureError } from '#node/failure';
+import { type OnStage, stageOf } from '#shared/texts/stages';
+import type { RequiredModRow } from '#shared/types/server-record';
+import { type CfContentFile, fetchCfFiles } from '../../content/catalogues';
+import { fetchCurseForgeFile } from './curseforge-file';
+import { getVezorIvariveDir } from './folders';
+import { curseForgeFileId } from './found-jars';
+import type { ClientPack, PackFile } from './pack-kind';
+import type { PackRecord } from './pack-record';
+
+/** The folder of the game for a file that a manifest names only by its number. */
+export function cfManifestFileInstanceSubdir(fileName: string): string {
+  const name = fileName.trim();
+  if (/\.jar$/i.test(name)) return 'mods';
+  return /\.zip$/i.test(name) && /\bshader\b|shaderpack/i.test(name) ? 'shaderpacks' : 'resourcepacks';
+}
+
+const isPlain = (name: string) => !/^\.{0,2}$|[/\\\0]/.test(name);
+
+function packFileOf(file: CfContentFile): PackFile {
+  const name = file.fileName.trim();
+  return {
+    path: `${cfManifestFileInstanceSubdir(name)}/${name}`,
+    size: file.size,
+    fetch: (target, signal) => fetchCurseForgeFile(file, { type: 'mod', label: name, target }, signal),
+  };
+}
+
+async function filesOf({ files }: PackRecord, signal: AbortSignal): Promise<readonly PackFile[]> {
+  if (!Array.isArray(files)) throw new FailureError('packDamaged');
+  const ids = files.map((file) => Number(Object(file).fileID));
+  const known = await abortable(fetchCfFiles(ids), signal);
+  const gone = ids.filter((id) => !known.has(id));
+  if (gone.length > 0) console.warn('[CF pack] CurseForge no longer has the files', gone.join(', '));
+  return [...known.values()].filter(({ fileName }) => isPlain(fileName.trim())).map(packFileOf);
+}
+
+export function curseForgePack(row: RequiredModRow, onStage: OnStage): ClientPack {
+  const fileId = curseForgeFileId(row);
+  if (fileId === undefined) throw new FailureError('clientPackWithoutFileId');
+  return {
+    id: String(fileId),
+    recordName: 'manifest.json',
+    archive: join(getVezorIvariveDir(), 'modpack-cache', `curseforge-${fileId}.zip`),
+    async fetchArchive(target, signal) {
+      onStage(stageOf('preparingClientCfPack', { fileId, projectId: row.projectId || '—' }));
+      const file = (await abortable(fetchCfFiles([fileId]), signal)).get(fileId);
+      const isHere =
+        file && (await fetchCurseForgeFile(file, { type: 'modpack', label: row.name, target }, signal));
+      if (!isHere) throw new FailureError('clientPackByHand');
+    },
+    filesOf,
+    overridesOf: ({ overrides }) => [typeof overrides === 'string' && overrides ? overrides : 'overrides'],
+  };
+}

@@ -1,0 +1,271 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { RequiredModRow } from '#shared/types/server-record';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { zipOf } from '../../../../../sandbox/zip';
+
+const home = vi.hoisted(() => {
+  const folder = `${process.env.TMPDIR ?? '/tmp'}/vezorivarive-instances-${process.pid}`;
+  process.argv.push(`--user-data=${folder}/user-data`);
+  return folder;
+});
+/** Pages on which the player is to fetch a file, and whether the player does. */
+const pages = vi.hoisted(() => ({ opened: [] as string[], isFetched: true }));
+vi.mock('../../content/curseforge', () => ({
+  downloadCfFileViaBrowser: async ({ file }: { file: { fileName: string } }) => {
+    pages.opened.push(file.fileName);
+    const path = join(home, 'by-hand.jar');
+    writeFileSync(path, await zipOf({ 'fetched.txt': 'by hand' }));
+    return pages.isFetched ? path : undefined;
+  },
+}));
+
+import { clientInstanceDir, validateClientMods } from '.';
+import { cfManifestFileInstanceSubdir } from './curseforge-pack';
+import { normalizeJarFileName } from './jar-names';
+
+const catalogue = modrinth();
+const curseForge = webApi();
+const standIns = [catalogue, curseForge, connectivity()];
+const files = mkdtempSync(join(tmpdir(), 'vezorivarive-instances-services-'));
+
+beforeAll(async () => {
+  vi.stubEnv('HOME', home);
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(files, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(files, 'services.json'));
+});
+beforeEach(() => {
+  rmSync(home, { recursive: true, force: true });
+  mkdirSync(home, { recursive: true });
+  for (const standIn of standIns) {
+    standIn.behave();
+    standIn.requests.length = 0;
+  }
+  Object.assign(pages, { opened: [], isFetched: true });
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  for (const folder of [home, files]) rmSync(folder, { recursive: true, force: true });
+});
+
+const row = (fields: Partial<RequiredModRow>): RequiredModRow => ({
+  type: 'mod',
+  source: 'modrinth',
+  id: '',
+  name: 'A mod',
+  fileName: '',
+  ...fields,
+});
+const LANTERN = row({
+  id: 'Lantern1',
+  name: 'Lantern Lights',
+  fileName: 'lantern-lights-2.1.0.jar',
+  modVersion: 'LanternB',
+});
+const GEARS = row({ id: 'GearsMod', name: 'Gears', fileName: 'gears-1.0.0.jar', modVersion: 'latest' });
+const CAVES = row({ source: 'curseforge', id: '510000', name: 'Caves', fileID: '5100001' });
+const VALLEY = row({
+  type: 'modpack',
+  name: 'Quiet Valley',
+  projectId: 'QuietVal',
+  versionId: 'QuietV31',
+});
+const CAVES_PACK = row({
+  type: 'modpack',
+  modScope: 'client',
+  source: 'curseforge',
+  name: 'Caves and Gates',
+  fileID: '5210000',
+});
+
+const folderOf = (serverId: string) => clientInstanceDir({ serverId });
+const modsOf = (serverId: string) => {
+  const folder = join(folderOf(serverId), 'mods');
+  return existsSync(folder) ? readdirSync(folder).toSorted() : [];
+};
+const read = (serverId: string, path: string) => readFileSync(join(folderOf(serverId), path), 'utf8');
+function put(serverId: string, path: string, content: string | Uint8Array) {
+  mkdirSync(dirname(join(folderOf(serverId), path)), { recursive: true });
+  writeFileSync(join(folderOf(serverId), path), content);
+}
+
+const told: string[] = [];
+async function prepare(serverId: string, requiredMods: readonly RequiredModRow[], signal?: AbortSignal) {
+  told.length = 0;
+  for (const standIn of standIns) standIn.requests.length = 0;
+  await validateClientMods(
+    {
+      instanceDir: folderOf(serverId),
+      requiredMods,
+      serverName: 'Cove',
+      gameVersion: '1.21.1',
+      loader: 'fabric',
+    },
+    ({ code }) => told.push(code),
+    signal ?? new AbortController().signal,
+  );
+  return standIns.flatMap(({ requests }) => requests);
+}
+
+it('each server gets the mods that it asks for, and the same file is fetched once for all', async () => {
+  await prepare('one', [LANTERN, GEARS, CAVES, row({ name: 'Map', modScope: 'server', fileName: 'x.jar' })]);
+  expect(modsOf('one')).toEqual(['deep-caves-1.4.0.jar', 'gears-1.0.0.jar', 'lantern-lights-2.1.0.jar']);
+  expect(await prepare('two', [{ ...LANTERN, fileName: 'Lantern-Lights-2.1.0.jar.jar' }])).toEqual([]);
+  expect(modsOf('two')).toEqual(['lantern-lights-2.1.0.jar']);
+  expect(await prepare('one', [LANTERN, GEARS, CAVES])).toEqual([]);
+  expect(existsSync(join(home, '.minecraft'))).toBe(false);
+});
+
+it('what the server drops goes; what the player has put there stays, and is not doubled', async () => {
+  const own = await zipOf({ 'fabric.mod.json': '{"id":"lantern-lights","version":"9"}' });
+  put('one', 'mods/lanterns-of-mine.jar', own);
+  put('one', 'mods/gears-1.0.0.jar', 'of mine');
+  put('one', 'saves/World/level.dat', 'world');
+  await prepare('one', [LANTERN, GEARS, CAVES]);
+  expect(modsOf('one')).toEqual(['deep-caves-1.4.0.jar', 'gears-1.0.0.jar', 'lanterns-of-mine.jar']);
+  await prepare('one', []);
+  expect(modsOf('one')).toEqual(['gears-1.0.0.jar', 'lanterns-of-mine.jar']);
+  expect(read('one', 'mods/gears-1.0.0.jar')).toBe('of mine');
+  expect(read('one', 'saves/World/level.dat')).toBe('world');
+});
+
+it('a jar that was cut short or changed is placed anew, without a network', async () => {
+  await prepare('one', [LANTERN]);
+  const whole = read('one', 'mods/lantern-lights-2.1.0.jar');
+  put('one', 'mods/lantern-lights-2.1.0.jar', 'half');
+  expect(await prepare('one', [LANTERN])).toEqual([]);
+  expect(read('one', 'mods/lantern-lights-2.1.0.jar')).toBe(whole);
+});
+
+it('nothing changes when a mod cannot be had, and the player hears where to put it', async () => {
+  await prepare('one', [LANTERN]);
+  const mine = row({ source: 'local', name: 'House Rules', fileName: '..\\..\\house-rules.jar' });
+  const refusal = { failure: { code: 'clientModMissing', values: { name: 'House Rules' } } };
+  await expect(prepare('one', [GEARS, mine])).rejects.toMatchObject(refusal);
+  expect(modsOf('one')).toEqual(['lantern-lights-2.1.0.jar']);
+  mkdirSync(join(home, 'VezorIvarive/mods'), { recursive: true });
+  writeFileSync(join(home, 'VezorIvarive/mods/House-Rules.jar'), 'rules');
+  await prepare('one', [GEARS, mine]);
+  expect(modsOf('one')).toEqual(['House-Rules.jar', 'gears-1.0.0.jar']);
+
+  const old = row({ id: 'GearsMod', name: 'Gears', fileName: 'gears-0.9.jar', modVersion: '0.9' });
+  await expect(prepare('one', [old])).rejects.toMatchObject({ failure: { code: 'clientModWithoutFile' } });
+});
+
+it('a cancelled preparation leaves nothing half made', async () => {
+  catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 50 });
+  const cancellation = new AbortController();
+  const work = prepare('one', [LANTERN, GEARS], cancellation.signal);
+  work.catch(() => {});
+  await vi.waitFor(() => expect(catalogue.requests.some(({ path }) => path.startsWith('/data/'))).toBe(true));
+  cancellation.abort();
+  await expect(work).rejects.toMatchObject({ name: 'AbortError' });
+  expect(modsOf('one')).toEqual([]);
+  const left = readdirSync(join(home, 'VezorIvarive'), { recursive: true, withFileTypes: true });
+  expect(left.filter((entry) => entry.isFile())).toEqual([]);
+});
+
+it("a pack of Modrinth comes once, and what the player changes in it is the player's", async () => {
+  await prepare('one', [VALLEY, GEARS]);
+  const mods = ['fabric-api-0.116.7+1.21.1.jar', 'gears-1.0.0.jar', 'lantern-lights-2.1.0.jar'];
+  expect(modsOf('one')).toEqual(mods);
+  expect(told).toContain('installingClientPack');
+  expect(read('one', 'options.txt')).toBe('fov:0.5\n');
+
+  put('one', 'options.txt', 'fov:1.0\n');
+  expect(await prepare('one', [VALLEY, GEARS])).toEqual([]);
+  rmSync(join(folderOf('one'), 'mods/lantern-lights-2.1.0.jar'));
+  await prepare('one', [VALLEY, GEARS]);
+  expect(modsOf('one')).toEqual(mods);
+  expect(read('one', 'options.txt')).toBe('fov:1.0\n');
+
+  await prepare('one', [GEARS]); // the server is made of no pack any more
+  expect(modsOf('one')).toEqual(['gears-1.0.0.jar']);
+  expect(existsSync(join(folderOf('one'), 'config/valley.toml'))).toBe(false);
+  expect(read('one', 'options.txt')).toBe('fov:1.0\n');
+});
+
+it('a newer version of a pack replaces what the older one has brought', async () => {
+  await prepare('one', [VALLEY]);
+  const record = JSON.parse(read('one', 'modrinth.index.json'));
+  put('one', 'mods/old-mod.jar', 'old');
+  const { size, mtimeMs } = statSync(join(folderOf('one'), 'mods/old-mod.jar'));
+  record.vezorivarivePack.id = 'QuietV30';
+  record.vezorivarivePack.files['mods/old-mod.jar'] = [size, mtimeMs];
+  put('one', 'modrinth.index.json', JSON.stringify(record));
+  await prepare('one', [VALLEY]);
+  expect(modsOf('one')).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'lantern-lights-2.1.0.jar']);
+});
+
+it('a pack of CurseForge asks the player for what only browsers may fetch, until it is there', async () => {
+  pages.isFetched = false;
+  await prepare('one', [CAVES_PACK]);
+  expect(pages.opened).toEqual(['guarded-gates-0.9.jar']);
+  expect(modsOf('one')).toEqual(['deep-caves-1.4.0.jar', 'house-rules.jar']);
+  put('one', 'config/deepcaves.toml', 'depth = 9\n');
+  pages.isFetched = true;
+  await prepare('one', [CAVES_PACK]);
+  expect(modsOf('one')).toEqual(['deep-caves-1.4.0.jar', 'guarded-gates-0.9.jar', 'house-rules.jar']);
+  expect(read('one', 'config/deepcaves.toml')).toBe('depth = 9\n');
+  curseForge.behave({ refuse: 'connection' });
+  expect(await prepare('one', [CAVES_PACK])).toEqual([]);
+  expect(pages.opened).toHaveLength(2);
+});
+
+it.each([
+  [{ ...VALLEY, projectId: '../../x' }, 'clientPackWithoutIds'],
+  [{ ...VALLEY, source: 'local', projectId: '', versionId: undefined }, 'clientPackWithoutIds'],
+  [{ ...CAVES_PACK, fileID: 'x' }, 'clientPackWithoutFileId'],
+])('the pack %j is refused', async (pack, code) => {
+  await expect(prepare('one', [pack])).rejects.toMatchObject({ failure: { code } });
+});
+
+it.each([
+  [{ serverId: ' a1 ', supabaseServerId: ' ' }, 'a1-client-instance'],
+  [{ serverId: 'a1', supabaseServerId: 'c9' }, 'c9-client-instance'],
+  [{ serverId: '../..' }, '.._..-client-instance'],
+  [{ serverName: 'a/b', serverOwnerUsername: 'c:d', worldName: 'w' }, 'a_b-c_d-client-instance'],
+  [{ serverName: 'a/b' }, 'world-client-instance'],
+])('the instance of %j is %s', (server, name) => {
+  expect(clientInstanceDir(server)).toBe(join(home, 'VezorIvarive', name));
+});
+
+it('names in other scripts have instances of their own', () => {
+  const [one, other] = ['Дом', 'Мир'].map((worldName) => clientInstanceDir({ worldName }));
+  expect(one).not.toBe(other);
+});
+
+it.each([
+  ['mods/Foo.jar.JAR', 'Foo.jar'],
+  ['..\\..\\a.jar', 'a.jar'],
+  [' ', undefined],
+  ['.jar', undefined],
+  ['..', undefined],
+])('the name %j of a jar is read as %j', (given, name) => {
+  expect(normalizeJarFileName(given)).toBe(name);
+});
+
+it.each([
+  ['a.JAR', 'mods'],
+  ['My Shader v2.zip', 'shaderpacks'],
+  ['shaderpack1.zip', 'shaderpacks'],
+  ['BSL_Shaders.zip', 'resourcepacks'],
+  ['notes.txt', 'resourcepacks'],
+])('%s of a manifest goes to %s', (name, folder) => {
+  expect(cfManifestFileInstanceSubdir(name)).toBe(folder);
+});

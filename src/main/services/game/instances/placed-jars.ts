@@ -1,0 +1,145 @@
+import { createReadStream } from 'node:fs';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readModIds } from '#node/jar-identity';
+import { replaceFile, replaceFileWith } from '#node/safe-file';
+import { sideBySide } from '#node/side-by-side';
+import type { FoundJar } from './found-jars';
+import { jarsIn, normalizeJarFileName } from './jar-names';
+
+/** What satisfies the need for a mod, as it lay there when it was last looked at. */
+interface PlacedJar {
+  readonly file: string;
+  readonly size: number;
+  readonly mtimeMs: number;
+  readonly version?: string;
+  /** The player's own, or that of a modpack. */
+  readonly isOthers?: true;
+}
+
+interface Note {
+  /** Those that were put there, by their names. */
+  readonly jars: readonly string[];
+  /** By the key of the need. */
+  readonly placed: Readonly<Record<string, PlacedJar>>;
+}
+
+/** A mod that has to be among those of an instance. */
+export interface NeededJar {
+  readonly key: string;
+  /** Undefined when any will do that was found for this key. */
+  readonly version?: string;
+  readonly find: (signal: AbortSignal) => Promise<FoundJar>;
+}
+
+export interface PlaceOptions {
+  readonly instanceDir: string;
+  /** The file of the instance in which it is noted what was placed. */
+  readonly noteName: string;
+  /** Names of jars that belong to somebody else by now. */
+  readonly kept: ReadonlySet<string>;
+  readonly signal: AbortSignal;
+}
+
+const AT_ONCE = 8;
+
+/** A note that is missing or damaged knows of nothing: nothing is removed then. */
+async function readNote(path: string): Promise<Note> {
+  try {
+    const { jars, placed } = Object(JSON.parse(await readFile(path, 'utf8')));
+    return {
+      jars: (Array.isArray(jars) ? jars : []).flatMap((name) => normalizeJarFileName(String(name)) ?? []),
+      placed: Object(placed),
+    };
+  } catch {
+    return { jars: [], placed: {} };
+  }
+}
+
+async function look(modsDir: string, file: string) {
+  const { size, mtimeMs } = await stat(join(modsDir, file));
+  return { file, size, mtimeMs };
+}
+
+async function isUnchanged(modsDir: string, jar: PlacedJar): Promise<boolean> {
+  const found = await look(modsDir, jar.file).catch(() => undefined);
+  return found?.size === jar.size && found.mtimeMs === jar.mtimeMs;
+}
+
+/** What others have put into a mods folder, by the ids of the mods in it and by the names of the files. */
+async function jarsOfOthers(modsDir: string, ours: ReadonlySet<string>, signal: AbortSignal) {
+  const names = (await jarsIn(modsDir)).filter((name) => !ours.has(name));
+  const ids = await sideBySide(names, AT_ONCE, signal, (name) => readModIds(join(modsDir, name)));
+  const byId = new Map(names.flatMap((name, index) => (ids[index] ?? []).map((id) => [id, name])));
+  return async ({ fileName, path }: FoundJar): Promise<string | undefined> => {
+    if (names.length === 0) return undefined;
+    if (names.includes(fileName)) return fileName;
+    return (await readModIds(path)).map((id) => byId.get(id)).find(Boolean);
+  };
+}
+
+const writeNote = (path: string, jars: Iterable<string>, placed: Note['placed']) => {
+  const names = [...new Set(jars)].toSorted((one, other) => one.localeCompare(other));
+  return replaceFile(path, JSON.stringify({ version: 1, jars: names, placed }, null, 2));
+};
+
+/**
+ * Sees to it that the mods folder of an instance holds the needed jars, and none that were needed before. Jars that others
+ * have put there stay; one that brings a needed mod serves in its place, since a loader does not take a mod twice.
+ * Nothing is changed before all that is missing has been found.
+ */
+export async function placeJars(
+  needs: readonly NeededJar[],
+  { instanceDir, noteName, kept, signal }: PlaceOptions,
+): Promise<void> {
+  const notePath = join(instanceDir, noteName);
+  const modsDir = join(instanceDir, 'mods');
+  const before = await readNote(notePath);
+  const placed = new Map<string, PlacedJar>();
+  await Promise.all(
+    needs.map(async ({ key, version }) => {
+      const jar = before.placed[key];
+      const isWanted = jar && (version === undefined || jar.version === version);
+      if (isWanted && (await isUnchanged(modsDir, jar))) placed.set(key, jar);
+    }),
+  );
+  const staying = new Set(Array.from(placed.values(), ({ file }) => file));
+  const former = before.jars.filter((name) => !staying.has(name) && !kept.has(name));
+  const missing = needs.filter(({ key }) => !placed.has(key));
+  if (former.length === 0 && missing.length === 0) return;
+
+  const found = await sideBySide(missing, AT_ONCE, signal, async (need, ended) => ({
+    need,
+    jar: await need.find(ended),
+  }));
+  const ours = before.jars.filter((name) => !kept.has(name));
+  const placeOf = missing.length > 0 ? await jarsOfOthers(modsDir, new Set(ours), signal) : undefined;
+  const jars = await sideBySide(found, AT_ONCE, signal, async (one) => ({
+    ...one,
+    other: await placeOf?.(one.jar),
+  }));
+  const added = jars.flatMap(({ jar, other }) => (other ? [] : jar.fileName));
+  // What is cut short from here on is known to be ours at the next start.
+  await writeNote(notePath, [...ours, ...added], Object.fromEntries(placed));
+
+  const left = former.filter((name) => !added.includes(name));
+  const isGone = (name: string) =>
+    rm(join(modsDir, name), { force: true }).then(
+      () => true,
+      () => false, // a game that still runs may hold it
+    );
+  const held = await sideBySide(left, AT_ONCE, signal, async (name) => ((await isGone(name)) ? [] : [name]));
+  await sideBySide(jars, AT_ONCE, signal, async ({ need, jar, other }, ended) => {
+    if (!other) {
+      await replaceFileWith(
+        join(modsDir, jar.fileName),
+        (file) => writeFile(file, createReadStream(jar.path), { signal: ended }),
+        { isOftenBusy: true, isPassing: true }, // half a jar has another size, and is placed anew
+      );
+    }
+    const now = await look(modsDir, other ?? jar.fileName);
+    placed.set(need.key, { ...now, version: need.version, ...(other && { isOthers: true as const }) });
+  });
+  const own = Array.from(placed.values()).flatMap(({ file, isOthers }) => (isOthers ? [] : file));
+  await writeNote(notePath, [...own, ...held.flat()], Object.fromEntries(placed));
+}

@@ -1,0 +1,109 @@
+import { expect, it } from 'vitest';
+import {
+  defaultClientHeapFromModCount,
+  heapFor,
+  launcherArguments,
+  loaderVersionOf,
+  parseJoinAddress,
+  peerArguments,
+} from './command-line';
+import { parseCommands } from './game-processes';
+import { classifyClientError } from './report';
+
+it('calls the launcher for a signed-in player and for a guest', () => {
+  const command = {
+    gameVersion: '1.21.4',
+    loader: 'fabric',
+    loaderVersion: '0.16.9',
+    instanceDir: '/i',
+    peerArguments: [],
+    ...defaultClientHeapFromModCount(0, 16_384),
+  };
+  const account = { file: '/a.json', uuid: 'u-1' };
+  const join = { host: '127.0.0.1', port: 25565 };
+  expect(launcherArguments({ ...command, javaPath: '/java', account, join }).join(' ')).toBe(
+    '--msa-db-file /a.json start fabric:1.21.4:0.16.9 --mc-dir /i --jvm /java -a -i u-1 ' +
+      '--join-server 127.0.0.1 --join-server-port 25565 --jvm-arg=-Xmx2560M --jvm-arg=-Xms640M',
+  );
+  expect(launcherArguments({ ...command, loader: 'forge', peerArguments: ['-Da=b'] }).join(' ')).toBe(
+    'start forge:1.21.4 --mc-dir /i --jvm-arg=-Da=b --jvm-arg=-Xmx2560M --jvm-arg=-Xms640M --jvm-arg=-noverify',
+  );
+});
+
+it.each([
+  ['mc.example.org:25570', { host: 'mc.example.org', port: 25570 }],
+  ['mc.example.org', { host: 'mc.example.org' }],
+  ['2001:db8::7', { host: '2001:db8::7' }],
+  ['[2001:db8::7]:25570', { host: '2001:db8::7', port: 25570 }],
+  ['--mc-dir', undefined],
+  ['a,-javaagent:x.jar', undefined],
+  ['mc.example.org:99999', undefined],
+])('the address %s leads to %j', (address, joined) => {
+  expect(parseJoinAddress(address)).toEqual(joined);
+});
+
+it('takes over ways to a friend only where they are sound', () => {
+  const ways = {
+    port: '25565',
+    ipv4: '1.2.3.4,-javaagent:x.jar',
+    ICE_pwd: 'a+b/C4',
+    ICE_port: '0',
+    ipv6: null,
+  };
+  expect(peerArguments(ways, 'mc.example.org:7')).toEqual([
+    '-Dp2p.local_port=25565',
+    '-Dp2p.remote_pwd=a+b/C4',
+    '-Dp2p.playit_addr=mc.example.org:7',
+  ]);
+  expect(peerArguments({}, undefined)).toEqual([]);
+});
+
+it.each([
+  [{}, 0, 16_384, 2560, 640],
+  [{}, 400, 8192, 3686, 921],
+  [{}, 30, 4096, 2048, 512],
+  [{}, 400, 65_536, 12_288, 3072],
+  [{ maxMemoryMb: 6000 }, 0, 4096, 6000, 1500],
+  [{ maxMemoryMb: 1000, minMemoryMb: 4000 }, 0, 4096, 1000, 1000],
+  [{ maxMemoryMb: Number.NaN }, 0, 4096, 2048, 512],
+])('%j with %i mods and %i MiB gives a heap of %i, beginning with %i', (own, mods, ram, max, min) => {
+  expect(heapFor(own, mods, ram)).toEqual({ maxMemoryMb: max, minMemoryMb: min });
+});
+
+it.each([
+  [{ mrpack: { dependencies: { 'fabric-loader': '0.16.9' } } }, 'fabric', '0.16.9'],
+  [{ mrpack: { dependencies: { 'quilt-loader': '0.29' } } }, 'quilt', '0.29'],
+  [
+    { manifest: { minecraft: { modLoaders: [{ id: 'a-1' }, { id: 'fabric-0.15', primary: true }] } } },
+    'fabric',
+    '0.15',
+  ],
+  [{ manifest: { minecraft: { modLoaders: [{ id: 'fabric' }] } } }, 'fabric', undefined],
+  [{ mrpack: { dependencies: { fabric: '0.16 --x' } } }, 'fabric', undefined],
+  [{}, 'fabric', undefined],
+])('%j was made with this %s: %s', (records, loader, version) => {
+  expect(loaderVersionOf(records, loader)).toBe(version);
+});
+
+it('tells the game among the processes that name its folder', () => {
+  const folder = '/Users/a b/VezorIvarive/x (1)-client-instance';
+  const listing = `  11 /Library/Java VM/bin/java -Xmx2G --gameDir ${folder}
+  12 /usr/bin/vim ${folder}/options.txt
+  13 /Applications/V.app/portablemc start fabric:1.21 --mc-dir ${folder}
+  14 /Library/Java VM/bin/java -jar server.jar`;
+  expect(parseCommands(listing, folder)).toEqual([11, 13]);
+});
+
+it.each([
+  [
+    ['java.lang.OutOfMemoryError: Java heap space'],
+    ['out_of_memory'],
+    'java.lang.OutOfMemoryError: Java heap space',
+  ],
+  [['Failed to download library: Connection timed out'], ['network_error', 'download_error'], undefined],
+  [['All is well with 10.0.0.7:25565'], ['unknown'], 'All is well with [REDACTED_IP]'],
+])('%j shows %j', (lines, categories, matched) => {
+  const found = classifyClientError(lines);
+  expect(found.error_categories).toEqual(categories);
+  if (matched) expect(found.error_matched_lines).toBe(matched);
+});

@@ -1,0 +1,142 @@
+import { isIP } from 'node:net';
+
+/** Where a game joins. */
+export interface JoinAddress {
+  readonly host: string;
+  readonly port?: number;
+}
+
+const isPort = (port: number) => Number.isInteger(port) && port > 0 && port < 65_536;
+
+/** Reads an address as people write it. Undefined when it is none: it may come from somebody else's server. */
+export function parseJoinAddress(given: string): JoinAddress | undefined {
+  const address = given.trim();
+  if (isIP(address) === 6) return { host: address };
+  const [, bracketed, name, digits] = /^(?:\[([^\]]+)\]|([^:]+))(?::(\d{1,5}))?$/.exec(address) ?? [];
+  const host = bracketed ?? name ?? '';
+  const isHost = bracketed ? isIP(host) === 6 : /^[a-z\d_](?:[\w.-]{0,251}[\w.])?$/i.test(host);
+  if (!isHost) return undefined;
+  if (digits === undefined) return { host };
+  return isPort(Number(digits)) ? { host, port: Number(digits) } : undefined;
+}
+
+/** What friends tell of the ways to their computer. */
+export interface PeerWays {
+  readonly port?: string | null;
+  readonly ipv4?: string | null;
+  readonly ipv6?: string | null;
+  readonly ICE_ufrag?: string | null;
+  readonly ICE_pwd?: string | null;
+  readonly ICE_ip?: string | null;
+  readonly ICE_port?: string | null;
+}
+
+const isPortText = (value: string) => /^\d+$/.test(value) && isPort(Number(value));
+const isAddress = (value: string) => isIP(value) !== 0;
+const isIceText = (value: string) => /^[A-Za-z\d+/]{4,256}$/.test(value);
+
+const PEER_PROPERTIES: readonly (readonly [
+  property: string,
+  column: keyof PeerWays,
+  isSound: (value: string) => boolean,
+])[] = [
+  ['p2p.local_port', 'port', isPortText],
+  ['p2p.node_ip', 'ipv4', (value) => isIP(value) === 4],
+  ['p2p.node_ip6', 'ipv6', (value) => isIP(value) === 6],
+  ['p2p.remote_ufrag', 'ICE_ufrag', isIceText],
+  ['p2p.remote_pwd', 'ICE_pwd', isIceText],
+  ['p2p.ice_ip', 'ICE_ip', isAddress],
+  ['p2p.ice_port', 'ICE_port', isPortText],
+];
+
+/** Arguments for Java that tell the game the ways. What is not sound is left out: it could become another argument. */
+export function peerArguments(ways: PeerWays, serverAddress: string | undefined): readonly string[] {
+  const properties = PEER_PROPERTIES.flatMap(([property, column, isSound]) => {
+    const value = String(ways[column] ?? '').trim();
+    return isSound(value) ? [`-D${property}=${value}`] : [];
+  });
+  const address = serverAddress?.trim();
+  const isJoinable = address && parseJoinAddress(address);
+  return isJoinable ? [...properties, `-Dp2p.playit_addr=${address}`] : properties;
+}
+
+/** Memory for the game in MiB: more for each mod, and never most of what the computer has. */
+export function defaultClientHeapFromModCount(modJarCount: number, totalRamMb: number) {
+  const wanted = Math.min(12_288, Math.max(2048, 2560 + 28 * modJarCount));
+  const maxMemoryMb = Math.min(wanted, Math.max(2048, Math.floor(0.45 * totalRamMb)));
+  return { maxMemoryMb, minMemoryMb: startingHeap(maxMemoryMb) };
+}
+
+const startingHeap = (max: number): number => Math.min(max, Math.max(256, Math.floor(0.25 * max)));
+
+const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
+
+/** What the player has chosen, as far as it makes sense, or else what fits. */
+export function heapFor(
+  { maxMemoryMb, minMemoryMb }: { readonly maxMemoryMb?: number; readonly minMemoryMb?: number },
+  modJarCount: number,
+  totalRamMb: number,
+) {
+  if (!isSize(maxMemoryMb)) return defaultClientHeapFromModCount(modJarCount, totalRamMb);
+  const min = isSize(minMemoryMb) ? minMemoryMb : startingHeap(maxMemoryMb);
+  return { maxMemoryMb, minMemoryMb: Math.min(min, maxMemoryMb) };
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+const fieldsOf = (value: unknown): Fields => Object(value);
+const isVersion = (value: unknown): value is string =>
+  typeof value === 'string' && /^[\w.+-]{1,80}$/.test(value);
+
+/** The version of the loader that a modpack was made with, as its own list says. */
+export function loaderVersionOf(
+  { mrpack, manifest }: { readonly mrpack?: Fields; readonly manifest?: Fields },
+  loader: string,
+): string | undefined {
+  if (mrpack) {
+    const dependencies = fieldsOf(mrpack.dependencies);
+    return [dependencies[loader], dependencies[`${loader}-loader`]].find(isVersion);
+  }
+  const { modLoaders } = fieldsOf(manifest?.minecraft);
+  const loaders = (Array.isArray(modLoaders) ? modLoaders : []).map(fieldsOf);
+  const { id } = loaders.find(({ primary }) => primary === true) ?? loaders[0] ?? {};
+  const version = /^[^-]+-(.+)$/.exec(String(id))?.[1];
+  return isVersion(version) ? version : undefined;
+}
+
+export interface GameCommand {
+  readonly gameVersion: string;
+  readonly loader: string;
+  readonly loaderVersion?: string;
+  readonly instanceDir: string;
+  readonly javaPath?: string;
+  /** The file with the sign-in, and who plays; without it somebody plays as a guest. */
+  readonly account?: { readonly file: string; readonly uuid: string };
+  readonly join?: JoinAddress;
+  readonly peerArguments: readonly string[];
+  readonly maxMemoryMb: number;
+  readonly minMemoryMb: number;
+}
+
+/** What the launcher is called with. */
+export function launcherArguments(command: GameCommand): readonly string[] {
+  const { gameVersion, loader, loaderVersion, instanceDir, javaPath, account, join } = command;
+  const isPinned = loaderVersion !== undefined && ['fabric', 'quilt'].includes(loader);
+  const forJava = [
+    ...command.peerArguments,
+    `-Xmx${command.maxMemoryMb}M`,
+    `-Xms${command.minMemoryMb}M`,
+    ...(loader === 'forge' ? ['-noverify'] : []),
+  ];
+  return [
+    ...(account ? ['--msa-db-file', account.file] : []),
+    'start',
+    [loader, gameVersion, ...(isPinned ? [loaderVersion] : [])].join(':'),
+    '--mc-dir',
+    instanceDir,
+    ...(javaPath ? ['--jvm', javaPath] : []),
+    ...(account ? ['-a', '-i', account.uuid] : []),
+    ...(join ? ['--join-server', join.host] : []),
+    ...(join?.port ? ['--join-server-port', String(join.port)] : []),
+    ...forJava.map((argument) => `--jvm-arg=${argument}`),
+  ];
+}

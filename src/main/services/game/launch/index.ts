@@ -1,0 +1,43 @@
+/*
+ * From the press on Join to the game: the launcher is started with the right mods, the player's sign-in and the way to the
+ * server. The order of the steps stands in `src/main/roads/launch-game.ts`.
+ */
+import { messageOf } from '#node/errors';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { getCachedFabricVersions } from './fabric-versions';
+import { Launches, type LaunchRoad } from './launches';
+
+export { removeAccountFile } from './account-file';
+export {
+  checkAccess,
+  endGame,
+  ensureNarratorDisabled,
+  findJava,
+  findLauncher,
+  findWay,
+  type Launch,
+  openSession,
+  prepareMods,
+  removeSignIn,
+  startGame,
+  writeSignIn,
+} from './launch';
+
+let launches: Launches | undefined;
+
+export function registerClientLauncherHandlers({ road }: { readonly road: LaunchRoad }): void {
+  const own = new Launches(road);
+  launches = own;
+  handle(IPC_CHANNELS.LAUNCH_CLIENT, (_event, options) => own.start(options ?? {}));
+  handle(IPC_CHANNELS.CLIENT_LAUNCH_CANCEL, () => own.cancel());
+  handle(IPC_CHANNELS.GET_LATEST_CACHED_FABRIC_VERSION, (_event, { minecraftVersion }) =>
+    getCachedFabricVersions(minecraftVersion).then(
+      (versions) => ({ success: true, versions }) as const,
+      (error) => ({ success: false, message: messageOf(error) }) as const,
+    ),
+  );
+}
+
+/** Ends a launch that is still being prepared. A game that is being played goes on without the application. */
+export const endLaunchPreparation = async (): Promise<void> => launches?.cancelPreparation();

@@ -1,0 +1,216 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { totalmem } from 'node:os';
+import { join } from 'node:path';
+import { abortable, throwIfAborted } from '#node/cancellation';
+import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { replaceFile } from '#node/safe-file';
+import { getJavaCompatibilityInfo } from '#shared/rules/java-compatibility';
+import type { OnStage } from '#shared/texts/stages';
+import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import type { StoredServer } from '#shared/types/server-record';
+import { backendClient } from '../../online/backend';
+import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
+import { readServerList } from '../../servers/list';
+import { getCachedServerProperties } from '../../servers/properties';
+import { isServerActive } from '../../servers/running';
+import { getActiveLaunchSession, type LaunchSession } from '../accounts';
+import {
+  canJoinPeers,
+  clientInstanceDir,
+  jarsIn,
+  type ModsWanted,
+  prepareP2PMod,
+  readPackRecord,
+  validateClientMods,
+} from '../instances';
+import { checkWhitelistAndBanlist, isBackendId, type Refusal } from './access';
+import { type AccountFile, writePortableMCMsaDb } from './account-file';
+import {
+  heapFor,
+  type JoinAddress,
+  launcherArguments,
+  loaderVersionOf,
+  type PeerWays,
+  parseJoinAddress,
+  peerArguments,
+} from './command-line';
+import { Game } from './game';
+import { getPortableMCPath } from './program';
+
+/** Whoever owns the server does not let the player in. */
+export class AccessRefused extends FailureError<'playerBanned' | 'playerNotWhitelisted'> {
+  constructor(
+    readonly refusal: Refusal,
+    readonly serverId: string,
+    readonly player: LaunchSession,
+  ) {
+    super(refusal === 'BANNED' ? 'playerBanned' : 'playerNotWhitelisted');
+  }
+}
+
+/** A game on its way from the press on the button to the player. Each step knows more of it. */
+export class Launch {
+  readonly instanceDir: string;
+  readonly wanted: ModsWanted;
+  program = '';
+  session: LaunchSession | undefined;
+  join: JoinAddress | undefined;
+  peerArguments: readonly string[] = [];
+  javaPath: string | undefined;
+  accountFile: AccountFile | undefined;
+  game: Game | undefined;
+
+  constructor(
+    readonly options: ClientLaunchOptions,
+    readonly onStage: OnStage,
+  ) {
+    const { mcVersion = '', loader = '', serverName } = options;
+    this.instanceDir = clientInstanceDir(options);
+    this.wanted = { serverName: serverName || 'Minecraft', gameVersion: mcVersion.trim(), loader };
+  }
+}
+
+export async function findLauncher(launch: Launch): Promise<void> {
+  const { gameVersion, loader, serverName } = launch.wanted;
+  const isClear = /^\d[\w.-]{0,63}$/.test(gameVersion) && /^(?:fabric|forge|neoforge|quilt)$/.test(loader);
+  if (!isClear) throw new FailureError('gameVersionUnclear', { server: serverName });
+  launch.program = await getPortableMCPath();
+}
+
+export async function openSession(launch: Launch, signal: AbortSignal): Promise<void> {
+  if (!launch.options.guest) launch.session = await abortable(getActiveLaunchSession(), signal);
+}
+
+export async function checkAccess({ options, session }: Launch, signal: AbortSignal): Promise<void> {
+  const serverId = options.supabaseServerId?.trim() || options.serverId;
+  if (!serverId || !session) return;
+  const refusal = await checkWhitelistAndBanlist(serverId, session.uuid, signal);
+  if (refusal) throw new AccessRefused(refusal, serverId, session);
+}
+
+/** The server, if it is one of this computer. */
+async function ownServer({
+  supabaseServerId,
+  serverId,
+}: ClientLaunchOptions): Promise<StoredServer | undefined> {
+  const cloudId = supabaseServerId?.trim();
+  return (await readServerList()).find(
+    ({ id, supabaseLocalServerId }) => (cloudId && supabaseLocalServerId === cloudId) || id === serverId,
+  );
+}
+
+export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<void> {
+  const { options, instanceDir, wanted, onStage } = launch;
+  const { serverPath } = (await ownServer(options)) ?? {};
+  const ownPlaces = serverPath ? [join(serverPath, 'mods')] : [];
+  const requiredMods = Array.isArray(options.requiredMods) ? options.requiredMods : [];
+  await validateClientMods({ ...wanted, ownPlaces, instanceDir, requiredMods }, onStage, signal);
+}
+
+const DEFAULT_PORT = 25565;
+
+async function waysToFriend(id: string | undefined, signal: AbortSignal): Promise<PeerWays | undefined> {
+  const client = isBackendId(id) ? await backendClient() : undefined;
+  const patience = AbortSignal.any([signal, AbortSignal.timeout(5000)]);
+  const found = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(patience);
+  if (found?.error) console.warn('[LaunchClient] Error fetching P2P info:', found.error.message);
+  return found?.data?.[0];
+}
+
+/** Directly to a friend's computer. False when that does not work, and only the address is left. */
+async function joinFriend(launch: Launch, signal: AbortSignal): Promise<boolean> {
+  const { options, instanceDir, wanted } = launch;
+  if (!/^1\.21(?:\.|$)/.test(wanted.gameVersion) || !canJoinPeers(wanted.loader)) return false;
+  try {
+    const ways = await waysToFriend(options.supabaseServerId?.trim() || options.serverId, signal);
+    const given = ways ? peerArguments(ways, options.serverAddress) : [];
+    if (given.length === 0) return false;
+    await prepareP2PMod(instanceDir, wanted, signal);
+    launch.peerArguments = given;
+    return true;
+  } catch (error) {
+    throwIfAborted(signal);
+    console.warn(
+      '[LaunchClient] Failed to prepare P2P mod or apply args, falling back to non-P2P:',
+      messageOf(error),
+    );
+    return false;
+  }
+}
+
+/** A server of this computer is joined here while it runs here. Others may host its world, too. */
+export async function findWay(launch: Launch, signal: AbortSignal): Promise<void> {
+  const { options, wanted } = launch;
+  const address = options.serverAddress?.trim();
+  const own = await ownServer(options);
+  if (own && (isServerActive(own.id) || !address)) {
+    const port = Number(getCachedServerProperties(own.id)?.['server-port']);
+    launch.join = { host: '127.0.0.1', port: port > 0 ? port : DEFAULT_PORT };
+    return;
+  }
+  if ((await joinFriend(launch, signal)) || !address) return;
+  launch.join = parseJoinAddress(address);
+  if (!launch.join) throw new FailureError('joinAddressUnclear', { address, server: wanted.serverName });
+}
+
+/** Otherwise the game begins to read its menus aloud in each new instance. */
+export async function ensureNarratorDisabled({ instanceDir }: Pick<Launch, 'instanceDir'>): Promise<void> {
+  const path = join(instanceDir, 'options.txt');
+  const text = await readFile(path, 'utf8').catch((error) => {
+    if (codeOf(error) === 'ENOENT') return undefined;
+    throw error;
+  });
+  if (text === undefined) return writeFile(path, 'narrator:0\n');
+  const lines = text.split('\n');
+  const index = lines.findIndex((line) => line.startsWith('narrator:'));
+  if (lines[index]?.trimEnd() === 'narrator:0') return;
+  if (index >= 0) lines[index] = 'narrator:0';
+  else lines.splice(lines.at(-1) === '' ? -1 : lines.length, 0, 'narrator:0');
+  await replaceFile(path, lines.join('\n'));
+}
+
+/** One that runs this version of the game. Without one, the launcher sees to it itself. */
+export async function findJava(launch: Launch, signal: AbortSignal): Promise<void> {
+  const { gameVersion, loader } = launch.wanted;
+  const majors = getJavaCompatibilityInfo(gameVersion, loader).works_with.toSorted((a, b) => b - a);
+  for (const major of majors) {
+    launch.javaPath = await abortable(getInstalledJavaPath(major), signal);
+    if (launch.javaPath) return;
+  }
+  launch.javaPath = await abortable(downloadAndInstallJava(majors[0] ?? 21, launch.onStage), signal);
+}
+
+export async function writeSignIn(launch: Launch): Promise<void> {
+  if (launch.session) launch.accountFile = await writePortableMCMsaDb(launch.session);
+}
+
+export const removeSignIn = async ({ accountFile }: Launch): Promise<void> => accountFile?.remove();
+
+export async function startGame(launch: Launch, signal: AbortSignal): Promise<void> {
+  const { options, wanted, instanceDir, program, session, accountFile } = launch;
+  const [mrpack, manifest, jars] = await Promise.all([
+    readPackRecord(instanceDir, 'modrinth.index.json'),
+    readPackRecord(instanceDir, 'manifest.json'),
+    jarsIn(join(instanceDir, 'mods')),
+  ]);
+  throwIfAborted(signal);
+  const args = launcherArguments({
+    ...wanted,
+    ...heapFor(options, jars.length, Math.round(totalmem() / 2 ** 20)),
+    loaderVersion: loaderVersionOf({ mrpack, manifest }, wanted.loader),
+    instanceDir,
+    javaPath: launch.javaPath,
+    account: accountFile && session && { file: accountFile.path, uuid: session.uuid },
+    join: launch.join,
+    peerArguments: launch.peerArguments,
+  });
+  launch.game = await Game.start({
+    program,
+    args,
+    instanceDir,
+    secrets: session ? [session.accessToken] : [],
+  });
+}
+
+export const endGame = async ({ game }: Launch): Promise<void> => game?.end();

@@ -1,0 +1,137 @@
+import { isAbort, throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { failureOf } from '#node/failure';
+import { type Step, walk } from '#node/steps';
+import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import type { ClientLaunchOptions, ClientLaunchResult } from '#shared/types/contract/game/launch';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { sendToRenderer } from '../../app/broadcast';
+import type { Game } from './game';
+import { AccessRefused, endGame, Launch, removeSignIn } from './launch';
+import { LaunchReport } from './report';
+
+export type LaunchRoad = readonly Step<Launch>[];
+
+interface Preparation {
+  readonly cancellation: AbortController;
+  readonly over: Promise<unknown>;
+}
+
+/** One launch is prepared at a time. Of the games that are played, the window hears of the one that was started last. */
+export class Launches {
+  #preparation: Preparation | undefined;
+  /** The last one that was started, while it is or may be played. */
+  #game: Game | undefined;
+  /** Until the window has heard of its end. */
+  #following: Promise<void> | undefined;
+
+  constructor(private readonly road: LaunchRoad) {}
+
+  /** Answers when the game is on its way. One that is still being prepared gives way; one that is played goes on. */
+  async start(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
+    const before = this.#preparation;
+    before?.cancellation.abort();
+    const cancellation = new AbortController();
+    const work = Promise.resolve(before?.over).then(() => this.#prepare(options, cancellation.signal));
+    const preparation = { cancellation, over: work.catch(() => {}) };
+    this.#preparation = preparation;
+    try {
+      return await work;
+    } finally {
+      if (this.#preparation === preparation) this.#preparation = undefined;
+    }
+  }
+
+  /** Ends what is being prepared, or else the game that was started last. Answers when nothing of it is left. */
+  async cancel(): Promise<void> {
+    if (this.#preparation) return this.cancelPreparation();
+    await this.#game?.end();
+    await this.#following;
+    this.#game = undefined;
+  }
+
+  async cancelPreparation(): Promise<void> {
+    this.#preparation?.cancellation.abort();
+    await this.#preparation?.over;
+  }
+
+  async #prepare(options: ClientLaunchOptions, signal: AbortSignal): Promise<ClientLaunchResult> {
+    const report = new LaunchReport(options);
+    const say = (log: string, phrase?: Stage) => {
+      report.addLine(log);
+      sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, { log, ...(phrase && { phrase }) });
+    };
+    const onStage = (stage: Stage) => say(wordStage(stage), stage);
+    sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
+    onStage(stageOf('launchBegins'));
+    try {
+      const launch = new Launch(options, onStage);
+      await walk('LaunchClient', this.road, { on: launch, signal });
+      if (signal.aborted) {
+        // In the very moment in which the launcher had started.
+        await endGame(launch);
+        await removeSignIn(launch);
+        throwIfAborted(signal);
+      }
+      report.markReady();
+      const { title, description } = options.launchSuccessToast ?? {};
+      const isToast = typeof title === 'string' && typeof description === 'string';
+      sendToRenderer(
+        IPC_CHANNELS.CLIENT_LAUNCH_READY,
+        isToast ? { launchSuccessToast: { title, description } } : {},
+      );
+      this.#following = this.#follow(launch, report, say);
+      return { success: true };
+    } catch (error) {
+      return tellFailure(error, signal.aborted || isAbort(error), report, onStage);
+    }
+  }
+
+  async #follow(launch: Launch, report: LaunchReport, say: (line: string) => void): Promise<void> {
+    const { game } = launch;
+    if (!game) return;
+    this.#game = game;
+    const isNewest = () => !this.#preparation && this.#game === game;
+    const end = await game
+      .follow((line) => (isNewest() ? say(line) : report.addLine(line)))
+      .finally(() => removeSignIn(launch))
+      .catch((error) => console.error('[LaunchClient] The game cannot be followed:', error));
+    if (!end) return;
+    if (end.wasCancelled) report.cancelled('launch');
+    else if (end.exitCode === 0) report.succeeded();
+    else report.failed();
+    if (isNewest()) sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: end.exitCode });
+    if (this.#game === game) this.#game = undefined;
+  }
+}
+
+function tellFailure(
+  error: unknown,
+  wasCancelled: boolean,
+  report: LaunchReport,
+  onStage: (stage: Stage) => void,
+): ClientLaunchResult {
+  if (wasCancelled) {
+    report.cancelled('prep');
+    onStage(stageOf('launchCancelled'));
+    sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null, cancelled: true });
+    return { success: false, cancelled: true };
+  }
+  const message = messageOf(error);
+  report.failed(message);
+  onStage(stageOf('launchFailed', { detail: message }));
+  sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null });
+  if (!(error instanceof AccessRefused)) {
+    return { success: false, message, failure: failureOf(error) };
+  }
+  if (error.refusal === 'BANNED') return { success: false, banned: true, message };
+  const { username, uuid } = error.player;
+  return {
+    success: false,
+    notWhitelisted: true,
+    serverId: error.serverId,
+    minecraftUsername: username,
+    minecraftId: uuid,
+    message,
+  };
+}

@@ -1,0 +1,41 @@
+/*
+ * The settings of shared servers: what one member changes in the properties, the lists of players, the scheduled tasks or
+ * the record of such a server reaches the others. The files of its world travel elsewhere.
+ */
+import { messageOf } from '#node/errors';
+import { plainAnswer } from '#node/failure';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { onServerRemoved } from '../../servers/list';
+import type { Account } from '../account';
+import { setUpLocally } from './local-setup';
+import { SettingsNote } from './notes';
+import { SharedSettings } from './shared-settings';
+
+export { encodePrepareMetadataFromLocalServer, parseMultihostPrepareMetadata } from './prepare-metadata';
+export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './texts';
+
+let followed: SharedSettings | undefined;
+
+/** Keeps the settings the same until the account is signed out. Answers when all were compared once. */
+export async function followSharedSettings({ user, data, signal }: Account): Promise<void> {
+  await data;
+  const settings = new SharedSettings(user.id, signal);
+  followed = settings;
+  signal.addEventListener('abort', () => {
+    if (followed === settings) followed = undefined;
+  });
+  await settings.follow().catch((error) => {
+    if (!signal.aborted) console.error('[propertiesSync] Shared servers are not followed:', messageOf(error));
+  });
+}
+
+/** Reads what the other members have set, and takes it over. Fails when the backend does not answer. */
+export const fetchSharedSettings = async (serverId: string): Promise<void> => followed?.fetch(serverId);
+
+export function registerLocalSetupHandlers(): void {
+  onServerRemoved(({ id }) => new SettingsNote(id).forget());
+  handle(IPC_CHANNELS.LOCAL_SETUP_SERVER, (_event, request) =>
+    plainAnswer(async () => ({ serverId: await setUpLocally(request, fetchSharedSettings) })),
+  );
+}

@@ -1,0 +1,318 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
+import { HostedBackend } from '../../../../../sandbox/backend';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { type Member, openMember } from './testing/member';
+
+const folder = mkdtempSync(join(tmpdir(), 'shared-settings-'));
+const cloud = new HostedBackend();
+let mara: Member;
+let ilja: Member;
+
+beforeAll(async () => {
+  await cloud.start();
+  writeServicesFile([cloud], join(folder, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  mara = await openMember(cloud, 'Mara');
+  ilja = await openMember(cloud, 'Ilja');
+  await Promise.all([mara.goOnline(), ilja.goOnline()]);
+});
+afterAll(async () => {
+  await mara?.leave();
+  await ilja?.leave();
+  await cloud.stop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const until = (look: () => unknown) => vi.waitFor(look, { timeout: 10_000, interval: 50 });
+const player = (name: string) => ({ uuid: `id of ${name}`, name });
+const namesIn = (member: Member, server: string, file = 'whitelist.json') =>
+  (JSON.parse(member.read(server, file) || '[]') as { name: string }[]).map(({ name }) => name).sort();
+const cloudText = async (id: string, key: string): Promise<string> =>
+  (
+    await cloud.query<{ property_value: string }>(
+      'select property_value from properties where server_id = $1 and property_key = $2',
+      [id, key],
+    )
+  )[0]?.property_value ?? '';
+
+const PROPERTIES = { motd: 'Hello', pvp: true, difficulty: 'easy' };
+
+/** A server of Mara's, whose world Ilja shares from now on. */
+async function share(name: string, texts: Readonly<Record<string, string | null>> = {}): Promise<string> {
+  const secret = { 'rcon.password': mara.id };
+  await mara.add(name, { version: '1.21.4', jvmArgs: [] }, { properties: { ...secret, ...PROPERTIES } });
+  const id = await vi.waitUntil(async () => (await mara.list.getServerRecord(name))?.supabaseLocalServerId, {
+    timeout: 10_000,
+  });
+  await mara.client
+    .rpc('create_multihost_server_transaction_dev', {
+      p_server_id: id,
+      p_server_properties_json: 'motd=Hello\npvp=true\ndifficulty=easy',
+      p_ops_json: '[]',
+      p_whitelist_json: '[]',
+      p_banned_players_json: '[]',
+      p_banned_ips_json: '[]',
+      p_usercache_json: '[]',
+      p_scheduled_tasks_json: '[]',
+      ...texts,
+    })
+    .throwOnError();
+  await mara.list.updateServerInList(name, { supabaseUserId: mara.id });
+  await mara.client.from('multihost_server_users').insert({ server_id: id, user_id: ilja.id }).throwOnError();
+  return id;
+}
+
+async function shareAndJoin(name: string): Promise<string> {
+  const id = await share(name);
+  const fields = { supabaseLocalServerId: id, supabaseUserId: ilja.id, version: '1.21.4', jvmArgs: [] };
+  await ilja.add(name, fields, { properties: { 'rcon.password': ilja.id, ...PROPERTIES } });
+  await settled(name);
+  return id;
+}
+
+/** Both computers have compared their files once, and know that they are the same. */
+const settled = (name: string) =>
+  until(() => {
+    for (const member of [mara, ilja]) {
+      const note = join(member.folder, 'user-data', 'shared-settings', `${name}.json`);
+      expect(existsSync(note) && readFileSync(note, 'utf8')).toContain('scheduled-tasks.json');
+    }
+  });
+
+it('brings what one member changes to the other, and secrets to nobody', async () => {
+  const id = await shareAndJoin('cove');
+  mara.write(
+    'cove',
+    'server.properties',
+    `#By hand\nserver-port=1\nrcon.password=secret\nmotd=Welcome\npvp=true\ndifficulty=easy`,
+  );
+  mara.write('cove', 'whitelist.json', [player('Bo')]);
+  mara.write('cove', 'banned-ips.json', [{ ip: '10.0.0.1' }]);
+  await until(() => {
+    expect(ilja.read('cove', 'server.properties')).toContain('motd=Welcome');
+    expect(namesIn(ilja, 'cove')).toEqual(['Bo']);
+    expect(ilja.read('cove', 'banned-ips.json')).toContain('10.0.0.1');
+  });
+  expect(ilja.read('cove', 'server.properties')).toContain(`rcon.password=${ilja.id}`);
+  expect(ilja.read('cove', 'server.properties')).not.toContain('server-port=1\n');
+  expect(await cloudText(id, 'server.properties')).not.toMatch(/rcon|server-port/);
+
+  // Half a list and an empty file are nobody's wish.
+  ilja.write('cove', 'whitelist.json', '[{"uuid":"');
+  ilja.write('cove', 'ops.json', [player('Cy')]);
+  await until(() => expect(namesIn(mara, 'cove', 'ops.json')).toEqual(['Cy']));
+  ilja.write('cove', 'server.properties', '');
+  ilja.write('cove', 'ops.json', [player('Di')]);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(namesIn(mara, 'cove')).toEqual(['Bo']);
+  expect(mara.read('cove', 'server.properties')).toContain('#By hand');
+  expect(mara.read('cove', 'server.properties')).toContain('motd=Welcome');
+});
+
+it('keeps what both change at the same time, and what was changed while one was away', async () => {
+  const id = await shareAndJoin('bay');
+  mara.write('bay', 'whitelist.json', [player('Bo')]);
+  ilja.write('bay', 'whitelist.json', [player('Cy')]);
+  await mara.runtime.startWatchers('bay');
+  for (const member of [mara, ilja]) await until(() => expect(namesIn(member, 'bay')).toEqual(['Bo', 'Cy']));
+
+  ilja.goOffline();
+  ilja.write('bay', 'server.properties', 'motd=Hello\npvp=false\ndifficulty=hard');
+  ilja.write('bay', 'whitelist.json', [player('Cy'), player('Di')]); // without Bo
+  mara.write('bay', 'server.properties', 'motd=News\npvp=true\ndifficulty=peaceful');
+  mara.write('bay', 'whitelist.json', [player('Bo'), player('Cy'), player('Eve')]);
+  await until(async () => {
+    expect(await cloudText(id, 'server.properties')).toContain('difficulty=peaceful');
+    expect(await cloudText(id, 'whitelist.json')).toContain('Eve');
+  });
+  await ilja.goOnline();
+  for (const member of [mara, ilja]) {
+    await until(() => {
+      const text = member.read('bay', 'server.properties');
+      // Both have changed the difficulty. The backend has heard of one first.
+      for (const line of ['motd=News', 'pvp=false', 'difficulty=peaceful']) expect(text).toContain(line);
+      expect(namesIn(member, 'bay')).toEqual(['Cy', 'Di', 'Eve']);
+    });
+  }
+});
+
+it('takes what the owner changes right after sharing for a change', async () => {
+  const id = await share('pier', {
+    p_server_properties_json: 'motd=Before\npvp=true\ndifficulty=easy',
+    p_whitelist_json: JSON.stringify([player('Bo')]),
+  });
+  await until(async () => {
+    expect(await cloudText(id, 'server.properties')).toContain('motd=Hello');
+    expect(await cloudText(id, 'whitelist.json')).toBe('[]');
+  });
+  expect(mara.read('pier', 'server.properties')).toContain('motd=Hello');
+});
+
+it('does not take a folder that was lost for a wish to delete everything', async () => {
+  const id = await shareAndJoin('reef');
+  mara.write('reef', 'whitelist.json', [player('Bo'), player('Cy')]);
+  await until(() => expect(namesIn(ilja, 'reef')).toEqual(['Bo', 'Cy']));
+  await ilja.runtime.stopWatchersAsync('reef');
+  rmSync(join(ilja.folder, 'reef'), { recursive: true });
+  mkdirSync(join(ilja.folder, 'reef'));
+  await ilja.runtime.startWatchers('reef');
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(await cloudText(id, 'whitelist.json')).toContain('Cy');
+  expect(namesIn(mara, 'reef')).toEqual(['Bo', 'Cy']);
+});
+
+it('tells the record of one member what the other has changed in theirs', async () => {
+  const id = await shareAndJoin('lagoon');
+  const record = async (member: Member) => member.list.getServerRecord('lagoon');
+  await mara.list.updateServerInList('lagoon', {
+    name: 'Lagoon',
+    jvmArgs: ['-Xfirst'],
+    visibility: 'public',
+  });
+  await until(async () =>
+    expect(await record(ilja)).toMatchObject({ name: 'Lagoon', jvmArgs: ['-Xfirst'], visibility: 'public' }),
+  );
+  await ilja.list.updateServerInList('lagoon', { name: 'My lagoon', jvmArgs: [] });
+  await until(async () => expect((await record(mara))?.jvmArgs).toEqual([]));
+  expect((await record(mara))?.name).toBe('Lagoon');
+  expect((await record(ilja))?.name).toBe('My lagoon');
+
+  // Two quick changes: the echo of the first does not take back the second.
+  for (const name of ['One', 'Two', 'One', 'Lagoon']) {
+    await mara.list.updateServerInList('lagoon', { name });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  }
+  const names = () => cloud.query('select server_name from servers where id = $1', [id]);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect([(await record(mara))?.name, await names()]).toEqual(['Lagoon', [{ server_name: 'Lagoon' }]]);
+});
+
+it('leaves the copy of somebody alone who is no member any more', async () => {
+  const id = await shareAndJoin('cape');
+  await cloud.query('delete from multihost_server_users where server_id = $1 and user_id = $2', [
+    id,
+    ilja.id,
+  ]);
+  await until(async () => {
+    const record = await ilja.list.getServerRecord('cape');
+    const { supabaseUserId, lastUploaded, supabaseLocalServerId } = record ?? {};
+    expect([supabaseUserId, lastUploaded, supabaseLocalServerId]).toEqual([undefined, undefined, id]);
+  });
+  expect((await mara.list.getServerRecord('cape'))?.supabaseUserId).toBe(mara.id);
+  await mara.list.updateServerInList('cape', { name: 'Mine alone', version: '1.20' });
+  mara.write('cape', 'server.properties', 'motd=For members');
+  await until(async () => expect(await cloudText(id, 'server.properties')).toContain('For members'));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect((await ilja.list.getServerRecord('cape'))?.version).toBe('1.21.4');
+  expect(ilja.read('cape', 'server.properties')).toContain('motd=Hello');
+});
+
+it('tells a running game of new players, and the members who is on it', async () => {
+  const id = await shareAndJoin('port');
+  expect(await mara.runtime.startExistingServer('port')).toMatchObject({ success: true });
+  await mara.page.until(() => mara.runtime.getCachedServerStatus('port')?.status === 'online');
+  ilja.write('port', 'whitelist.json', [player('Bo')]);
+  ilja.write('port', 'ops.json', [player('Cy')]);
+  await until(() => {
+    const lines = JSON.stringify(mara.runtime.getLogCacheForServer('port'));
+    expect(lines).toContain('Reloaded the whitelist');
+    expect(lines).toContain('Made Cy a server operator');
+  });
+  await until(async () => expect(await cloudText(id, 'ops.json')).toContain('"level"')); // as the game has it
+  await mara.runtime.sendCommand('port', 'deop Cy');
+  await until(() => expect(namesIn(ilja, 'port', 'ops.json')).toEqual([]));
+  await mara.runtime.sendCommand('port', 'join Ann');
+  await until(async () => expect(await cloudText(id, 'online_players.json')).toBe('["Ann"]'));
+  for (const server of [id, 'port']) {
+    await until(() => expect(ilja.runtime.getCachedServerStatus(server)?.onlinePlayers).toEqual(['Ann']));
+  }
+});
+
+it('gives a shared server a folder of its own on another computer', async () => {
+  vi.stubEnv('TMPDIR', join(folder, 'other-temp'));
+  const id = await share('isle');
+  const task = { id: 't', name: 'Stop', commands: '/stop', repeatType: 'daily', time: '10:00:00' };
+  mara.write('isle', 'whitelist.json', [player('Bo')]);
+  mara.write('isle', 'vezorivarive/scheduled-tasks.json', [{ ...task, enabled: true }]);
+  await until(async () => {
+    expect(await cloudText(id, 'whitelist.json')).toContain('Bo');
+    expect(await cloudText(id, 'scheduled-tasks.json')).toContain('Stop');
+  });
+  const saveLocation = join(ilja.folder, 'isle');
+  const request: LocalSetupRequest = {
+    serverName: 'isle',
+    serverType: 'Vanilla',
+    minecraftVersion: '1.21.4',
+    saveLocation,
+    ramAllocation: 1024,
+    javaPath: 'java',
+    supabaseId: id,
+    paperBuild: ' ',
+    fabricLoaderVersion: ' ',
+    loaderVersion: ' 0.1 ',
+  };
+  const setUp = (changes: Partial<LocalSetupRequest> = {}) =>
+    ilja.page.ask('LOCAL_SETUP_SERVER', { ...request, ...changes }) as Promise<{
+      success: boolean;
+      serverId: string;
+    }>;
+
+  const used = join(ilja.folder, 'used');
+  mkdirSync(used);
+  writeFileSync(join(used, 'diary.txt'), '');
+  const before = await ilja.list.readServerList();
+  for (const refused of [
+    used,
+    ilja.folder,
+    join(ilja.folder, 'cove'),
+    `${ilja.folder}/x/../y`,
+    `${ilja.folder}/aux`,
+    'isle',
+  ]) {
+    expect(await setUp({ saveLocation: refused })).toMatchObject({ success: false });
+  }
+  expect(readdirSync(used)).toEqual(['diary.txt']);
+  expect((await ilja.list.readServerList()).length).toBe(before.length);
+
+  const { success, serverId } = await setUp();
+  expect(success).toBe(true);
+  expect(await ilja.list.getServerRecord(serverId)).toMatchObject({
+    serverType: 'vanilla',
+    loaderVersion: '0.1',
+    supabaseUserId: ilja.id,
+    lastUploaded: '1970-01-01T00:00:00.000Z',
+    multihostSetupPending: true,
+  });
+  await until(() => {
+    expect(ilja.read('isle', 'server.properties')).toContain('motd=Hello');
+    expect(namesIn(ilja, 'isle')).toEqual(['Bo']);
+    expect(JSON.parse(ilja.read('isle', 'vezorivarive/scheduled-tasks.json'))).toMatchObject([
+      { id: 't', enabled: false },
+    ]);
+  });
+
+  // Preparing the folder writes files as every new server has them.
+  ilja.write('isle', 'server.properties', 'motd=A Minecraft Server\npvp=true');
+  await until(() => expect(ilja.read('isle', 'server.properties')).toContain('motd=Hello'));
+  expect(await cloudText(id, 'server.properties')).toContain('motd=Hello');
+
+  await ilja.client.auth.signOut({ scope: 'local' });
+  expect(await setUp({ saveLocation: join(ilja.folder, 'later') })).toMatchObject({
+    success: false,
+    error: 'User not authenticated. Cannot link server to cloud.',
+  });
+  expect(existsSync(join(ilja.folder, 'later'))).toBe(false);
+});

@@ -1,0 +1,71 @@
+import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
+import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
+import type { BackupFrequency, RequiredModRow, ServerType, StoredServer } from '#shared/types/server-record';
+import { MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
+
+const DEFAULT_NEW_SERVER_BACKUP = {
+  autoBackupEnabled: true,
+  backupFrequency: 'every6hours',
+  maxBackupsToKeep: 3,
+} as const satisfies Partial<StoredServer>;
+
+const firstText = (...given: readonly (string | undefined)[]): string | undefined =>
+  given.map((text) => text?.trim()).find(Boolean);
+
+const listOf = <Row>(given: readonly Row[] | undefined): readonly Row[] | undefined =>
+  Array.isArray(given) ? given : undefined;
+
+function buildOf(given: string | number | undefined): number | undefined {
+  const number = String(given ?? '').trim() === '' ? Number.NaN : Number(given);
+  return Number.isFinite(number) ? number : undefined;
+}
+
+export interface SetupOn {
+  readonly id: string;
+  readonly userId: string;
+  readonly serverPath: string;
+  readonly now: number;
+}
+
+/** The record of a shared server that has just come to this computer. Its files follow with the first start. */
+export function setupRecord(
+  request: LocalSetupRequest,
+  { id, userId, serverPath, now }: SetupOn,
+): StoredServer {
+  const serverType = request.serverType.trim().toLowerCase();
+  if (!serverKindOf(serverType)) throw new Error(`There is no type of server called ${request.serverType}`);
+  const fields: StoredServer = {
+    id,
+    name: request.serverName,
+    status: 'offline',
+    version: request.minecraftVersion,
+    ram: request.ramAllocation,
+    lastActive: now,
+    serverPath,
+    backupPath: `${serverPath}-backups`,
+    autoBackupEnabled: request.autoBackupEnabled ?? DEFAULT_NEW_SERVER_BACKUP.autoBackupEnabled,
+    backupFrequency:
+      (request.backupFrequency as BackupFrequency | undefined) ?? DEFAULT_NEW_SERVER_BACKUP.backupFrequency,
+    maxBackupsToKeep: request.maxBackupsToKeep ?? DEFAULT_NEW_SERVER_BACKUP.maxBackupsToKeep,
+    serverType: serverType as ServerType,
+    javaPath: request.javaPath,
+    enableNogui: request.enableNogui !== false,
+    jvmArgs: [...(listOf(request.jvmArgs) ?? [])],
+    supabaseLocalServerId: request.supabaseId,
+    supabaseUserId: userId,
+    lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,
+    multihostSetupPending: true,
+    loaderType: loaderAmong(serverType, request.loaderType),
+    // The window sends the rows as it has read them from the backend.
+    required_mods: listOf(request.requiredMods) as readonly RequiredModRow[] | undefined,
+    additionalMods: listOf(request.additionalMods),
+    curseForgeAdditionalMods: listOf(request.curseForgeAdditionalMods),
+    selectedPlugins: listOf(request.selectedPlugins),
+    paperBuild: buildOf(request.paperBuild),
+    loaderVersion: firstText(request.fabricLoaderVersion, request.loaderVersion),
+    installerVersion: firstText(request.fabricInstallerVersion, request.installerVersion),
+  };
+  return Object.fromEntries(
+    Object.entries(fields).filter(([, value]) => value !== undefined),
+  ) as unknown as StoredServer;
+}

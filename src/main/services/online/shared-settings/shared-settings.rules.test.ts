@@ -1,0 +1,226 @@
+import { describe, expect, it } from 'vitest';
+import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
+import type { ServerRecord } from '#shared/types/server-record';
+import { listCommands } from './local-files';
+import {
+  changeOfMetadata,
+  encodePrepareMetadataFromLocalServer,
+  parseMultihostPrepareMetadata,
+} from './prepare-metadata';
+import { isNewer, onlinePlayersIn } from './rows';
+import { agreement, compare, deedFor } from './rule';
+import { applyScheduledTasks } from './scheduled-tasks';
+import { changesOfRow } from './shared-record';
+import { SERVER_CONFIG_FILES, shareableText } from './texts';
+
+const none = undefined;
+
+it.each([
+  // agreed, here, row
+  ['a', 'a', 'a', 'nothing'],
+  ['a', 'b', 'a', 'push'],
+  ['a', 'a', 'b', 'apply'],
+  ['a', 'b', 'b', 'nothing'],
+  ['a', 'b', 'c', 'apply'],
+  ['a', none, 'a', 'push'],
+  ['a', 'a', none, 'apply'],
+  ['a', none, none, 'nothing'],
+  ['a', none, 'b', 'apply'],
+  [none, 'a', none, 'push'],
+  [none, none, 'a', 'apply'],
+  [none, 'a', 'b', 'apply'],
+])('agreed on %s, with %s here and %s in the row: %s', (agreed, here, row, deed) => {
+  expect(deedFor(agreed, here, row)).toBe(deed);
+});
+
+it('remembers what both sides agree on, and their last agreement where they do not', () => {
+  const [agreed, here, row] = [
+    { same: '1', mine: '1', theirs: '1', gone: '1' },
+    { same: '2', mine: '2', theirs: '1' },
+    { same: '2', mine: '1', theirs: '2' },
+  ].map((said) => new Map(Object.entries(said))) as [
+    Map<string, string>,
+    Map<string, string>,
+    Map<string, string>,
+  ];
+  expect(compare(agreed, here, row)).toEqual({ push: new Set(['mine']), apply: new Set(['theirs']) });
+  expect(Object.fromEntries(agreement(agreed, here, row))).toEqual({ same: '2', mine: '1', theirs: '1' });
+});
+
+it('trusts the order in which the backend has written', () => {
+  const times = [
+    '2027-01-01T10:00:00.12+00:00',
+    '2027-01-01T10:00:00.123+00:00',
+    '2027-01-01T10:00:00.1231+00:00',
+  ];
+  expect(times.slice(1).map((time, index) => isNewer(time, times[index] ?? ''))).toEqual([true, true]);
+  expect(isNewer(times[0] ?? '', times[0] ?? '')).toBe(false);
+});
+
+describe('files', () => {
+  const { form } = SERVER_CONFIG_FILES['server.properties'];
+
+  it('changes single properties, and keeps secrets and ports to itself', () => {
+    const mine = '#Mine\nrcon.password=mine\nserver-port=1\nmotd=Old\nlevel-name=1.20\n';
+    const theirs = 'motd=New\nrcon.password=theirs\nserver-port=2\npvp=false';
+    expect([...(form.read(theirs) ?? [])]).toEqual([
+      ['motd', 'New'],
+      ['pvp', 'false'],
+    ]);
+    expect(form.read(mine)?.get('level-name')).toBe('1.20');
+    expect(form.take(theirs, '#Kept\nmotd=Old\ngamemode=x', new Set(['motd', 'pvp', 'gamemode']))).toBe(
+      '#Kept\nmotd=New\npvp=false',
+    );
+    expect(form.take(mine, theirs, new Set(['rcon.password', 'motd']))).toBe('motd=Old\npvp=false');
+    expect(shareableText('server.properties', mine)).toBe('#Mine\nmotd=Old\nlevel-name=1.20');
+  });
+
+  it.each([
+    ['server.properties', ''],
+    ['server.properties', '#Nothing but a comment'],
+    ['whitelist.json', ''],
+    ['whitelist.json', '[{"name":"Bo"'],
+    ['scheduled-tasks.json', '{}'],
+  ] as const)('gives nobody a broken %s: %j', (key, text) => {
+    expect(shareableText(key, text)).toBeUndefined();
+  });
+
+  it('compares lists by who is on them, however they are written', () => {
+    const { form: list } = SERVER_CONFIG_FILES['usercache.json'];
+    const one = list.read('[{"uuid":"1","name":"Bo","expiresOn":"today"}]');
+    expect(one).toEqual(list.read('[\n  {"name": "Bo", "uuid": "1", "expiresOn": "later"}]'));
+    expect(list.take('[{"uuid":"2"},{"uuid":"3"}]', '[{"uuid":"1"},{"uuid":"4"}]', new Set(['1', '2']))).toBe(
+      '[{"uuid":"4"},{"uuid":"2"}]',
+    );
+  });
+
+  it('tells a running game whom to add and to remove, and nothing that is no name', () => {
+    const rows = (...given: readonly object[]) => JSON.stringify(given);
+    const here = rows({ uuid: '1', name: 'Bo' }, { uuid: '2', name: 'Ann', reason: 'x' });
+    const row = rows(
+      { uuid: '2', name: 'Ann', reason: 'y' },
+      { uuid: '3', name: 'Cy', reason: 'rude\nstop' },
+      { uuid: '4', name: 'Di\nstop' },
+    );
+    const names = new Set(['bo', 'ann', 'cy', 'di\nstop']);
+    expect(listCommands('banned-players.json', here, row, names)).toEqual(['pardon Bo', 'ban Cy rude stop']);
+    const addresses = rows({ ip: '10.0.0.1' }, { ip: '1 stop' });
+    expect(listCommands('banned-ips.json', '[]', addresses, new Set(['10.0.0.1', '1 stop']))).toEqual([
+      'ban-ip 10.0.0.1',
+    ]);
+  });
+});
+
+it('switches tasks of others off, unless they do what they did before', () => {
+  const task = (id: string, changes: Partial<ScheduledTask> = {}): ScheduledTask => ({
+    id,
+    name: id,
+    commands: '/say hi',
+    enabled: true,
+    repeatType: 'daily',
+    time: '10:00:00',
+    ...changes,
+  });
+  const present = [task('same', { nextRun: 'soon' }), task('other'), task('gone'), task('mine')];
+  const incoming = [
+    task('new', { nextRun: 'now' }),
+    task('same', { enabled: false, date: '2027-01-01' }),
+    task('other', { commands: '/stop' }),
+    { id: 'broken' },
+  ];
+  const names = new Set(['same', 'other', 'gone', 'new', 'broken']);
+  expect(applyScheduledTasks(present, incoming, names)).toEqual([
+    task('same', { date: '2027-01-01', nextRun: 'soon' }),
+    task('other', { commands: '/stop', enabled: false }),
+    task('mine'),
+    task('new', { enabled: false }),
+  ]);
+});
+
+describe('metadata', () => {
+  const server = (fields: object): ServerRecord =>
+    ({ id: 'a', name: 'a', isModpack: false, ...fields }) as ServerRecord;
+  const keysOf = (fields: object) => [
+    ...parseMultihostPrepareMetadata(encodePrepareMetadataFromLocalServer(server(fields))).keys(),
+  ];
+
+  it('describes how a folder is prepared', () => {
+    expect(encodePrepareMetadataFromLocalServer(server({ serverType: 'paper', paperBuild: 123 }))).toEqual([
+      '{"key":"enable_nogui","value":true}',
+      '{"key":"paper_build","value":"123"}',
+      '{"key":"required_mods_json","value":"[]"}',
+      '{"key":"selected_plugins_json","value":"[]"}',
+      '{"key":"server_type","value":"paper"}',
+    ]);
+    const fabric = { serverType: 'fabric', loaderVersion: ' 0.16 ', installerVersion: ' ', jvmArgs: [] };
+    const always = ['required_mods_json', 'selected_plugins_json', 'server_type'];
+    expect(keysOf(fabric)).toEqual([
+      'enable_nogui',
+      'fabric_loader_version',
+      'jvm_args_json',
+      'loader_type',
+      ...always,
+    ]);
+    expect(keysOf({ serverType: 'forge', loaderVersion: '1', installerVersion: '2' })).not.toContain(
+      'fabric_installer_version',
+    );
+    expect(encodePrepareMetadataFromLocalServer(undefined)).toEqual([]);
+  });
+
+  it('reads what it can', () => {
+    const texts = [' ', 'x', 7, '{"key":""}', '{"key":"a","value":1}', '{"key":"a","value":2}', 'null'];
+    expect([...parseMultihostPrepareMetadata(texts)]).toEqual([['a', 2]]);
+    expect(parseMultihostPrepareMetadata(null).size).toBe(0);
+  });
+
+  it.each([
+    [{ paper_build: '12' }, { paperBuild: 12 }],
+    [{ paper_build: 'x', enable_nogui: 'maybe', jvm_args_json: '["-a",1]' }, {}],
+    [{ jvm_args_json: '[]' }, { jvmArgs: ['-Dlog4j2.formatMsgNoLookups=true'] }],
+    [
+      { enable_nogui: 0, fabric_loader_version: ' 1 ' },
+      { enableNogui: false, loaderVersion: '1' },
+    ],
+    [{ server_type: 'paper', required_mods_json: '[]', loader_type: 'fabric' }, {}],
+    [{ selected_plugins_json: '[{"name":"x"}]' }, { selectedPlugins: [{ name: 'x' }] }],
+  ])('takes %o over as %o', (values, change) => {
+    const here = server({ jvmArgs: ['-Xa', '-Dlog4j2.formatMsgNoLookups=true'] });
+    const metadata = new Map<string, unknown>(Object.entries(values));
+    expect(changeOfMetadata(metadata, new Set(metadata.keys()), here)).toEqual(change);
+  });
+});
+
+it.each([
+  [{ server_name: ' New ', version: null, server_type: ' PAPER ' }, { name: 'New', serverType: 'paper' }, {}],
+  [{ server_name: ' ', server_type: 'spigot', visibility: 'PUBLIC' }, { visibility: 'public' }, {}],
+  [{ max_players: 12.7, online_mode: 'false' }, {}, { 'max-players': 12, 'online-mode': false }],
+  [
+    { max_players: 0, online_mode: 'x', required_mods: 'x', vezorivarive_content_enabled: 1 },
+    { vezorivariveContentEnabled: true },
+    {},
+  ],
+])('takes over from the row %o', (row, record, properties) => {
+  const here = {
+    server: { id: 'a', name: 'Old', version: '1.20', serverType: 'vanilla' as const },
+    properties: { 'max-players': 20, 'online-mode': true },
+    shownName: (name: string) => name,
+  };
+  const before = new Map([
+    ['max-players', '20'],
+    ['online-mode', 'true'],
+  ]);
+  expect(changesOfRow(row, before, here, false)).toMatchObject({ record, properties });
+  const first = changesOfRow(row, new Map(), here, true);
+  expect([first.record, first.properties]).toEqual([{}, {}]); // the owner's own computer knows better at first
+  expect(changesOfRow(row, first.said, here, true)).toMatchObject({ record: {}, properties: {} });
+});
+
+it.each([
+  ['["Bo"]', ['Bo']],
+  [null, []],
+  [['Bo'], ['Bo']],
+  ['x', undefined],
+  ['{}', undefined],
+])('reads who is online from %j', (value, players) => {
+  expect(onlinePlayersIn(value)).toEqual(players);
+});

@@ -1,0 +1,117 @@
+import { messageOf } from '#node/errors';
+import type { StoredServer } from '#shared/types/server-record';
+import { getServerRecord } from '../../servers/list';
+import { warnInConsole } from '../../servers/live';
+import { isServerActive, type Run, tellStage } from '../../servers/running';
+import type { Account } from '../account';
+import { onRowChange } from '../mirror';
+import { settleMerge } from '../world-files';
+import { setUpCopy } from './preparation';
+import { isHeldHere, releaseRole } from './role';
+import {
+  copyOf,
+  forgetWorld,
+  hostedWorldOf,
+  hostedWorlds,
+  isShared,
+  sharedServers,
+  uploadsWhileHosting,
+  worldNotes,
+} from './shared-servers';
+
+/** What a server, and an account, go through on behalf of shared worlds. */
+
+const UPLOAD_MS = 5 * 60_000;
+/** One failure may be gone with the next upload. */
+const TOLD_FAILURES = 3;
+
+/** Before a game starts: nobody else hosts its world, and the copy here is the newest. */
+export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
+  const { serverId, record, downloadBeforeStart } = run;
+  // Also of a world that is shared no longer.
+  await settleMerge(record.serverPath ?? '', worldNotes.of(serverId));
+  if (!isShared(record)) return;
+  const choice = downloadBeforeStart === undefined ? undefined : downloadBeforeStart ? 'cloud' : 'local';
+  const setUp = record.multihostSetupPending ? setUpCopy((stage) => tellStage(serverId, stage)) : undefined;
+  await hostedWorldOf(serverId).arrive({ signal, choice, setUp });
+  // Others may have changed its version or its mods.
+  run.server = (await getServerRecord(serverId)) ?? record;
+}
+
+const uploads = new Map<string, NodeJS.Timeout>();
+
+export function stopAutoCloudBackup(serverId: string): void {
+  clearInterval(uploads.get(serverId));
+  uploads.delete(serverId);
+}
+
+/** Sends what is played every few minutes, and finds out whether somebody else has the world meanwhile. */
+export function startAutoCloudBackup(serverId: string): void {
+  stopAutoCloudBackup(serverId);
+  let failures = 0;
+  const upload = async () => {
+    const server = await getServerRecord(serverId);
+    if (!isShared(server)) return stopAutoCloudBackup(serverId);
+    const world = hostedWorldOf(serverId);
+    if (!uploadsWhileHosting(server.supabaseLocalServerId)) return world.checkRole();
+    if (world.isBusy) return;
+    try {
+      await world.upload();
+      failures = 0;
+    } catch (error) {
+      failures += 1;
+      console.warn(`[Shared worlds] ${server.name} was not uploaded:`, messageOf(error));
+      if (failures !== TOLD_FAILURES) return;
+      warnInConsole(serverId, { code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
+    }
+  };
+  uploads.set(
+    serverId,
+    setInterval(() => void upload().catch((error) => console.error('[Shared worlds]', error)), UPLOAD_MS),
+  );
+}
+
+/** A game that was found running has not gone through the start. */
+export async function keepUploading({ serverId, record }: Run): Promise<void> {
+  if (!isShared(record)) return;
+  const world = hostedWorldOf(serverId);
+  if (world.turn !== 'hosting') await world.join();
+  startAutoCloudBackup(serverId);
+}
+
+/** The game is gone. Nobody waits for the upload of what was played. */
+export function leaveWorld({ serverId, server }: Run): void {
+  stopAutoCloudBackup(serverId);
+  if (isShared(server)) hostedWorldOf(serverId).leave();
+}
+
+/** Sends what an earlier run of the application could not send, and gives back what it had taken. */
+export async function takeUpWorlds({ user, data, signal }: Account): Promise<void> {
+  await data;
+  for (const server of sharedServers({ userId: user.id })) {
+    const { role } = await worldNotes.of(server.id).read();
+    // The end of a left-over game comes to the same.
+    if (role && !isServerActive(server.id) && !signal.aborted) hostedWorldOf(server.id).leave();
+  }
+  const stop = onRowChange('multihost_servers', async (changes) => {
+    for (const { new: row } of changes) {
+      if (!row || row.host_user_id !== user.id || !(await isHeldHere(row))) continue;
+      const cloudServerId = String(row.id);
+      const [server] = sharedServers({ cloudServerId });
+      if (!server) await releaseRole({ cloudServerId, userId: user.id });
+      else if (!isServerActive(server.id)) await hostedWorldOf(server.id).returnStray();
+    }
+  });
+  signal.addEventListener('abort', () => {
+    stop();
+    for (const world of hostedWorlds()) void world.rest();
+  });
+}
+
+/** The user has removed a server of this computer. The others keep the world, and can host it at once. */
+export async function leaveRemoved(server: StoredServer): Promise<void> {
+  if (!isShared(server)) return;
+  stopAutoCloudBackup(server.id);
+  await forgetWorld(server.id);
+  await releaseRole(copyOf(server));
+}

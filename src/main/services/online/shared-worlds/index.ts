@@ -1,0 +1,78 @@
+/**
+ * Worlds that a group hosts in turns: who hosts, and what goes to the cloud or comes from there when. README.md beside
+ * this file says why no order of events ends with two hosts, or with an old world in place of a new one.
+ */
+import { FailureError, plainAnswer, refusalOf } from '#node/failure';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { getServerRecord, onServerRemoved } from '../../servers/list';
+import { getCachedServerStatus } from '../../servers/live';
+import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
+import { leaveRemoved } from './hosting';
+import { changeUploadSettings, linkServer, unlinkServer } from './linking';
+import { setUpCopy } from './preparation';
+import { skipWait } from './settled';
+import { hostedWorldOf } from './shared-servers';
+import { computeFolderHash, getMultihostSyncState } from './sync-state';
+
+export { hostWorld, keepUploading, leaveWorld, takeUpWorlds } from './hosting';
+export { stopSharedServers, worldsSettled } from './settled';
+
+async function download(serverId: string): Promise<string> {
+  const server = await getServerRecord(serverId);
+  if (!server) throw new FailureError('serverNotFound', { serverId });
+  const isFirst = server.multihostSetupPending === true;
+  await hostedWorldOf(serverId).download(isFirst ? setUpCopy() : undefined);
+  return isFirst ? 'Multihost setup complete' : 'Download queued successfully';
+}
+
+export function registerSharedWorldHandlers(): void {
+  onServerRemoved(leaveRemoved);
+  handle(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, (_event, { serverId }) => getMultihostSyncState(serverId));
+  handle(IPC_CHANNELS.GET_CACHED_SERVER_STATUS, (_event, serverId) => getCachedServerStatus(serverId));
+  handle(IPC_CHANNELS.COMPUTE_FOLDER_HASH, (_event, request) =>
+    plainAnswer(() => computeFolderHash(request)),
+  );
+
+  handle(IPC_CHANNELS.LINK_SERVER_FULL, (_event, { localServerId }) =>
+    plainAnswer(async () => ({ data: { id: await linkServer(localServerId) } })),
+  );
+  handle(IPC_CHANNELS.UNLINK_SERVER_FULL, (_event, { cloudServerId }) =>
+    plainAnswer(() => unlinkServer(cloudServerId)),
+  );
+  handle(IPC_CHANNELS.UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS, (_event, settings) =>
+    plainAnswer(() => changeUploadSettings(settings)),
+  );
+
+  handle(IPC_CHANNELS.BACKUP_WORLD_RUN, (_event, { serverId }) =>
+    plainAnswer(async () => {
+      const { hasChanges } = await hostedWorldOf(serverId).upload();
+      return hasChanges ? {} : { noChanges: true as const };
+    }),
+  );
+  handle(IPC_CHANNELS.DOWNLOAD_BACKUP, (_event, { serverId }) =>
+    plainAnswer(async () => ({ downloaded: 0 as const, message: await download(serverId) })),
+  );
+  handle(IPC_CHANNELS.CREATE_BACKUP_ENTRY, async (_event, { serverId, server_id, ...entry }) => {
+    await createEntry(serverId, server_id, entry);
+    return { success: true };
+  });
+  handle(IPC_CHANNELS.DELETE_BACKUP_ENTRY, (_event, { server_id, timestamp }) =>
+    plainAnswer(() => deleteEntry(server_id, timestamp)),
+  );
+  handle(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, async (_event, { serverId, backup_time, fullRestore }) => {
+    try {
+      const preRestoreSafetyPath = await restoreEntry(serverId, {
+        backupTime: backup_time,
+        isFull: fullRestore,
+      });
+      return { success: true, preRestoreSafetyPath };
+    } catch (error) {
+      return refusalOf(error);
+    }
+  });
+  handle(IPC_CHANNELS.AUTH_SIGN_OUT_SKIP, () => {
+    skipWait();
+    return { success: true };
+  });
+}

@@ -1,0 +1,182 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { reliableRetry } from '#node/retry';
+import type { StoredServer } from '#shared/types/server-record';
+import { getServerRecord, updateServerInList } from '../../servers/list';
+import { getCachedServerStatus } from '../../servers/live';
+import { askWebApi, backendClient, withSupabaseRetry } from '../backend';
+import { fetchSupabaseWithCache, getSupabaseCache, updateTableCache } from '../mirror';
+import { showServers } from '../server-rows';
+import {
+  encodePrepareMetadataFromLocalServer,
+  fileOf,
+  SERVER_CONFIG_FILES,
+  shareableText,
+} from '../shared-settings';
+import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL, settleMerge } from '../world-files';
+import { startAutoCloudBackup, stopAutoCloudBackup } from './hosting';
+import { releaseRole } from './role';
+import {
+  copyOf,
+  forgetWorld,
+  hostedWorldOf,
+  isOwnerOf,
+  isShared,
+  sharedServers,
+  worldNotes,
+} from './shared-servers';
+
+const WORLDS = 'multihost_servers';
+
+async function signedIn() {
+  const client = await backendClient();
+  const userId = (await client?.auth.getSession())?.data.session?.user.id;
+  if (!client || !userId) throw new FailureError('cloudNeedsSignIn');
+  return { client, userId };
+}
+
+/** The settings files, as the backend is told of them when a world is shared; null for one that is missing. */
+async function settingsOf({ serverPath = '', serverType }: StoredServer) {
+  const keys = Object.keys(SERVER_CONFIG_FILES) as (keyof typeof SERVER_CONFIG_FILES)[];
+  const entries = keys.map(async (key) => {
+    const text = await readFile(join(serverPath, fileOf(key, serverType === 'bedrock')), 'utf8').catch(
+      () => '',
+    );
+    const name = key.replace(/\.json$/, '').replace(/\W/g, '_');
+    return [`p_${name}_json`, shareableText(key, text) ?? null] as const;
+  });
+  return Object.fromEntries(await Promise.all(entries));
+}
+
+const isRunning = (serverId: string): boolean =>
+  ['online', 'starting'].includes(getCachedServerStatus(serverId)?.status ?? '');
+
+async function cloudIdOf(
+  serverId: string,
+): Promise<{ readonly server: StoredServer; readonly cloudServerId: string }> {
+  for (const isLast of [false, true]) {
+    const server = await getServerRecord(serverId);
+    if (!server) throw new FailureError('serverNotFound', { serverId });
+    if (server.supabaseLocalServerId) return { server, cloudServerId: server.supabaseLocalServerId };
+    if (!isLast) await showServers();
+  }
+  throw new FailureError('notLinkedYet');
+}
+
+/** Shares the world of a server with a group. What was cut short goes on when it is asked for again. */
+export async function linkServer(serverId: string): Promise<string> {
+  const { client, userId } = await signedIn();
+  const { server, cloudServerId } = await cloudIdOf(serverId);
+  await checkTimesAreKept(server.serverPath ?? '');
+  // The role is taken like any other, so that it is known which computer has it.
+  const payload = { p_server_id: cloudServerId, p_is_host: false, ...(await settingsOf(server)) };
+  await withSupabaseRetry(() => client.rpc('create_multihost_server_transaction_dev', payload)).catch(
+    (cause) => {
+      throw new FailureError('linkRefused', { detail: messageOf(cause) }, { cause });
+    },
+  );
+  if (!isShared(server)) await forgetWorld(serverId);
+  await updateServerInList(serverId, {
+    supabaseUserId: userId,
+    lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,
+    account_locked: true,
+  });
+  const metadata = encodePrepareMetadataFromLocalServer(await getServerRecord(serverId));
+  await withSupabaseRetry(() => client.from(WORLDS).update({ metadata }).eq('id', cloudServerId)).catch(
+    (error) => console.warn('[LINK_SERVER_FULL] The metadata follows later:', messageOf(error)),
+  );
+  await readWorld(cloudServerId).catch((error) => console.warn('[LINK_SERVER_FULL]', messageOf(error)));
+  void uploadFirst(serverId).catch((error) =>
+    console.error('[LINK_SERVER_FULL] The first upload waits:', messageOf(error)),
+  );
+  return cloudServerId;
+}
+
+/** Brings the mirror up to date with a world of which nobody has told it yet. */
+async function readWorld(cloudServerId: string): Promise<void> {
+  const rowsOf = (table: string, column: string) =>
+    fetchSupabaseWithCache({
+      query: { table, filters: [{ column, operator: 'eq', value: cloudServerId }] },
+    });
+  await Promise.all([rowsOf(WORLDS, 'id'), rowsOf('multihost_server_users', 'server_id')]);
+}
+
+async function uploadFirst(serverId: string): Promise<void> {
+  const world = hostedWorldOf(serverId);
+  if (isRunning(serverId)) {
+    await world.join({ isFirst: true });
+    startAutoCloudBackup(serverId);
+  }
+  await world.upload();
+}
+
+/** Ends the sharing of a world. Its owner ends it for everybody; somebody else only here. */
+export async function unlinkServer(cloudServerId: string): Promise<void> {
+  await signedIn();
+  const servers = sharedServers({ cloudServerId });
+  const isOwner = await isOwnerOf(cloudServerId);
+  for (const { id } of servers) {
+    stopAutoCloudBackup(id);
+    await hostedWorldOf(id).rest();
+  }
+  if (isOwner) await deleteWorld(cloudServerId);
+  for (const server of servers) {
+    await settleMerge(server.serverPath, worldNotes.of(server.id));
+    await updateServerInList(server.id, {
+      supabaseUserId: undefined,
+      lastUploaded: undefined,
+      multihostSetupPending: undefined,
+      account_locked: false,
+    });
+    await forgetWorld(server.id);
+    if (!isOwner) await releaseRole(copyOf(server));
+  }
+  if (!isOwner) return;
+  const { backups, multihost_server_users: members } = getSupabaseCache();
+  const isOf = ({ server_id }: { readonly server_id: string }) => server_id === cloudServerId;
+  updateTableCache(WORLDS, 'DELETE', { old: { id: cloudServerId } });
+  for (const entry of backups.filter(isOf)) updateTableCache('backups', 'DELETE', { old: { ...entry } });
+  for (const member of members.filter(isOf)) {
+    updateTableCache('multihost_server_users', 'DELETE', { old: { ...member } });
+  }
+}
+
+/** One that is gone already is what was wanted: the answer of an earlier attempt may be lost. */
+async function deleteWorld(cloudServerId: string): Promise<void> {
+  const { client } = await signedIn();
+  const query = { server_id: cloudServerId };
+  try {
+    await reliableRetry(
+      () => askWebApi('/api/cloud/delete-server', { method: 'DELETE', query, what: 'CLOUD_DELETE_SERVER' }),
+      { maxRetries: 2 },
+    );
+  } catch (error) {
+    const read = () => client.from(WORLDS).select('id').eq('id', cloudServerId).maybeSingle();
+    if ((await withSupabaseRetry(read)).data) throw error;
+  }
+}
+
+export interface UploadSettings {
+  readonly cloudServerId: string;
+  readonly auto_upload_while_hosting: boolean;
+  readonly auto_upload_on_stop: boolean;
+}
+
+export async function changeUploadSettings({
+  cloudServerId,
+  auto_upload_while_hosting,
+  auto_upload_on_stop,
+}: UploadSettings): Promise<void> {
+  const { client } = await signedIn();
+  const settings = {
+    auto_upload_while_hosting: Boolean(auto_upload_while_hosting),
+    auto_upload_on_stop: Boolean(auto_upload_on_stop),
+  };
+  const { data } = await withSupabaseRetry(() =>
+    client.from(WORLDS).update(settings).eq('id', cloudServerId).select().maybeSingle(),
+  );
+  if (!data) throw new FailureError('uploadSettingsForbidden');
+  updateTableCache(WORLDS, 'UPDATE', { new: data });
+}

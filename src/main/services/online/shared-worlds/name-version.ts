@@ -1,0 +1,15 @@
+import { FailureError } from '#node/failure';
+import type { CloudBackupEntry } from '#shared/types/backend-rows';
+import { backendClient, withSupabaseRetry } from '../backend';
+import { mergeFetchedDataIntoCache } from '../mirror';
+
+/** Keeps the version that the cloud has now, whatever is uploaded later. */
+export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<void> {
+  const client = await backendClient();
+  if (!client) throw new FailureError('accountServiceNotSetUp');
+  const { data } = await withSupabaseRetry(() =>
+    client.rpc('create_backup_transaction', { p_server_id: cloudServerId, p_name: name ?? null }),
+  );
+  const entry = data as CloudBackupEntry | null;
+  if (entry?.id) mergeFetchedDataIntoCache('backups', [{ ...entry }]);
+}

@@ -1,0 +1,103 @@
+import { FailureError } from '#node/failure';
+import type { MultihostServerRow } from '#shared/types/backend-rows';
+import type { StoredServer } from '#shared/types/server-record';
+import { application } from '../../../application';
+import { getServerListSnapshot, getServerRecord } from '../../servers/list';
+import { warnInConsole } from '../../servers/live';
+import { stopExistingServer } from '../../servers/running';
+import { backendClient, withSupabaseRetry } from '../backend';
+import { getSupabaseCache } from '../mirror';
+import { sharedFilesOf, WorldNotes } from '../world-files';
+import { type HostedCopy, HostedWorld } from './hosted-world';
+import { completeCopy } from './preparation';
+
+/** A server whose world a group hosts in turns. */
+export type SharedServer = StoredServer & {
+  readonly serverPath: string;
+  readonly supabaseLocalServerId: string;
+  readonly supabaseUserId: string;
+};
+
+export const isShared = (server: StoredServer | undefined): server is SharedServer =>
+  Boolean(server?.serverPath && server.supabaseLocalServerId && server.supabaseUserId);
+
+/** The shared servers of this computer; of one user, or of one world, where that is asked for. */
+export const sharedServers = ({
+  userId,
+  cloudServerId,
+}: {
+  readonly userId?: string;
+  readonly cloudServerId?: string;
+}): readonly SharedServer[] =>
+  getServerListSnapshot()
+    .filter(isShared)
+    .filter(
+      ({ supabaseUserId, supabaseLocalServerId }) =>
+        supabaseUserId === (userId ?? supabaseUserId) &&
+        supabaseLocalServerId === (cloudServerId ?? supabaseLocalServerId),
+    );
+
+export const worldNotes = new WorldNotes(application.userDataDir);
+
+export const copyOf = (server: SharedServer): HostedCopy => ({
+  serverId: server.id,
+  cloudServerId: server.supabaseLocalServerId,
+  userId: server.supabaseUserId,
+  folder: server.serverPath,
+  isShared: sharedFilesOf(server),
+  note: worldNotes.of(server.id),
+});
+
+export const worldRow = (cloudServerId: string): MultihostServerRow | undefined =>
+  getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
+
+/** Uploads are switched off by a clear "no" alone. */
+export const uploadsWhileHosting = (cloudServerId: string): boolean =>
+  worldRow(cloudServerId)?.auto_upload_while_hosting !== false;
+const uploadsOnStop = (cloudServerId: string): boolean =>
+  worldRow(cloudServerId)?.auto_upload_on_stop !== false;
+
+export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
+  const { user, multihost_server_users: members } = getSupabaseCache();
+  const known = members.find(({ server_id, user_id }) => server_id === cloudServerId && user_id === user?.id);
+  if (known) return known.is_owner;
+  const client = await backendClient();
+  const userId = (await client?.auth.getSession())?.data.session?.user.id;
+  if (!client || !userId) return false;
+  const { data } = await withSupabaseRetry(() =>
+    client.from('servers').select('id').match({ id: cloudServerId, owner: userId }).maybeSingle(),
+  );
+  return data !== null;
+}
+
+const worlds = new Map<string, HostedWorld>();
+
+/** Who looks after the world of a server, by the id of its record. */
+export function hostedWorldOf(serverId: string): HostedWorld {
+  const known = worlds.get(serverId);
+  if (known) return known;
+  const world = new HostedWorld({
+    find: async () => {
+      const server = await getServerRecord(serverId);
+      return isShared(server) ? copyOf(server) : undefined;
+    },
+    isOwner: isOwnerOf,
+    sendsAtEnd: uploadsOnStop,
+    stopGame: () => {
+      warnInConsole(serverId, new FailureError('hostedElsewhere').failure);
+      return stopExistingServer(serverId, { withoutTasks: true });
+    },
+    complete: completeCopy,
+  });
+  worlds.set(serverId, world);
+  return world;
+}
+
+export const hostedWorlds = (): readonly HostedWorld[] => [...worlds.values()];
+
+/** Its server is shared no longer. What is kept of the copy belongs to a link that is gone. */
+export async function forgetWorld(serverId: string): Promise<void> {
+  await worlds.get(serverId)?.rest();
+  worlds.delete(serverId);
+  await worldNotes.of(serverId).update(({ merge }) => ({ merge }));
+}

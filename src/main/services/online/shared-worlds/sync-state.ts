@@ -1,0 +1,91 @@
+import { FailureError } from '#node/failure';
+import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
+import { getServerRecord } from '../../servers/list';
+import { fetchSupabaseWithCache } from '../mirror';
+import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
+import { fetchCloudWorld } from '../world-transfer';
+import type { HostedCopy } from './hosted-world';
+import { copyOf, isOwnerOf, isShared, worldNotes, worldRow } from './shared-servers';
+import { relationOf } from './turns';
+
+const UNLINKED_SYNC_STATE: MultihostSyncState = {
+  isLinked: false,
+  cloudServerId: null,
+  syncRelation: 'no_cloud_upload',
+  isOwner: false,
+  waitingForCreatorUpload: false,
+  multihostSetupPending: false,
+  canStart: true,
+  canUpload: false,
+  canDownload: false,
+};
+
+/** Whether a file that was once the same as in the cloud is another one now, or gone. */
+async function hasUnsentPlay({ folder, isShared: isSharedFile, note }: HostedCopy): Promise<boolean> {
+  const noted = Object.entries((await note.read()).files ?? {});
+  if (noted.length === 0) return false;
+  const { files } = await listWorld(folder, isSharedFile);
+  return noted.some(([path, ms]) => files.get(path)?.ms !== ms);
+}
+
+/** What the user may do with a world, as far as this computer knows. Whoever does it asks again. */
+export async function getMultihostSyncState(serverId: string): Promise<MultihostSyncState> {
+  const server = await getServerRecord(serverId);
+  if (!isShared(server)) return UNLINKED_SYNC_STATE;
+  const { supabaseLocalServerId: cloudServerId, multihostSetupPending = false } = server;
+  if (!worldRow(cloudServerId)) {
+    const filters = [{ column: 'id', operator: 'eq', value: cloudServerId }] as const;
+    await fetchSupabaseWithCache({ query: { table: 'multihost_servers', filters } });
+  }
+  const row = worldRow(cloudServerId);
+  const copy = copyOf(server);
+  const cloud = row?.last_uploaded ? Date.parse(row.last_uploaded) : undefined;
+  const byVersion = relationOf({ cloud, own: (await copy.note.read()).version });
+  // While somebody hosts, whether there is more here than in the cloud changes nothing.
+  const hasMore =
+    byVersion !== 'no_cloud_upload' &&
+    !multihostSetupPending &&
+    !row?.host_user_id &&
+    (await hasUnsentPlay(copy).catch(() => byVersion === 'cloud_ahead'));
+  const syncRelation = byVersion === 'synced' && hasMore ? 'local_ahead' : byVersion;
+  const isOwner = await isOwnerOf(cloudServerId);
+  const waits = !isOwner && syncRelation === 'no_cloud_upload';
+  const isBehind = syncRelation === 'cloud_ahead';
+  return {
+    isLinked: true,
+    cloudServerId,
+    syncRelation,
+    isOwner,
+    waitingForCreatorUpload: waits,
+    multihostSetupPending,
+    canStart: !waits,
+    canUpload: !waits && !isBehind,
+    canDownload: syncRelation !== 'no_cloud_upload' && !hasMore,
+    ...(waits && { blockReason: new FailureError('ownerUploadsFirst').message }),
+    hostUserId: row?.host_user_id ?? null,
+    hostAction: row?.action ?? null,
+  };
+}
+
+/** `hashSyncDriftPending`: the copy lacks files that it should have by now. */
+export async function computeFolderHash({
+  serverPath,
+  serverType,
+  serverId = '',
+}: {
+  readonly serverPath: string;
+  readonly serverType?: string;
+  readonly serverId?: string;
+}): Promise<{ readonly hash: string; readonly hashSyncDriftPending: boolean }> {
+  const server = await getServerRecord(serverId);
+  const isSharedFile = sharedFilesOf(server ?? { serverType });
+  const local = await listWorld(server?.serverPath ?? serverPath, isSharedFile);
+  const note = server ? await worldNotes.of(serverId).read() : {};
+  const isPending = async () => {
+    if (!isShared(server)) return false;
+    const cloud = await fetchCloudWorld(server.supabaseLocalServerId);
+    const { fetch } = planDownload({ cloud, local, note, isShared: isSharedFile });
+    return fetch.some(({ path }) => !local.files.has(path)) || missingPrepared(local, cloud).length > 0;
+  };
+  return { hash: folderHashOf(local, note), hashSyncDriftPending: await isPending().catch(() => false) };
+}

@@ -1,0 +1,35 @@
+import { setMaxListeners } from 'node:events';
+import { throwIfAborted } from './cancellation';
+
+/**
+ * Works on so many items at a time, and answers in their order. After the first failure nothing more begins, and what is
+ * under way is aborted: when this fails, all of it has ended.
+ */
+export async function sideBySide<Item, Result>(
+  items: readonly Item[],
+  width: number,
+  signal: AbortSignal,
+  work: (item: Item, signal: AbortSignal) => Promise<Result>,
+): Promise<Result[]> {
+  const failed = new AbortController();
+  const shared = AbortSignal.any([signal, failed.signal]);
+  setMaxListeners(0, shared);
+  const results: Result[] = [];
+  const failures: unknown[] = [];
+  const left = items.entries();
+  const worker = async () => {
+    for (const [index, item] of left) {
+      if (shared.aborted) return;
+      try {
+        results[index] = await work(item, shared);
+      } catch (error) {
+        failures.push(error);
+        failed.abort();
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(width, items.length) }, worker));
+  throwIfAborted(signal);
+  if (failures.length > 0) throw failures[0];
+  return results;
+}

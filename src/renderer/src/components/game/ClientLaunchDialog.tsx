@@ -1,0 +1,123 @@
+import type { ReactNode } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { failureText } from '../../lib/failure-text';
+import { useTranslation } from '../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
+import { Button } from '../ui/Button';
+import { Dialog } from '../ui/Dialog';
+import { Progress } from '../ui/Progress';
+import { cancelLaunch, closeLaunch, launch, useClientLaunch } from './client-launch';
+import { LaunchLog } from './LaunchLog';
+import { RequestWhitelistButton } from './RequestWhitelistButton';
+
+/** It keeps its height from the first line of the log to the last. */
+const HEIGHT = 420;
+
+interface View {
+  readonly title: string;
+  readonly description: string;
+  readonly footer?: ReactNode;
+  /** The answer is clear, and the log would add nothing to it. */
+  readonly isShort?: boolean;
+}
+
+/** Follows the game from the press on Join until it runs, and says why when it does not. */
+export function ClientLaunchDialog() {
+  const { t } = useTranslation(['common', 'dashboard']);
+  const { isOpen, phase, refusal, options, pack, isCancelling } = useClientLaunch(
+    useShallow(({ lines: _, ...rest }) => rest),
+  );
+  const isOwn = useSupabaseCacheStore((state) => {
+    const id = refusal && 'notWhitelisted' in refusal ? refusal.serverId : undefined;
+    const row = state.snapshot.servers.find((server) => server.id === id);
+    return row !== undefined && row.owner === selectUser(state)?.id;
+  });
+  const isUnderWay = phase === 'preparing' || phase === 'running';
+
+  const close = <Button onClick={closeLaunch}>{t('common.close')}</Button>;
+  const closeOrRetry = (
+    <>
+      {close}
+      {options && (
+        <Button variant="main" onClick={() => void launch(options)}>
+          {t('errorPanel.tryAgain')}
+        </Button>
+      )}
+    </>
+  );
+
+  const view = (): View => {
+    if (refusal && 'banned' in refusal) {
+      const [title, description] = [t('serverControl.accessDenied'), t('serverControl.banned')];
+      return { title, description, footer: close, isShort: true };
+    }
+    if (refusal && 'notWhitelisted' in refusal) {
+      const title = t('serverControl.notWhitelisted');
+      if (isOwn) return { title, description: t('joining.ownWhitelist'), footer: close, isShort: true };
+      return {
+        title,
+        description: t('externalServerDetail.notWhitelistedPrompt'),
+        footer: (
+          <>
+            <Button onClick={closeLaunch}>{t('common.cancel')}</Button>
+            <RequestWhitelistButton player={refusal} owner={options?.serverOwnerUsername} />
+          </>
+        ),
+        isShort: true,
+      };
+    }
+    if (refusal) {
+      const description = failureText(refusal);
+      return { title: t('serverControl.launchFailed'), description, footer: closeOrRetry };
+    }
+    if (phase === 'crashed') {
+      return { title: t('joining.crashed'), description: t('joining.crashedDesc'), footer: closeOrRetry };
+    }
+    const title = t('clientLaunch.launchingClient');
+    if (phase === 'ended') return { title, description: t('clientLaunch.minecraftExited') };
+    return {
+      title: pack ? t('clientLaunch.downloadingModpack', { name: pack.name }) : title,
+      description: t(phase === 'running' ? 'clientLaunch.runningDesc' : 'clientLaunch.syncingModsDesc'),
+      footer: (
+        <Button loading={isCancelling} onClick={() => void cancelLaunch()}>
+          {t('common.cancel')}
+        </Button>
+      ),
+    };
+  };
+
+  const { title, description, footer, isShort } = view();
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={() => !isUnderWay && closeLaunch()}
+      isPersistent={isUnderWay}
+      width={isShort ? 'small' : 'medium'}
+      height={isShort ? undefined : HEIGHT}
+      title={title}
+      description={description}
+      footer={footer}
+      footerNote={
+        pack && (
+          <span className="text-muted">
+            {t('clientLaunch.filesProgress', { done: pack.done, total: pack.total })}
+          </span>
+        )
+      }
+      fills
+    >
+      {!isShort && (
+        <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
+          {isUnderWay && (
+            <Progress
+              label={title}
+              value={phase === 'running' ? 100 : pack && (100 * pack.done) / pack.total}
+              className="shrink-0"
+            />
+          )}
+          <LaunchLog />
+        </div>
+      )}
+    </Dialog>
+  );
+}

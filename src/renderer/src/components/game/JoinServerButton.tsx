@@ -1,0 +1,44 @@
+import { Lock, Play } from 'lucide-react';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import { useTranslation } from '../../locales/useTranslation';
+import { RestingButton } from '../ui/RestingButton';
+import { joinServer } from './client-launch';
+import { optionsForCloudServer } from './join-options';
+import { launchObstacle } from './launch-obstacle';
+import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
+
+interface Props {
+  readonly server: CloudServerRow | undefined;
+  readonly ownerName?: string;
+  readonly origin: 'server_list' | 'friends_tab';
+  readonly variant?: 'main' | 'soft' | 'plain';
+  readonly label: string;
+  /** For the words, where the room may be short. */
+  readonly labelClass?: string;
+  readonly className?: string;
+  readonly onJoined?: () => void;
+}
+
+/** Joins a server of somebody else, or says why that does not work now. */
+export function JoinServerButton(props: Props) {
+  const { server, ownerName, origin, variant, label, labelClass, className, onJoined } = props;
+  const { t } = useTranslation('common');
+  const hasAccount = useMinecraftAccountsStore((state) => selectActiveAccount(state) !== undefined);
+  const obstacle = launchObstacle(server, hasAccount);
+  const isLocked = obstacle !== undefined && obstacle !== launchObstacle(server, true);
+  const join = async () => {
+    if (server && (await joinServer(optionsForCloudServer(server, { ownerName, origin })))) onJoined?.();
+  };
+  return (
+    <RestingButton
+      variant={variant}
+      reason={obstacle && t(obstacle)}
+      aria-label={label}
+      className={className}
+      onClick={() => void join()}
+    >
+      {isLocked ? <Lock aria-hidden /> : <Play className="fill-current" aria-hidden />}
+      <span className={labelClass}>{label}</span>
+    </RestingButton>
+  );
+}

@@ -1,0 +1,72 @@
+import { useStableCallback } from '../../hooks/useStableCallback';
+import { useTranslation } from '../../locales/useTranslation';
+import { useServerPropertiesStore } from '../../stores/useServerPropertiesStore';
+import { useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
+import { Button } from '../ui/Button';
+import { Dialog } from '../ui/Dialog';
+import { isSignInRequiredForServer } from './account-need';
+import { joinServer, launch, launchSuccessToastFields } from './client-launch';
+import { MicrosoftLogo } from './MicrosoftLogo';
+import { openAuth, useMinecraftAccountsStore } from './minecraft-accounts';
+import { useWhoPlays } from './who-plays';
+
+const TEXTS = {
+  suggested: ['mcSigninPrompt.suggestTitle', 'mcSigninPrompt.suggestDescription'],
+  required: ['mcSigninPrompt.requiredTitle', 'mcSigninPrompt.requiredDescription'],
+  signedOut: ['mcLoginDialog.title', 'mcLoginDialog.description'],
+} as const;
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** Stands between Join and the game while nobody is signed in to it. Guests play where the server lets them. */
+export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
+  const { t } = useTranslation('common');
+  const { options, isSignedOut } = useWhoPlays();
+  const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
+  const properties = useServerPropertiesStore(({ byServer }) => byServer.get(options.serverId ?? ''));
+  const isSigningIn = useMinecraftAccountsStore((state) => state.isBusy);
+  const isRequired = isSignInRequiredForServer(options, { rows, properties });
+
+  const playAsGuest = () => {
+    onOpenChange(false);
+    const toast = launchSuccessToastFields(t('mcSigninPrompt.startingOfflineMode'));
+    void launch({ ...options, ...toast, guest: true });
+  };
+  /** The join had begun, and goes on with whoever signs in, unless the player has given it up meanwhile. */
+  const goOn = useStableCallback(() => {
+    if (!open) return;
+    onOpenChange(false);
+    void joinServer(options);
+  });
+  const signIn = async () => {
+    if (!isSignedOut) onOpenChange(false);
+    if ((await openAuth()) && isSignedOut) goOn();
+  };
+
+  const [title, description] = TEXTS[isRequired ? 'required' : isSignedOut ? 'signedOut' : 'suggested'];
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      width="small"
+      title={t(title)}
+      description={t(description)}
+      footer={
+        <>
+          {isRequired ? (
+            <Button onClick={() => onOpenChange(false)}>{t('common.cancel')}</Button>
+          ) : (
+            <Button onClick={playAsGuest}>{t('mcSigninPrompt.continueAsGuest')}</Button>
+          )}
+          <Button variant="main" loading={isSigningIn} onClick={() => void signIn()}>
+            <MicrosoftLogo />
+            {t('mcSigninPrompt.signIn')}
+          </Button>
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { openDialog } from '../../lib/dialog-events';
+import { host } from '../../lib/host';
+import { useTranslation } from '../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
+import { attempt } from '../online/shared/attempt';
+import { Button } from '../ui/Button';
+import { closeLaunch, type NotWhitelisted } from './client-launch';
+
+interface Props {
+  /** Who is not on the list, and of which server. */
+  readonly player: NotWhitelisted;
+  readonly owner?: string;
+}
+
+/** Asks the owner of a server to let the player in. */
+export function RequestWhitelistButton({ player, owner }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [isAsking, setIsAsking] = useState(false);
+  const isKnown = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
+  const request = async () => {
+    // The owner has to see who asks. The question stays below the sign-in.
+    if (!isKnown) return openDialog('login');
+    const { serverId, minecraftUsername, minecraftId } = player;
+    setIsAsking(true);
+    const isSent = await attempt(t('externalServerDetail.failedToSendWhitelistRequest'), () =>
+      host().ipc.invoke(IPC_CHANNELS.REQUEST_WHITELIST, { serverId, minecraftUsername, minecraftId }),
+    );
+    setIsAsking(false);
+    if (!isSent) return;
+    toast.success(t('externalServerDetail.whitelistRequestSent'), {
+      description: t('externalServerDetail.requestSentTo', {
+        owner: owner || t('externalServerDetail.serverOwnerFallback'),
+      }),
+    });
+    closeLaunch();
+  };
+  return (
+    <Button variant="main" loading={isAsking} onClick={() => void request()}>
+      {t('externalServerDetail.requestWhitelist')}
+    </Button>
+  );
+}

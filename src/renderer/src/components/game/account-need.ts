@@ -1,0 +1,23 @@
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import type { ServerProperties } from '../../stores/useServerPropertiesStore';
+
+interface Known {
+  readonly rows: readonly CloudServerRow[];
+  /** Of a server on this computer. */
+  readonly properties?: ServerProperties;
+}
+
+/**
+ * Whether a server lets nobody in without a Microsoft account, as far as anything is known of it. What the backend says
+ * of a server here may be older than its own settings.
+ */
+export function isSignInRequiredForServer(
+  { serverId, supabaseServerId }: Pick<ClientLaunchOptions, 'serverId' | 'supabaseServerId'>,
+  { rows, properties }: Known,
+): boolean {
+  const row = rows.find(({ id }) => id === serverId || id === supabaseServerId);
+  const asks = (property: string, column: 'online_mode' | 'whitelist_enabled') =>
+    String(properties?.[property] ?? row?.[column] ?? false) === 'true';
+  return asks('online-mode', 'online_mode') || asks('white-list', 'whitelist_enabled');
+}

@@ -1,0 +1,109 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ClientLaunchEvents, ClientLaunchResult } from '#shared/types/contract/game/launch';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { cancelLaunch, followClientLaunch, launch, useClientLaunch } from './client-launch';
+import { useWhoPlays } from './who-plays';
+
+type Name = keyof ClientLaunchEvents;
+
+const listeners = new Map<string, (payload: never) => void>();
+const emit = <Event extends Name>(name: Event, payload: ClientLaunchEvents[Event][0]) =>
+  listeners.get(IPC_CHANNELS[name])?.(payload as never);
+let answerLaunch: (answer: ClientLaunchResult) => void;
+let endCancel: () => Promise<void>;
+let unfollow: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  endCancel = async () => {};
+  const ipc = {
+    on: (channel: string, listener: (payload: never) => void) => {
+      listeners.set(channel, listener);
+      return () => listeners.delete(channel);
+    },
+    invoke: (channel: string) => {
+      if (channel === IPC_CHANNELS.CLIENT_LAUNCH_CANCEL) return endCancel();
+      return new Promise((resolve) => {
+        answerLaunch = resolve;
+      });
+    },
+  };
+  vi.stubGlobal('window', { hostBridge: { ipc } });
+  vi.stubGlobal('dispatchEvent', () => true);
+  unfollow = followClientLaunch();
+});
+afterEach(() => {
+  unfollow();
+  vi.useRealTimers();
+});
+
+const state = () => {
+  const { isOpen, phase } = useClientLaunch.getState();
+  return isOpen && phase;
+};
+
+async function run(): Promise<void> {
+  const launched = launch({ launchOrigin: 'own_server' });
+  emit('CLIENT_LAUNCH_STARTED', {});
+  emit('CLIENT_LAUNCH_READY', {});
+  answerLaunch({ success: true });
+  expect(await launched).toBe(true);
+  expect(state()).toBe('running');
+}
+
+it('the dialog leaves when the game has its window, and comes back when the game crashes', async () => {
+  await run();
+  vi.advanceTimersByTime(10_000);
+  expect(state()).toBe(false);
+  for (let line = 1; line <= 600; line++) emit('CLIENT_LAUNCH_LOG', { log: `line ${line}` });
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: 1 });
+  expect(state()).toBe('crashed');
+  const { lines } = useClientLaunch.getState();
+  expect([lines.length, lines[0]?.log]).toEqual([500, 'line 101']);
+  vi.advanceTimersByTime(60_000);
+  expect(state()).toBe('crashed');
+});
+
+it('a game that the player closes is no failure', async () => {
+  await run();
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: 0 });
+  expect(state()).toBe('ended');
+  vi.advanceTimersByTime(1500);
+  expect(state()).toBe(false);
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: 0 });
+  expect(state()).toBe(false);
+});
+
+it('the end of a cancelled game is expected, whether it comes before the answer or after it', async () => {
+  await run();
+  await cancelLaunch();
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: 137 });
+  expect(state()).toBe(false);
+  await run();
+  endCancel = async () => emit('CLIENT_LAUNCH_ENDED', { exitCode: null });
+  await cancelLaunch();
+  expect(state()).toBe(false);
+});
+
+it('the end of one launch does not touch the next', async () => {
+  void launch({ serverName: 'Cove' });
+  const answerFirst = answerLaunch;
+  const second = launch({ serverName: 'Hills' });
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: null, cancelled: true });
+  answerFirst({ success: false, cancelled: true });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(state()).toBe('preparing');
+  answerLaunch({ success: false, banned: true, message: 'Banned' });
+  expect(await second).toBe(false);
+  expect(useClientLaunch.getState()).toMatchObject({ phase: 'refused', options: { serverName: 'Hills' } });
+});
+
+it('whoever is signed out meanwhile is asked to sign in, and the join waits', async () => {
+  const options = { serverName: 'Cove' };
+  const launched = launch(options);
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: null });
+  answerLaunch({ success: false, message: '', failure: { code: 'minecraftSignedOut', values: {} } });
+  expect(await launched).toBe(false);
+  expect(state()).toBe(false);
+  expect(useWhoPlays.getState()).toEqual({ options, isSignedOut: true });
+});

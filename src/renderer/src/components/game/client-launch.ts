@@ -1,0 +1,204 @@
+import { toast } from 'sonner';
+import { create } from 'zustand';
+import type {
+  ClientLaunchEvents,
+  ClientLaunchOptions,
+  ClientLaunchResult,
+} from '#shared/types/contract/game/launch';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { openDialog } from '../../lib/dialog-events';
+import { failureText, toastFailure } from '../../lib/failure-text';
+import { host } from '../../lib/host';
+import { formatServerTypeLabel } from '../../lib/server-types';
+import { t } from '../../locales/i18n';
+import { failureIn } from '../../locales/useHostTexts';
+import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
+import { type PackProgress, packAfter } from './pack-progress';
+import { askWhoPlays } from './who-plays';
+
+type Event<Name extends keyof ClientLaunchEvents> = ClientLaunchEvents[Name][0];
+
+/** What the dialog leaves on the screen while the game opens its own window. */
+const POST_LAUNCH_DIALOG_MS = 10_000;
+const AFTER_END_MS = 1500;
+const MAX_LINES = 500;
+
+/** Why the game does not run, as the host answered it. */
+export type Refusal = Exclude<ClientLaunchResult, { readonly success: true } | { readonly cancelled: true }>;
+
+export type NotWhitelisted = Extract<Refusal, { readonly notWhitelisted: true }>;
+
+export interface LaunchLine extends Event<'CLIENT_LAUNCH_LOG'> {
+  readonly id: number;
+}
+
+interface ClientLaunch {
+  /** Whether the dialog is in sight. What it says stays while it fades. */
+  readonly isOpen: boolean;
+  /** `ended`: the player has closed the game. `crashed`: it closed by itself. */
+  readonly phase: 'preparing' | 'running' | 'ended' | 'crashed' | 'refused';
+  readonly lines: readonly LaunchLine[];
+  readonly pack?: PackProgress;
+  /** The launch that was asked for last; absent when the page was loaded anew since. */
+  readonly options?: ClientLaunchOptions;
+  readonly refusal?: Refusal;
+  readonly isCancelling: boolean;
+}
+
+const NONE: ClientLaunch = { isOpen: false, phase: 'preparing', lines: [], isCancelling: false };
+
+/** The way of the game from the press on Join to its own window. There is one at a time. */
+export const useClientLaunch = create<ClientLaunch>()(() => NONE);
+
+/** The request that the host has not answered yet. Its answer says more than the events. */
+let request: symbol | undefined;
+/** The user has ended the game here, and knows that. */
+let isEndWanted = false;
+let closing: ReturnType<typeof setTimeout> | undefined;
+
+export function closeLaunch(): void {
+  clearTimeout(closing);
+  useClientLaunch.setState({ isOpen: false, isCancelling: false });
+}
+
+function closeAfter(milliseconds: number, then?: () => void): void {
+  clearTimeout(closing);
+  closing = setTimeout(() => {
+    closeLaunch();
+    then?.();
+  }, milliseconds);
+}
+
+function begin(options?: ClientLaunchOptions): void {
+  clearTimeout(closing);
+  isEndWanted = false;
+  useClientLaunch.setState({ ...NONE, isOpen: true, options }, true);
+  openDialog('client-launch');
+}
+
+const SIGNED_OUT: readonly string[] = [
+  'noActiveMinecraftAccount',
+  'minecraftSignedOut',
+  'minecraftSignInMissing',
+];
+
+async function ask(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
+  try {
+    return await host().ipc.invoke(IPC_CHANNELS.LAUNCH_CLIENT, options);
+  } catch (error) {
+    return { success: false, message: failureText(error), failure: failureIn(error) };
+  }
+}
+
+/** Starts the game. The dialog shows how it goes, and why it does not. Answers whether the game runs. */
+export async function launch(options: ClientLaunchOptions): Promise<boolean> {
+  const own = Symbol();
+  request = own;
+  begin(options);
+  const answer = await ask(options);
+  if (request !== own) return false;
+  request = undefined;
+  if (answer.success) {
+    const { serverId, launchOrigin } = options;
+    if (serverId && launchOrigin !== 'own_server') {
+      host()
+        .ipc.invoke(IPC_CHANNELS.RECENTLY_JOINED_MOVE_TO_FRONT, { serverId })
+        .catch((error) => console.error('[Window] Recently joined servers:', error));
+    }
+    return true;
+  }
+  if ('cancelled' in answer) closeLaunch();
+  else if ('failure' in answer && SIGNED_OUT.includes(answer.failure?.code ?? '')) {
+    closeLaunch();
+    askWhoPlays({ options, isSignedOut: true });
+  } else useClientLaunch.setState({ phase: 'refused', refusal: answer });
+  return false;
+}
+
+function successText({
+  launchOrigin,
+  loader,
+  mcVersion = '',
+  serverName: name,
+}: ClientLaunchOptions): string {
+  if (launchOrigin === 'server_list' && name) return t('dashboard:publicServers.joining', { name });
+  return t('serverControl.startingClient', { serverType: formatServerTypeLabel(loader), mcVersion });
+}
+
+/** What every Join button does. Without an account, the player first says whether to sign in or to play as a guest. */
+export async function joinServer(options: ClientLaunchOptions): Promise<boolean> {
+  if (selectActiveAccount(useMinecraftAccountsStore.getState())) {
+    return launch({ ...options, ...launchSuccessToastFields(successText(options)) });
+  }
+  askWhoPlays({ options, isSignedOut: false });
+  return false;
+}
+
+export const launchSuccessToastFields = (description: string) => ({
+  launchSuccessToast: { title: t('joining.launching'), description },
+});
+
+export async function cancelLaunch(): Promise<void> {
+  isEndWanted = true;
+  useClientLaunch.setState({ isCancelling: true });
+  try {
+    await host().ipc.invoke(IPC_CHANNELS.CLIENT_LAUNCH_CANCEL);
+    request = undefined;
+    closeLaunch();
+  } catch (problem) {
+    isEndWanted = false;
+    useClientLaunch.setState({ isCancelling: false });
+    toastFailure(t('joining.cancelFailed'), problem);
+  }
+}
+
+let lineCount = 0;
+
+function onLog(line: Event<'CLIENT_LAUNCH_LOG'>): void {
+  lineCount++;
+  const { phrase } = line;
+  useClientLaunch.setState(({ lines, pack }) => ({
+    lines: [...lines, { ...line, id: lineCount }].slice(-MAX_LINES),
+    pack: phrase ? packAfter(pack, phrase) : pack,
+  }));
+}
+
+function onReady({ launchSuccessToast }: Event<'CLIENT_LAUNCH_READY'>): void {
+  if (!useClientLaunch.getState().isOpen) return;
+  useClientLaunch.setState({ phase: 'running', pack: undefined });
+  closeAfter(POST_LAUNCH_DIALOG_MS, () => {
+    const { title, description } = launchSuccessToast ?? {};
+    if (title && description) toast(title, { description });
+  });
+}
+
+function onEnded({ exitCode, cancelled }: Event<'CLIENT_LAUNCH_ENDED'>): void {
+  // An earlier game ends while another one is prepared, or the answer is about to say why there is none.
+  if (request) return;
+  if (isEndWanted || cancelled) {
+    isEndWanted = false;
+    closeLaunch();
+  } else if (exitCode !== 0) {
+    clearTimeout(closing);
+    useClientLaunch.setState({ isOpen: true, phase: 'crashed', refusal: undefined });
+    openDialog('client-launch');
+  } else if (useClientLaunch.getState().isOpen) {
+    useClientLaunch.setState({ phase: 'ended' });
+    closeAfter(AFTER_END_MS);
+  }
+}
+
+/** Follows what the host tells of the game, for as long as the window lives. */
+export function followClientLaunch(): () => void {
+  const { ipc } = host();
+  const ends = [
+    // A page that was loaded anew has not asked for it itself.
+    ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, () => !request && begin()),
+    ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_LOG, onLog),
+    ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_READY, onReady),
+    ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, onEnded),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}

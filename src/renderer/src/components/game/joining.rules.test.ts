@@ -1,0 +1,82 @@
+import { expect, it } from 'vitest';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
+import { isSignInRequiredForServer } from './account-need';
+import { optionsForCloudServer, optionsForOwnServer } from './join-options';
+import { launchObstacle } from './launch-obstacle';
+
+const cove = {
+  id: 'cloud-cove',
+  server_name: 'Cove',
+  server_type: 'Forge',
+  version: '1.20.1',
+  server_url: 'cove.example',
+  status: 'online',
+  online_mode: true,
+  whitelist_enabled: true,
+} as CloudServerRow;
+const lantern = { name: 'Lantern', mcVersion: '1.19.2' } as RequiredModRow;
+
+it.each<[Partial<CloudServerRow> | undefined, boolean, string | undefined]>([
+  [undefined, true, 'joining.notAvailable'],
+  [{ status: 'offline', server_url: null }, true, 'joining.offline'],
+  [{ server_url: '' }, true, 'joining.noAddress'],
+  [{ server_type: 'bedrock' }, true, 'joining.bedrock'],
+  [{}, false, 'joining.whitelistNeedsAccount'],
+  [{ whitelist_enabled: null }, false, 'joining.onlineModeNeedsAccount'],
+  [{ whitelist_enabled: false, online_mode: false }, false, undefined],
+  [{}, true, undefined],
+])('%o with an account: %s says %s', (server, hasAccount, obstacle) => {
+  expect(launchObstacle(server && { ...cove, ...server }, hasAccount)).toBe(obstacle);
+});
+
+it.each([
+  // Its own settings are newer than what the backend has heard of them.
+  [{ 'online-mode': false, 'white-list': 'false' }, [cove], false],
+  [{ 'online-mode': 'true' }, [], true],
+  [{ 'online-mode': false, 'white-list': true }, [], true],
+  [undefined, [cove], true],
+  [undefined, [], false],
+])('settings %o and rows %o: an account is needed: %s', (properties, rows, isRequired) => {
+  const server = { serverId: 'local', supabaseServerId: cove.id };
+  expect(isSignInRequiredForServer(server, { rows, properties })).toBe(isRequired);
+});
+
+it('a server is joined with its own version and loader, and otherwise with what its mods need', () => {
+  const from = { ownerName: 'Mara', origin: 'server_list' } as const;
+  expect(optionsForCloudServer(cove, from)).toMatchObject({
+    serverId: 'cloud-cove',
+    serverAddress: 'cove.example',
+    serverOwnerUsername: 'Mara',
+    mcVersion: '1.20.1',
+    loader: 'forge',
+    requiredMods: undefined,
+  });
+  const unclear = { ...cove, version: null, server_type: 'paper' };
+  expect(optionsForCloudServer({ ...unclear, required_mods: [lantern] }, from)).toMatchObject({
+    mcVersion: '1.19.2',
+    loader: 'fabric',
+    requiredMods: [lantern],
+  });
+});
+
+it('a shared world is joined where it is played', () => {
+  const server = {
+    id: 'local',
+    name: 'Cove here',
+    version: '1.19.4',
+    serverType: 'forge',
+    supabaseLocalServerId: 'cloud-cove',
+  } as ServerRecord;
+  expect(optionsForOwnServer({ server, version: '1.20', address: 'here.example' })).toMatchObject({
+    mcVersion: '1.20',
+    serverAddress: 'here.example',
+    serverId: 'local',
+    supabaseServerId: 'cloud-cove',
+  });
+  expect(optionsForOwnServer({ server, address: 'here.example', hosted: cove })).toMatchObject({
+    mcVersion: '1.20.1',
+    serverAddress: 'cove.example',
+    serverId: 'local',
+  });
+});

@@ -1,0 +1,18 @@
+import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+
+type JoinFacts = Pick<
+  CloudServerRow,
+  'status' | 'server_url' | 'server_type' | 'whitelist_enabled' | 'online_mode'
+>;
+
+/** Why a server of somebody else cannot be joined now, as the name of the sentence that says so. */
+export function launchObstacle(server: JoinFacts | undefined, hasAccount: boolean) {
+  if (!server) return 'joining.notAvailable';
+  if (server.status === 'offline') return 'joining.offline';
+  if (serverKindOf(server.server_type) === SERVER_KINDS.bedrock) return 'joining.bedrock';
+  if (!server.server_url) return 'joining.noAddress';
+  if (server.whitelist_enabled && !hasAccount) return 'joining.whitelistNeedsAccount';
+  if (server.online_mode && !hasAccount) return 'joining.onlineModeNeedsAccount';
+  return undefined;
+}

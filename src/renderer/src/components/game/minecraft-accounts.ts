@@ -1,0 +1,72 @@
+import { create } from 'zustand';
+import type { McAccount, McAccountsState } from '#shared/types/contract/game/accounts';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { toastFailure } from '../../lib/failure-text';
+import { host } from '../../lib/host';
+import { t } from '../../locales/i18n';
+import { failureIn } from '../../locales/useHostTexts';
+
+const NOBODY: McAccountsState = {
+  accounts: [],
+  activeAccountId: null,
+  activeAccountValid: null,
+  authState: 'idle',
+  lastError: null,
+};
+
+interface MinecraftAccounts {
+  /** The accounts as the host last sent them. */
+  readonly snapshot: McAccountsState;
+  /** Somebody is signing in, or accounts are being switched. */
+  readonly isBusy: boolean;
+}
+
+export const useMinecraftAccountsStore = create<MinecraftAccounts>()(() => ({
+  snapshot: NOBODY,
+  isBusy: false,
+}));
+
+/** With whom the user plays; nobody when it is undefined. */
+export const selectActiveAccount = ({ snapshot }: MinecraftAccounts): McAccount | undefined =>
+  snapshot.accounts.find(({ accountId }) => accountId === snapshot.activeAccountId);
+
+/** The same trouble may come as an answer and with the accounts: it is told once. */
+const tell = (problem: unknown): void =>
+  toastFailure(t('common.sidebar.minecraftAccountError'), problem, { id: 'minecraft-account' });
+
+export function onMinecraftAccounts(snapshot: McAccountsState): void {
+  const before = useMinecraftAccountsStore.getState().snapshot;
+  useMinecraftAccountsStore.setState({ snapshot });
+  if (snapshot.lastError && snapshot.lastError !== before.lastError) {
+    tell(snapshot.failure ? snapshot : { message: snapshot.lastError });
+  }
+}
+
+/** Answers whether it worked. Why not, the user has been told. */
+async function change(work: () => Promise<unknown>): Promise<boolean> {
+  useMinecraftAccountsStore.setState({ isBusy: true });
+  try {
+    await work();
+    return true;
+  } catch (problem) {
+    // The page of an earlier try is still open, and has come to the front.
+    if (failureIn(problem).code !== 'microsoftPageOpen') tell(problem);
+    return false;
+  } finally {
+    useMinecraftAccountsStore.setState({ isBusy: false });
+  }
+}
+
+/** Lets the user sign in on Microsoft's page. The new account is the active one then. */
+export const openAuth = (): Promise<boolean> =>
+  change(async () => {
+    const answer = await host().ipc.invoke(IPC_CHANNELS.MC_AUTH_NEW);
+    if (!answer.success) throw answer;
+  });
+
+export const switchAccount = (accountId: string): Promise<boolean> =>
+  change(() => host().ipc.invoke(IPC_CHANNELS.MC_AUTH_SWITCH, accountId));
+
+/** Nobody is signed in to the game then. An account that is not forgotten can be chosen again without a password. */
+export const signOutOfMinecraft = (options?: { readonly forget: boolean }): Promise<boolean> =>
+  change(() => host().ipc.invoke(IPC_CHANNELS.MC_AUTH_CLEAR_ACTIVE, options));

@@ -1,0 +1,53 @@
+import { isBedrockServer } from '#shared/rules/crossplay';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../hooks/server-hooks';
+import { useServerStatusStore } from '../../stores/useServerStatusStore';
+import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
+import { useTunnelsStore } from '../../stores/useTunnelsStore';
+import { publicJoinAddresses } from '../network/reachability/join-addresses';
+import { useStartObstacle } from '../online/shared-world/useSharedWorld';
+import { joinServer } from './client-launch';
+import { optionsForOwnServer } from './join-options';
+import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
+
+type Rows = ReturnType<typeof useSupabaseCacheStore.getState>['snapshot'];
+
+/** The shared world of a server, while another member plays it and lets others in. */
+function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: Rows) {
+  const cloudId = server.supabaseLocalServerId;
+  const isOpen = multihost_servers.some(({ id, action }) => id === cloudId && action === 'hosting');
+  const row = isOpen ? servers.find(({ id }) => id === cloudId) : undefined;
+  return row?.server_url ? row : undefined;
+}
+
+/** Whether somebody plays on a server of the user's own list, so that the user can join. */
+export function useCanJoin(server: ServerRecord): boolean {
+  const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online');
+  const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
+  const isInUse = useStartObstacle(server) === 'serverControl.inUse';
+  const isOpenElsewhere = useSupabaseCacheStore(
+    ({ snapshot }) => hostedElsewhere(server, snapshot) !== undefined,
+  );
+  return !isBedrockServer(server) && (isOnline || (isOffline && isInUse && isOpenElsewhere));
+}
+
+export function joinOwnServer(server: ServerRecord): Promise<boolean> {
+  const { snapshot } = useSupabaseCacheStore.getState();
+  const live = useServerStatusStore.getState().statuses.get(server.id);
+  const isHere = live?.status === 'online';
+  const hosted: CloudServerRow | undefined = isHere ? undefined : hostedElsewhere(server, snapshot);
+  const address = publicJoinAddresses(server, useTunnelsStore.getState().tunnels).find(
+    ({ label }) => label === 'Java',
+  );
+  const player = selectActiveAccount(useMinecraftAccountsStore.getState());
+  return joinServer(
+    optionsForOwnServer({
+      server,
+      hosted,
+      version: live?.version,
+      address: address && [address.host, address.port].filter(Boolean).join(':'),
+      ownerName: selectUser(useSupabaseCacheStore.getState())?.username || player?.name,
+    }),
+  );
+}

@@ -1,0 +1,24 @@
+import type { Stage } from '#shared/texts/stages';
+
+/** How far the modpack is that the game is getting at the moment. */
+export interface PackProgress {
+  readonly name: string;
+  readonly done: number;
+  readonly total: number;
+}
+
+export function packAfter(before: PackProgress | undefined, stage: Stage): PackProgress | undefined {
+  switch (stage.code) {
+    case 'installingClientPack': {
+      const { name, count } = stage.values;
+      return { name: String(name), done: 0, total: Number(count) };
+    }
+    case 'packFile':
+    case 'packFilePresent':
+      return before && { ...before, done: Number(stage.values.number), total: Number(stage.values.count) };
+    case 'clientModsReady':
+      return undefined;
+    default:
+      return before;
+  }
+}

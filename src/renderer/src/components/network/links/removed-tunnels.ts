@@ -1,0 +1,29 @@
+import type { ServerRecord } from '#shared/types/server-record';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { serverOfTunnel } from './tunnel-use';
+
+/** The tunnel service usually answers within this. */
+const PATIENCE_MS = 2000;
+
+/** Whether the tunnels of a server that was just removed are deleted, too. Those that another server has are not. */
+export function haveTunnelsGone({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>): Promise<boolean> {
+  const areGone = () => {
+    const { servers } = useServerListStore.getState();
+    const present = useTunnelsStore.getState().tunnels;
+    return !tunnels.some(
+      ({ tunnelId }) =>
+        present.some((tunnel) => tunnel.tunnelId === tunnelId) && !serverOfTunnel(servers, tunnelId),
+    );
+  };
+  if (areGone()) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const answer = (outcome: boolean) => {
+      clearTimeout(timer);
+      stop();
+      resolve(outcome);
+    };
+    const timer = setTimeout(() => answer(false), PATIENCE_MS);
+    const stop = useTunnelsStore.subscribe(() => areGone() && answer(true));
+  });
+}

@@ -1,0 +1,114 @@
+import { useState } from 'react';
+import { useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import type { ServerRecord } from '#shared/types/server-record';
+import { cx } from '../../../lib/cx';
+import { formatServerTypeLabel } from '../../../lib/server-types';
+import { useTranslation } from '../../../locales/useTranslation';
+import { openServerDashboard } from '../../../stores/server-dashboard';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { ServerIcon } from '../../servers/shared/ServerIcon';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { linkServerToCloud } from '../shared-world/linking';
+
+interface Props {
+  readonly selectOpen: boolean;
+  readonly onSelectOpenChange: (open: boolean) => void;
+  /** What lies above the dashboard that is about to open. */
+  readonly onLinked?: () => void;
+}
+
+/** Lets the user choose a server of this computer to share, and leads to its shared world. */
+export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLinked }: Props) {
+  const { t } = useTranslation('common');
+  const navigate = useNavigate();
+  const servers = useServerListStore((state) => state.servers);
+  const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const [selectedId, setSelectedId] = useState<string>();
+  const [isLinking, setIsLinking] = useState(false);
+  const selected = servers.find(({ id, supabaseUserId }) => id === selectedId && !supabaseUserId);
+  const nameOf = ({ name }: ServerRecord) => name || t('account.selectServer.defaultName');
+
+  const link = async (server: ServerRecord) => {
+    setIsLinking(true);
+    const isLinked = await linkServerToCloud(server.id);
+    setIsLinking(false);
+    if (!isLinked) return;
+    toast.success(t('account.multihost.link.successTitle'), {
+      description: t('account.multihost.link.successDesc', { serverName: nameOf(server) }),
+    });
+    onSelectOpenChange(false);
+    onLinked?.();
+    openServerDashboard({ serverId: server.id, tab: 'multi-host', navigate });
+  };
+  return (
+    <Dialog
+      open={selectOpen}
+      onOpenChange={onSelectOpenChange}
+      title={t('account.selectServer.title')}
+      description={t('account.selectServer.description')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isLinking} onClick={() => onSelectOpenChange(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant="main"
+            disabled={!selected || !userId}
+            loading={isLinking}
+            onClick={() => selected && void link(selected)}
+          >
+            {t(isLinking ? 'account.multihost.linkTier.linking' : 'account.selectServer.continue')}
+          </Button>
+        </>
+      }
+    >
+      {servers.length === 0 && <p className="text-muted">{t('account.selectServer.empty')}</p>}
+      <ul className="flex flex-col gap-1">
+        {servers.map((server) => {
+          const { id, serverType, version, supabaseUserId } = server;
+          const kind = [
+            formatServerTypeLabel(serverType) || t('account.selectServer.unknown'),
+            version || t('account.selectServer.unknown'),
+          ].join(' · ');
+          return (
+            <li key={id}>
+              <button
+                type="button"
+                aria-pressed={server === selected}
+                disabled={Boolean(supabaseUserId) || isLinking}
+                onClick={() => setSelectedId(id)}
+                className={cx(
+                  'flex w-full items-center gap-3 rounded-lg border p-2 text-left transition-colors disabled:opacity-55',
+                  server === selected
+                    ? 'border-accent bg-accent-soft'
+                    : 'border-transparent enabled:hover:bg-raised',
+                )}
+              >
+                <ServerIcon server={server} className="size-9 rounded-lg" />
+                <span className="min-w-0 flex-1">
+                  <span title={nameOf(server)} className="block truncate font-medium">
+                    {nameOf(server)}
+                  </span>
+                  <span className="block truncate text-xs text-muted">{kind}</span>
+                </span>
+                {supabaseUserId && (
+                  <Badge>
+                    {t(
+                      supabaseUserId === userId
+                        ? 'account.selectServer.linked'
+                        : 'account.selectServer.locked',
+                    )}
+                  </Badge>
+                )}
+              </button>
+            </li>
+          );
+        })}
+      </ul>
+    </Dialog>
+  );
+}

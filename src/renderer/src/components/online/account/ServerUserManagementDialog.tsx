@@ -1,0 +1,144 @@
+import { UserMinus, UserPlus } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { toast } from 'sonner';
+import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { IconButton } from '../../ui/IconButton';
+import { Input } from '../../ui/Input';
+import { UserAvatar } from '../shared/UserAvatar';
+import { ConfirmDialog } from '../shared-world/ConfirmDialog';
+import { addMembers, findNewMember, removeMember } from '../shared-world/members';
+import { useMembers, usernameOf } from '../shared-world/useSharedWorld';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  /** The id that it has in the cloud. */
+  readonly serverId: string;
+  readonly serverName: string;
+}
+
+/** Lets the owner of a shared server say who else may host it. */
+export function ServerUserManagementDialog({ open, onOpenChange, serverId, serverName }: Props) {
+  const { t } = useTranslation('common');
+  const members = useMembers(serverId);
+  const snapshot = useSupabaseCacheStore((state) => state.snapshot);
+  const [written, setWritten] = useState('');
+  const [isAdding, setIsAdding] = useState(false);
+  const [leaving, setLeaving] = useState('');
+  const [isAsking, setIsAsking] = useState(false);
+  useSupabaseRealtime({
+    table: 'multihost_server_users',
+    filters: [{ column: 'server_id', operator: 'eq', value: serverId }],
+    enabled: open,
+    options: { postSubscribeFetch: true },
+  });
+
+  const add = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isAdding || !written.trim()) return;
+    setIsAdding(true);
+    const found = await findNewMember(serverId, written);
+    const isAdded = found !== undefined && (await addMembers(serverId, [found]));
+    setIsAdding(false);
+    if (!isAdded) return;
+    setWritten('');
+    toast.success(t('account.serverUsers.addedSuccess'), {
+      description: t('account.serverUsers.addedSuccessDesc', { username: found.username }),
+    });
+  };
+  const remove = async () => {
+    const username = usernameOf(leaving, snapshot) || leaving;
+    if (!(await removeMember(t('account.serverUsers.failedToRemove'), serverId, leaving))) return;
+    toast.success(t('account.serverUsers.removedSuccess'), {
+      description: t('account.serverUsers.removedSuccessDesc', { username }),
+    });
+  };
+
+  const [owner] = members.filter(({ is_owner }) => is_owner);
+  const others = members.filter(({ is_owner }) => !is_owner);
+  const person = (userId: string) => {
+    const username = usernameOf(userId, snapshot) || userId;
+    return (
+      <>
+        <UserAvatar userId={userId} username={username} size="small" />
+        <span title={username} className="min-w-0 flex-1 truncate font-medium">
+          {username}
+        </span>
+      </>
+    );
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('account.serverUsers.title', { serverName })}
+      height={440}
+      footer={
+        <form onSubmit={(event) => void add(event)} className="flex w-full gap-2">
+          <div className="min-w-0 flex-1">
+            <Input
+              aria-label={t('account.serverUsers.placeholder')}
+              placeholder={t('account.serverUsers.placeholder')}
+              value={written}
+              readOnly={isAdding}
+              onChange={(event) => setWritten(event.target.value)}
+            />
+          </div>
+          <Button type="submit" variant="main" disabled={!written.trim()} loading={isAdding}>
+            <UserPlus aria-hidden />
+            {t('account.serverUsers.btnAdd')}
+          </Button>
+        </form>
+      }
+    >
+      <h3 className="text-xs text-muted">{t('account.serverUsers.ownerHeading')}</h3>
+      <div className="flex h-10 items-center gap-2.5">
+        {owner ? (
+          <>
+            {person(owner.user_id)}
+            <Badge>{t('account.serverUsers.ownerBadge')}</Badge>
+          </>
+        ) : (
+          <p className="text-muted">{t('account.serverUsers.noOwner')}</p>
+        )}
+      </div>
+      <h3 className="mt-3 text-xs text-muted">
+        {t('account.serverUsers.membersHeading')} ({others.length})
+      </h3>
+      {others.length === 0 && <p className="py-2.5 text-muted">{t('account.serverUsers.noMembers')}</p>}
+      <ul>
+        {others.map(({ user_id }) => (
+          <li key={user_id} className="flex h-10 items-center gap-2.5">
+            {person(user_id)}
+            <IconButton
+              label={t('account.serverUsers.removeTitle', {
+                username: usernameOf(user_id, snapshot) || user_id,
+              })}
+              onClick={() => {
+                setLeaving(user_id);
+                setIsAsking(true);
+              }}
+            >
+              <UserMinus aria-hidden />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title={t('dashboard:multiHost.removeUserModalTitle')}
+        description={t('dashboard:multiHost.removeUserModalDesc')}
+        confirmLabel={t('dashboard:multiHost.confirm')}
+        onConfirm={() => void remove()}
+      >
+        <div className="flex items-center gap-2.5">{person(leaving)}</div>
+      </ConfirmDialog>
+    </Dialog>
+  );
+}

@@ -1,0 +1,154 @@
+import { CloudUpload } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { toast } from 'sonner';
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { ServerIcon } from '../../servers/shared/ServerIcon';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { useLayer } from '../../ui/layer-context';
+import { useCloudServers } from '../shared/cloud-row-hooks';
+import { kindText } from '../shared/cloud-servers';
+import { ConfirmDialog } from '../shared-world/ConfirmDialog';
+import { leaveSharedServer, unlinkServer } from '../shared-world/linking';
+import { UnlinkServerDialog } from '../shared-world/UnlinkServerDialog';
+import { isMember } from '../shared-world/useSharedWorld';
+import { MultihostLinkServerFlow } from './MultihostLinkServerFlow';
+import { ServerUserManagementDialog } from './ServerUserManagementDialog';
+
+type Question = 'members' | 'unlink' | 'leave';
+
+/** The shared servers in which the user takes part, on whatever computer. */
+export function ServersTab() {
+  const { t } = useTranslation('common');
+  const user = useSupabaseCacheStore(({ snapshot }) => snapshot.user);
+  const memberships = useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_server_users);
+  const servers = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
+  const localServers = useServerListStore((state) => state.servers);
+  const accountDialog = useLayer();
+  const [isLinking, setIsLinking] = useState(false);
+  const [chosen, setChosen] = useState<CloudServerRow>();
+  const [open, setOpen] = useState<Question>();
+
+  const own = useMemo(
+    () =>
+      new Map(
+        memberships.flatMap((row) =>
+          row.user_id === user?.id && isMember(row) ? [[row.server_id, row.is_owner]] : [],
+        ),
+      ),
+    [memberships, user?.id],
+  );
+  useSupabaseRealtime({ table: 'multihost_server_users', options: { postSubscribeFetch: true } });
+  useCloudServers([...own.keys()]);
+
+  const groups = [
+    { title: t('account.servers.groupOwned'), isOwner: true },
+    { title: t('account.servers.groupMember'), isOwner: false },
+  ]
+    .map((group) => ({ ...group, members: servers.filter(({ id }) => own.get(id) === group.isOwner) }))
+    .filter(({ members }) => members.length > 0);
+  const nameOf = (server: CloudServerRow | undefined) =>
+    server?.server_name || t('account.selectServer.defaultName');
+  const localIdOf = (cloudServerId: string) =>
+    localServers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId)?.id;
+  const close = () => setOpen(undefined);
+  const ask = (question: Question, server: CloudServerRow) => {
+    setChosen(server);
+    setOpen(question);
+  };
+
+  const unlink = async ({ id }: CloudServerRow) => {
+    if (await unlinkServer(id, localIdOf(id))) {
+      toast.success(t('account.servers.unlinkedTitle'), { description: t('account.servers.unlinkedDesc') });
+    }
+  };
+  return (
+    <div className="flex flex-col gap-4">
+      <header className="flex items-center justify-between gap-3">
+        <h3 className="min-w-0 truncate font-semibold">{t('account.servers.title')}</h3>
+        <Button variant="soft" onClick={() => setIsLinking(true)}>
+          <CloudUpload aria-hidden />
+          {t('account.servers.btnLinkServer')}
+        </Button>
+      </header>
+      {groups.length === 0 && (
+        <div className="rounded-xl border px-5 py-8 text-center">
+          <p className="font-medium">{t('account.servers.emptyTitle')}</p>
+          <p className="text-muted">{t('account.servers.emptyDescription')}</p>
+        </div>
+      )}
+      {groups.map(({ title, isOwner, members }) => (
+        <section key={title} aria-label={title} className="flex flex-col gap-2">
+          <h4 className="text-xs text-muted">{title}</h4>
+          <ul className="rounded-xl border">
+            {members.map((server) => (
+              <li key={server.id} className="flex items-center gap-3 border-b p-2.5 last:border-b-0">
+                <ServerIcon
+                  server={
+                    localServers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === server.id) ?? {
+                      id: server.id,
+                      name: nameOf(server),
+                    }
+                  }
+                  className="size-9 rounded-lg"
+                />
+                <div className="min-w-0 flex-1">
+                  <div className="flex items-center gap-2">
+                    <p title={nameOf(server)} className="truncate font-medium">
+                      {nameOf(server)}
+                    </p>
+                    <Badge>{t(isOwner ? 'account.servers.badgeOwner' : 'account.servers.badgeMember')}</Badge>
+                  </div>
+                  <p className="truncate text-xs text-muted">
+                    {kindText(server) || t('account.selectServer.unknown')}
+                  </p>
+                </div>
+                {isOwner && (
+                  <Button onClick={() => ask('members', server)}>{t('account.servers.btnManage')}</Button>
+                )}
+                <Button variant="quietDanger" onClick={() => ask(isOwner ? 'unlink' : 'leave', server)}>
+                  {t(isOwner ? 'account.servers.btnUnlink' : 'account.servers.btnLeave')}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+      <MultihostLinkServerFlow
+        selectOpen={isLinking}
+        onSelectOpenChange={setIsLinking}
+        // The dashboard opens below this dialog.
+        onLinked={() => accountDialog?.close()}
+      />
+      {chosen && (
+        <>
+          <ServerUserManagementDialog
+            key={chosen.id}
+            open={open === 'members'}
+            onOpenChange={close}
+            serverId={chosen.id}
+            serverName={nameOf(chosen)}
+          />
+          <UnlinkServerDialog
+            open={open === 'unlink'}
+            serverName={nameOf(chosen)}
+            onCancel={close}
+            onUnlink={() => void unlink(chosen)}
+          />
+          <ConfirmDialog
+            open={open === 'leave'}
+            onOpenChange={close}
+            title={`${t('account.servers.btnLeave')}: ${nameOf(chosen)}`}
+            description={t('account.servers.confirmLeave')}
+            confirmLabel={t('account.servers.btnLeave')}
+            onConfirm={() => void leaveSharedServer(chosen.id, user?.id ?? '', localIdOf(chosen.id))}
+          />
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,118 @@
+import { Plus, X } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { toast } from 'sonner';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { Field } from '../../ui/Field';
+import { IconButton } from '../../ui/IconButton';
+import { Input } from '../../ui/Input';
+import { MemberFace } from './MemberFace';
+import { addMembers, findNewMember, type PendingMember } from './members';
+
+interface Props {
+  readonly cloudServerId: string;
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** Each name is looked up first; then all are added together. The list outlasts the dialog. */
+export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [written, setWritten] = useState('');
+  const [pending, setPending] = useState<readonly PendingMember[]>([]);
+  const [work, setWork] = useState<'verifying' | 'adding'>();
+
+  const verify = async (event: FormEvent) => {
+    event.preventDefault();
+    const username = written.trim();
+    if (work || !username) return;
+    if (pending.some((other) => other.username.toLowerCase() === username.toLowerCase())) {
+      toast(t('multiHost.toast.alreadyAddedTitle'), {
+        description: t('multiHost.toast.alreadyInList', { username }),
+      });
+      return setWritten('');
+    }
+    setWork('verifying');
+    const found = await findNewMember(cloudServerId, username);
+    setWork(undefined);
+    if (!found) return;
+    setPending((before) => [...before, found]);
+    setWritten('');
+  };
+  const add = async () => {
+    setWork('adding');
+    const isDone = await addMembers(cloudServerId, pending);
+    setWork(undefined);
+    if (!isDone) return;
+    toast.success(t('multiHost.toast.usersAddedTitle'), {
+      description: t('multiHost.toast.usersAddedDesc', { count: pending.length }),
+    });
+    setPending([]);
+    onOpenChange(false);
+  };
+
+  const count = pending.length;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('multiHost.users.modalTitle')}
+      description={t('multiHost.users.modalDesc')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={work === 'adding'} onClick={() => onOpenChange(false)}>
+            {t('multiHost.users.cancel')}
+          </Button>
+          <Button
+            variant="main"
+            disabled={count === 0}
+            loading={work === 'adding'}
+            onClick={() => void add()}
+          >
+            {work === 'adding' ? t('multiHost.users.adding') : t('multiHost.users.addUsersCount', { count })}
+          </Button>
+        </>
+      }
+    >
+      <form onSubmit={(event) => void verify(event)} className="flex items-end gap-2">
+        <Field label={t('multiHost.users.usernameLabel')} className="min-w-0 flex-1">
+          <Input
+            value={written}
+            readOnly={work !== undefined}
+            placeholder={t('multiHost.users.usernamePlaceholder')}
+            onChange={(event) => setWritten(event.target.value)}
+          />
+        </Field>
+        <Button type="submit" disabled={!written.trim() || work === 'adding'} loading={work === 'verifying'}>
+          <Plus aria-hidden />
+          {t(work === 'verifying' ? 'multiHost.users.verifying' : 'multiHost.users.add')}
+        </Button>
+      </form>
+      {count > 0 && (
+        <section className="mt-4">
+          <h3 className="text-xs text-muted">{t('multiHost.users.usersToBeAdded', { count })}</h3>
+          <ul>
+            {pending.map(({ userId, username }) => (
+              <li key={userId} className="flex h-10 items-center gap-2.5 border-b last:border-b-0">
+                <MemberFace userId={userId} name={username} size="small" />
+                <span title={username} className="min-w-0 flex-1 truncate font-medium">
+                  {username}
+                </span>
+                <span className="text-xs text-muted">{t('multiHost.users.readyToAdd')}</span>
+                <IconButton
+                  size="small"
+                  label={t('multiHost.users.removeUserTitle', { username })}
+                  disabled={work === 'adding'}
+                  onClick={() => setPending(pending.filter((other) => other.userId !== userId))}
+                >
+                  <X aria-hidden />
+                </IconButton>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </Dialog>
+  );
+}

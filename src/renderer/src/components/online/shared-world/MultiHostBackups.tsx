@@ -1,0 +1,218 @@
+import { Plus, RotateCcw, Trash2 } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import type { CloudBackupEntry } from '#shared/types/backend-rows';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
+import { toastFailure } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Card } from '../../ui/Card';
+import { RestingButton } from '../../ui/RestingButton';
+import { Table } from '../../ui/Table';
+import { creatorOf, type EntryChoice, entriesOf } from './backup-entries';
+import { BackupConflictDialog, UnsyncedBackupDialog } from './backup-questions';
+import { handleBackupWorld, isSameAsCloud } from './cloud-transfers';
+import { DeleteBackupDialog, RestoreBackupDialog } from './entry-dialogs';
+import { MemberFace } from './MemberFace';
+import { NameBackupDialog } from './NameBackupDialog';
+import { whyNoBackup } from './standing';
+import type { SharedWorld } from './useSharedWorld';
+
+const DATE = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
+
+/** Named moments of the world in the cloud, to which every member can go back. */
+export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
+  const { t } = useTranslation(['dashboard', 'common']);
+  const { server, cloudServerId, row, standing } = world;
+  useSupabaseRealtime({ table: 'backups', options: { postSubscribeFetch: true } });
+  const all = useSupabaseCacheStore(({ snapshot }) => snapshot.backups);
+  const entries = useMemo(() => entriesOf(all, cloudServerId), [all, cloudServerId]);
+  const isRunning = useLiveStatus(server.id, ({ status }) => status === 'starting' || status === 'online');
+  const [open, setOpen] = useState<'unsynced' | 'conflict' | 'name' | 'restore' | 'delete'>();
+  const [choice, setChoice] = useState<EntryChoice>({ cloudOnly: false, whileRunning: false });
+  const [chosen, setChosen] = useState<CloudBackupEntry>();
+  const [isBusy, setIsBusy] = useState(false);
+  const obstacle = whyNoBackup(standing);
+  const place = { cloudServerId, serverId: server.id };
+
+  const close = () => setOpen(undefined);
+  const askName = (next: Partial<EntryChoice> = {}) => {
+    setChoice({ cloudOnly: false, whileRunning: false, ...next });
+    setOpen('name');
+  };
+  const begin = async () => {
+    if (isRunning) return askName({ whileRunning: true });
+    // What is here has not grown from what is in the cloud: it can be no part of the entry.
+    if (standing.relation !== 'synced') return setOpen('unsynced');
+    if (!row?.folder_hash) return askName();
+    setIsBusy(true);
+    try {
+      if (await isSameAsCloud(server, row.folder_hash)) askName();
+      else setOpen('conflict');
+    } catch (problem) {
+      toastFailure(t('multiHost.toast.failedToCompareLocalServerContent'), problem);
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  const upload = async () => {
+    setIsBusy(true);
+    const isDone = await handleBackupWorld(server, cloudServerId, t('multiHost.toast.nothingToUploadMatch'));
+    setIsBusy(false);
+    if (isDone) askName();
+  };
+  const ask = (question: 'restore' | 'delete', entry: CloudBackupEntry) => {
+    setChosen(entry);
+    setOpen(question);
+  };
+
+  return (
+    <Card className="min-w-0">
+      <div className="flex items-center gap-3 py-3 pr-3 pl-4">
+        <div className="min-w-0 flex-1">
+          <h3 className="font-semibold">{t('multiHost.backups.title')}</h3>
+          <p className="text-xs text-muted">{t('multiHost.backups.description')}</p>
+        </div>
+        <RestingButton
+          variant="soft"
+          loading={isBusy}
+          reason={obstacle && t(obstacle)}
+          onClick={() => void begin()}
+        >
+          <Plus aria-hidden />
+          {t('multiHost.backups.createBackupEntry')}
+        </RestingButton>
+      </div>
+      {entries.length > 0 ? (
+        <EntryTable entries={entries} noRestore={standing.holder && t('serverControl.inUse')} onAsk={ask} />
+      ) : (
+        <p className="border-t px-4 py-8 text-center text-muted">{t('multiHost.backups.noBackupsFound')}</p>
+      )}
+      <UnsyncedBackupDialog
+        open={open === 'unsynced'}
+        onOpenChange={close}
+        onBackupCloudState={() => askName({ cloudOnly: true })}
+      />
+      <BackupConflictDialog
+        open={open === 'conflict'}
+        onOpenChange={close}
+        isUploading={isBusy}
+        onUpload={() => void upload()}
+        onBackupCloudState={() => askName({ cloudOnly: true })}
+      />
+      <NameBackupDialog open={open === 'name'} onOpenChange={close} place={place} choice={choice} />
+      {chosen && (
+        <>
+          <RestoreBackupDialog entry={chosen} open={open === 'restore'} onOpenChange={close} place={place} />
+          <DeleteBackupDialog entry={chosen} open={open === 'delete'} onOpenChange={close} />
+        </>
+      )}
+    </Card>
+  );
+}
+
+interface TableProps {
+  readonly entries: readonly CloudBackupEntry[];
+  /** Why none can be restored now. */
+  readonly noRestore: string | undefined;
+  readonly onAsk: (question: 'restore' | 'delete', entry: CloudBackupEntry) => void;
+}
+
+function EntryTable({ entries, noRestore, onAsk }: TableProps) {
+  const { t, language } = useTranslation('dashboard');
+  const dates = useMemo(() => new Intl.DateTimeFormat(language, DATE), [language]);
+  // A backend that does not keep who made an entry says so of all of them.
+  const hasCreators = useSupabaseCacheStore(({ snapshot }) =>
+    entries.some((entry) => creatorOf(entry, snapshot) !== undefined),
+  );
+  const when = ({ timestamp }: CloudBackupEntry) => dates.format(Date.parse(timestamp));
+
+  const actions = (entry: CloudBackupEntry) => (
+    <span className="flex justify-end gap-1 [@media(hover)]:not-group-hover:not-focus-within:opacity-0">
+      <RestingButton
+        square
+        variant="quiet"
+        title={noRestore ? undefined : t('multiHost.backups.restoreBackupTooltip')}
+        aria-label={t('multiHost.backups.restoreBackupTooltip')}
+        reason={noRestore}
+        onClick={() => onAsk('restore', entry)}
+      >
+        <RotateCcw aria-hidden />
+      </RestingButton>
+      <RestingButton
+        square
+        variant="quiet"
+        title={t('multiHost.backups.deleteBackupTooltip')}
+        aria-label={t('multiHost.backups.deleteBackupTooltip')}
+        onClick={() => onAsk('delete', entry)}
+      >
+        <Trash2 aria-hidden />
+      </RestingButton>
+    </span>
+  );
+  return (
+    <Table
+      className="border-t px-1"
+      label={t('multiHost.backups.title')}
+      rows={entries}
+      rowKey={({ id }) => id}
+      columns={[
+        {
+          id: 'name',
+          header: t('multiHost.backups.thName'),
+          cell: ({ name }) => (
+            <span title={name} className="selectable font-medium">
+              {name}
+            </span>
+          ),
+        },
+        {
+          id: 'date',
+          header: t('multiHost.backups.thDate'),
+          width: 'w-44',
+          cell: (entry) => <span className="text-muted tabular-nums">{when(entry)}</span>,
+        },
+        ...(hasCreators
+          ? [
+              {
+                id: 'creator',
+                header: t('multiHost.backups.thCreatedBy'),
+                width: 'w-40',
+                cell: (entry: CloudBackupEntry) => <Creator entry={entry} />,
+              },
+            ]
+          : []),
+        { id: 'actions', align: 'end', width: 'w-24', cell: actions },
+      ]}
+      narrow={{
+        below: 600,
+        row: (entry) => (
+          <div className="flex items-center gap-3">
+            <div className="min-w-0 flex-1">
+              <p title={entry.name} className="selectable truncate font-medium">
+                {entry.name}
+              </p>
+              <p className="truncate text-xs text-muted">{when(entry)}</p>
+            </div>
+            {actions(entry)}
+          </div>
+        ),
+      }}
+    />
+  );
+}
+
+function Creator({ entry }: { readonly entry: CloudBackupEntry }) {
+  const snapshot = useSupabaseCacheStore((state) => state.snapshot);
+  const creator = creatorOf(entry, snapshot);
+  if (!creator) return <span className="text-muted">-</span>;
+  const { userId, name } = creator;
+  return (
+    <span className="flex items-center gap-2 text-muted">
+      {userId && <MemberFace userId={userId} name={name} size="small" className="size-5" />}
+      <span title={name} className="truncate">
+        {name}
+      </span>
+    </span>
+  );
+}

@@ -1,0 +1,96 @@
+import { Link2 } from 'lucide-react';
+import { useState } from 'react';
+import { openDialog } from '../../../lib/dialog-events';
+import { useTranslation } from '../../../locales/useTranslation';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import type { TabProps } from '../../servers/dashboard/tab-props';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { TabPage } from '../../ui/TabPage';
+import { linkServerToCloud } from './linking';
+import { MultiHostBackups } from './MultiHostBackups';
+import { MultiHostFooter } from './MultiHostFooter';
+import { MultiHostUsers } from './MultiHostUsers';
+import { StatusActionPanel } from './StatusActionPanel';
+import { useSharedWorld } from './useSharedWorld';
+
+/** Lets a group host one world in turns, each on their own computer. */
+export function MultiHostLogin({ server }: TabProps) {
+  const { t } = useTranslation('dashboard');
+  const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const { supabaseUserId, supabaseLocalServerId } = server;
+  // Whatever was begun for one world ends with its link.
+  if (supabaseLocalServerId && supabaseUserId && supabaseUserId === userId)
+    return <SharedServer key={supabaseLocalServerId} server={server} cloudServerId={supabaseLocalServerId} />;
+  return (
+    <TabPage title={t('multiHost.dashboardTitle')} description={t('multiHost.dashboardSubtitle')} fills>
+      {supabaseUserId ? <OtherAccount /> : <LinkCard server={server} />}
+    </TabPage>
+  );
+}
+
+interface SharedServerProps extends Pick<TabProps, 'server'> {
+  readonly cloudServerId: string;
+}
+
+function SharedServer({ server, cloudServerId }: SharedServerProps) {
+  const { t } = useTranslation('dashboard');
+  const world = useSharedWorld(server, cloudServerId);
+  return (
+    <TabPage
+      title={t('multiHost.dashboardTitle')}
+      description={t('multiHost.dashboardSubtitle')}
+      footer={<MultiHostFooter world={world} />}
+    >
+      <div className="@container flex flex-col gap-3">
+        <div className="grid gap-3 @min-[656px]:grid-cols-[2fr_1fr]">
+          <StatusActionPanel world={world} />
+          <MultiHostUsers world={world} />
+        </div>
+        <MultiHostBackups world={world} />
+      </div>
+    </TabPage>
+  );
+}
+
+function LinkCard({ server }: Pick<TabProps, 'server'>) {
+  const { t } = useTranslation('dashboard');
+  const isSignedIn = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
+  const [isLinking, setIsLinking] = useState(false);
+  const link = async () => {
+    if (!isSignedIn) return openDialog('login');
+    setIsLinking(true);
+    // Once the server is linked, the tab shows something else.
+    if (!(await linkServerToCloud(server.id))) setIsLinking(false);
+  };
+  return (
+    <EmptyState
+      className="h-full"
+      title={t('multiHost.linkYourServer')}
+      description={t('multiHost.linkServerDescription')}
+      action={
+        <Button variant="main" size="large" loading={isLinking} onClick={() => void link()}>
+          <Link2 aria-hidden />
+          {t(isLinking ? 'multiHost.linking' : 'multiHost.linkServerToCloud')}
+        </Button>
+      }
+    />
+  );
+}
+
+/** The world belongs to whoever linked it, and they are not signed in. */
+function OtherAccount() {
+  const { t } = useTranslation('dashboard');
+  return (
+    <EmptyState
+      className="h-full"
+      title={t('account.dialog.signInRequiredTitle')}
+      description={t('multiHost.otherAccount')}
+      action={
+        <Button variant="main" onClick={() => openDialog('login')}>
+          {t('auth.signIn')}
+        </Button>
+      }
+    />
+  );
+}

@@ -1,0 +1,114 @@
+import { TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { MultihostServerRow } from '#shared/types/backend-rows';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { SettingRow } from '../../ui/SettingRow';
+import { Switch } from '../../ui/Switch';
+import { attempt } from '../shared/attempt';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  readonly cloudServerId: string;
+  readonly localServerId: string;
+  readonly multihostServerRow: MultihostServerRow | undefined;
+}
+
+type UploadSettings = Pick<MultihostServerRow, 'auto_upload_while_hosting' | 'auto_upload_on_stop'>;
+
+/** When the world is uploaded by itself: the same for all members. */
+export function MultiHostSettingsDialog(props: Props) {
+  const { open, onOpenChange, cloudServerId, localServerId, multihostServerRow: row } = props;
+  const { t } = useTranslation('dashboard');
+  /** Only what was moved: the rest follows the other members. */
+  const [changes, setChanges] = useState<UploadSettings>({});
+  const [isSaving, setIsSaving] = useState(false);
+  useOnOpening(open, () => setChanges({}));
+
+  // Nobody has turned off what nobody has set.
+  const saved = {
+    auto_upload_while_hosting: row?.auto_upload_while_hosting !== false,
+    auto_upload_on_stop: row?.auto_upload_on_stop !== false,
+  };
+  const edited = {
+    auto_upload_while_hosting: changes.auto_upload_while_hosting ?? saved.auto_upload_while_hosting,
+    auto_upload_on_stop: changes.auto_upload_on_stop ?? saved.auto_upload_on_stop,
+  };
+  const isChanged =
+    edited.auto_upload_while_hosting !== saved.auto_upload_while_hosting ||
+    edited.auto_upload_on_stop !== saved.auto_upload_on_stop;
+  // Once it is saved, or moved back, it follows the others again.
+  if (!isChanged && Object.keys(changes).length > 0) setChanges({});
+
+  const save = async () => {
+    setIsSaving(true);
+    const isSaved = await attempt(t('multiHost.settings.failedToSave'), () =>
+      host().ipc.invoke(IPC_CHANNELS.UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS, {
+        cloudServerId,
+        localServerId,
+        ...edited,
+      }),
+    );
+    setIsSaving(false);
+    if (!isSaved) return;
+    toast.success(t('multiHost.settings.settingsSavedTitle'), {
+      description: t('multiHost.settings.settingsSavedDesc'),
+    });
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      width="medium"
+      title={t('multiHost.settings.title')}
+      description={t('multiHost.settings.description')}
+      footerNote={
+        isChanged && (
+          <p className="flex items-center gap-2 text-xs text-starting">
+            <TriangleAlert aria-hidden className="size-4 shrink-0" />
+            {t('multiHost.settings.unsavedChanges')}
+          </p>
+        )
+      }
+      footer={
+        <>
+          <Button variant="quiet" disabled={!isChanged || isSaving} onClick={() => setChanges({})}>
+            {t('multiHost.settings.discardChanges')}
+          </Button>
+          <Button variant="main" disabled={!isChanged} loading={isSaving} onClick={() => void save()}>
+            {t(isSaving ? 'multiHost.settings.saving' : 'multiHost.settings.saveSettings')}
+          </Button>
+        </>
+      }
+    >
+      <div className="rounded-xl border border-line-strong">
+        <SettingRow
+          label={t('multiHost.settings.autoUploadWhileHostingTitle')}
+          description={t('multiHost.settings.autoUploadWhileHostingDesc')}
+        >
+          <Switch
+            checked={edited.auto_upload_while_hosting}
+            disabled={isSaving}
+            onCheckedChange={(next) => setChanges({ ...changes, auto_upload_while_hosting: next })}
+          />
+        </SettingRow>
+        <SettingRow
+          label={t('multiHost.settings.autoUploadOnStopTitle')}
+          description={t('multiHost.settings.autoUploadOnStopDesc')}
+        >
+          <Switch
+            checked={edited.auto_upload_on_stop}
+            disabled={isSaving}
+            onCheckedChange={(next) => setChanges({ ...changes, auto_upload_on_stop: next })}
+          />
+        </SettingRow>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,125 @@
+import { UserPlus, X } from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { MultihostMembershipRow } from '#shared/types/backend-rows';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+import { Card } from '../../ui/Card';
+import { IconButton } from '../../ui/IconButton';
+import { ScrollArea } from '../../ui/ScrollArea';
+import { AddUsersDialog } from './AddUsersDialog';
+import { ConfirmDialog } from './ConfirmDialog';
+import { MemberFace } from './MemberFace';
+import { removeMember } from './members';
+import { type SharedWorld, usernameOf } from './useSharedWorld';
+
+/** Who may host this world. Its owner decides that. */
+export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
+  const { t } = useTranslation('dashboard');
+  const { cloudServerId, members, isOwner, standing } = world;
+  const [isAdding, setIsAdding] = useState(false);
+  const [leaving, setLeaving] = useState('');
+  const [isAsking, setIsAsking] = useState(false);
+
+  const remove = async () => {
+    if (await removeMember(t('multiHost.toast.failedToRemoveUser'), cloudServerId, leaving)) {
+      toast.success(t('multiHost.toast.userRemovedTitle'), {
+        description: t('multiHost.toast.userRemovedDesc'),
+      });
+    }
+  };
+  return (
+    <Card className="flex min-h-0 min-w-0 flex-col">
+      <div className="flex h-12 shrink-0 items-center justify-between gap-2 pr-2 pl-4">
+        <h3 className="font-semibold">{t('multiHost.users.title')}</h3>
+        {isOwner && (
+          <Button variant="quiet" onClick={() => setIsAdding(true)}>
+            <UserPlus aria-hidden />
+            {t('multiHost.users.addUsers')}
+          </Button>
+        )}
+      </div>
+      {members.length > 0 ? (
+        // Five members fit; its height is that of the card beside it.
+        <ScrollArea fade className="h-40 flex-auto">
+          <ul className="px-4 pb-2">
+            {members.map((member) => (
+              <Member
+                key={member.user_id}
+                member={member}
+                isHost={standing.holder?.id === member.user_id}
+                onRemove={
+                  isOwner && !member.is_owner
+                    ? () => {
+                        setLeaving(member.user_id);
+                        setIsAsking(true);
+                      }
+                    : undefined
+                }
+              />
+            ))}
+          </ul>
+        </ScrollArea>
+      ) : (
+        <div className="px-4 pb-4">
+          <p>{t('multiHost.users.noMembersYet')}</p>
+          <p className="text-xs text-muted">{t('multiHost.users.addUsersToManage')}</p>
+        </div>
+      )}
+      <AddUsersDialog cloudServerId={cloudServerId} open={isAdding} onOpenChange={setIsAdding} />
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title={t('multiHost.removeUserModalTitle')}
+        description={t('multiHost.removeUserModalDesc')}
+        confirmLabel={t('multiHost.confirm')}
+        onConfirm={() => void remove()}
+      >
+        <MemberName userId={leaving} />
+      </ConfirmDialog>
+    </Card>
+  );
+}
+
+function MemberName({ userId }: { readonly userId: string }) {
+  const name = useSupabaseCacheStore(({ snapshot }) => usernameOf(userId, snapshot));
+  return (
+    <div className="flex items-center gap-2.5">
+      <MemberFace userId={userId} name={name} size="small" />
+      <strong className="min-w-0 truncate font-medium">{name}</strong>
+    </div>
+  );
+}
+
+interface MemberProps {
+  readonly member: MultihostMembershipRow;
+  /** Has the world at the moment. */
+  readonly isHost: boolean;
+  readonly onRemove?: () => void;
+}
+
+function Member({ member: { user_id, is_owner }, isHost, onRemove }: MemberProps) {
+  const { t } = useTranslation('dashboard');
+  const username = useSupabaseCacheStore(({ snapshot }) => usernameOf(user_id, snapshot));
+  return (
+    <li className="group flex h-8 items-center gap-2.5">
+      <MemberFace userId={user_id} name={username} size="small" state={isHost ? 'online' : undefined} />
+      <span title={username} className="min-w-0 flex-1 truncate font-medium">
+        {username}
+      </span>
+      {is_owner && <Badge>{t('multiHost.users.ownerBadge')}</Badge>}
+      {onRemove && (
+        <IconButton
+          size="small"
+          label={t('multiHost.users.removeUserTitle', { username })}
+          className="-mr-1 [@media(hover)]:not-group-hover:not-focus-visible:opacity-0"
+          onClick={onRemove}
+        >
+          <X aria-hidden />
+        </IconButton>
+      )}
+    </li>
+  );
+}

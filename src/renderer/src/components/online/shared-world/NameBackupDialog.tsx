@@ -1,0 +1,64 @@
+import { type FormEvent, useState } from 'react';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { Field } from '../../ui/Field';
+import { Input } from '../../ui/Input';
+import { createBackupEntry, DEFAULT_ENTRY_NAME, type EntryChoice } from './backup-entries';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+  readonly place: { readonly cloudServerId: string; readonly serverId: string };
+  /** Stays the same until the dialog closes, also when a first attempt fails. */
+  readonly choice: EntryChoice;
+}
+
+export function NameBackupDialog({ open, onOpenChange, place, choice }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [name, setName] = useState(DEFAULT_ENTRY_NAME);
+  const [isCreating, setIsCreating] = useState(false);
+  useOnOpening(open, () => setName(DEFAULT_ENTRY_NAME));
+  const create = async () => {
+    if (isCreating) return;
+    setIsCreating(true);
+    const isMade = await createBackupEntry(place, name, choice);
+    setIsCreating(false);
+    if (isMade) onOpenChange(false);
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void create();
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('multiHost.backups.createModalTitle')}
+      description={t('multiHost.backups.createModalDesc')}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isCreating} onClick={() => onOpenChange(false)}>
+            {t('multiHost.backups.cancel')}
+          </Button>
+          <Button variant="main" loading={isCreating} onClick={() => void create()}>
+            {t(isCreating ? 'multiHost.backups.creating' : 'multiHost.backups.createEntry')}
+          </Button>
+        </>
+      }
+    >
+      <form onSubmit={submit}>
+        <Field label={t('multiHost.backups.backupNameLabel')}>
+          <Input
+            value={name}
+            readOnly={isCreating}
+            placeholder={t('multiHost.backups.backupNamePlaceholder')}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </Field>
+      </form>
+    </Dialog>
+  );
+}

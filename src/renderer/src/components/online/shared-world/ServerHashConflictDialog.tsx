@@ -1,0 +1,63 @@
+import { Download, Play } from 'lucide-react';
+import { useEffect } from 'react';
+import { useLiveStatus, useServerInfo } from '../../../hooks/server-hooks';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { Choices } from './Choices';
+import { useUnsentPlay } from './unsent-play';
+
+interface Props {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** Two worlds have grown from one: on which of them is to be played? */
+export function ServerHashConflictDialog({ open, onOpenChange }: Props) {
+  const { t } = useTranslation('common');
+  const { question } = useUnsentPlay();
+  const serverId = question?.serverId ?? null;
+  const serverName = useServerInfo(serverId, ({ name }) => name);
+  const isUp = useLiveStatus(serverId, ({ status }) => status !== 'offline') ?? false;
+  // Started in another way, the server has got its answer.
+  useEffect(() => {
+    if (open && isUp) onOpenChange(false);
+  }, [open, isUp, onOpenChange]);
+  const choose = (world: 'cloud' | 'local') => {
+    question?.start(world);
+    onOpenChange(false);
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      width="medium"
+      title={t('hashConflict.title')}
+      description={serverName ? t('hashConflict.descNamed', { serverName }) : t('hashConflict.descUnnamed')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={() => onOpenChange(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="main" onClick={() => choose('cloud')}>
+            <Download aria-hidden />
+            {t('hashConflict.overrideBtn')}
+          </Button>
+          <Button onClick={() => choose('local')}>
+            <Play aria-hidden className="fill-current" />
+            {t('hashConflict.continueBtn')}
+          </Button>
+        </>
+      }
+    >
+      <Choices
+        title={t('hashConflict.chooseProceed')}
+        choices={[
+          [t('hashConflict.continueLocal'), t('hashConflict.continueLocalDesc')],
+          [t('hashConflict.overrideCloud'), t('hashConflict.overrideCloudDesc')],
+          [t('hashConflict.cancelLabel'), t('hashConflict.cancelDesc')],
+        ]}
+      />
+    </Dialog>
+  );
+}

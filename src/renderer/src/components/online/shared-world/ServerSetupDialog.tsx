@@ -1,0 +1,172 @@
+import { useEffect, useState } from 'react';
+import { DEFAULT_NEW_SERVER_BACKUP } from '#shared/rules/wizard-config';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { usePerformanceSettingsStore } from '../../../stores/usePerformanceSettingsStore';
+import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
+import { generateUniqueServerPath } from '../../servers/creation/unique-server-path';
+import { checkServerFolder } from '../../servers/wizard/performance/place-server';
+import { RamAllocation } from '../../servers/wizard/performance/RamAllocation';
+import { LEAST_RAM, recommendedRam } from '../../servers/wizard/performance/ram-rules';
+import { SaveLocation } from '../../servers/wizard/performance/SaveLocation';
+import { JavaCard } from '../../servers/wizard/version/JavaCard';
+import { useFittingJava } from '../../servers/wizard/version/useFittingJava';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { SettingRow } from '../../ui/SettingRow';
+import { Switch } from '../../ui/Switch';
+import { attempt } from '../shared/attempt';
+import { type PhantomServerRecord, setupTypeOf, usePhantomServersStore } from './phantom-servers';
+
+const MOST_RAM = 32_768;
+
+/** What the user has chosen; the rest is as the dialog proposes it. */
+interface Form {
+  readonly java?: { readonly path: string; readonly majorVersion: number; readonly isByHand: boolean };
+  readonly ram?: number;
+  readonly folder?: string;
+  readonly isBackedUp?: boolean;
+}
+
+interface Props {
+  readonly server: PhantomServerRecord;
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+/** What this computer gives a shared server. Everything else comes with its files, at the first start. */
+export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
+  const { t } = useTranslation('setup');
+  /** "Cancel" keeps it for the next time. */
+  const [form, setForm] = useState<Form>({});
+  const [isJavaFitting, setIsJavaFitting] = useState(false);
+  const [isPlacing, setIsPlacing] = useState(false);
+  const systemInfo = usePerformanceSettingsStore((state) => state.systemInfo);
+  const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
+
+  const { serverType, kind, isModpack } = setupTypeOf(server);
+  const isBedrock = serverType === 'bedrock';
+  const needs = { serverType: serverType as 'vanilla', isModpack, isModded: kind?.content === 'mods' };
+  const hostRam = server.ramMb && server.ramMb >= LEAST_RAM ? Math.min(server.ramMb, MOST_RAM) : undefined;
+  const ram = form.ram ?? hostRam ?? recommendedRam(needs);
+  const folder = form.folder ?? usualFolder ?? '';
+  const isBackedUp = form.isBackedUp ?? DEFAULT_NEW_SERVER_BACKUP.autoBackupEnabled;
+  const hasAll = isBedrock || (form.java !== undefined && isJavaFitting && ram <= systemInfo.availableRam);
+
+  const setUp = async () => {
+    const { id, name, version, ramMb: _, owner: _owner, isOwn: _own, ...settings } = server;
+    const { setSettingUp } = usePhantomServersStore.getState();
+    setIsPlacing(true);
+    let saveLocation: string;
+    try {
+      await checkServerFolder(folder);
+      saveLocation = (await generateUniqueServerPath(folder, name)).fullPath;
+    } catch (reason) {
+      return toastFailure(t('localSetup.failedToStartSetup'), reason);
+    } finally {
+      setIsPlacing(false);
+    }
+    setSettingUp(id, true);
+    onOpenChange(false);
+    await attempt(t('localSetup.failedToSetUpServer'), () =>
+      host().ipc.invoke(IPC_CHANNELS.LOCAL_SETUP_SERVER, {
+        ...settings,
+        ...DEFAULT_NEW_SERVER_BACKUP,
+        serverName: name,
+        serverType,
+        minecraftVersion: version,
+        saveLocation,
+        ramAllocation: ram,
+        javaPath: form.java?.path ?? '',
+        supabaseId: id,
+        autoBackupEnabled: isBackedUp,
+      }),
+    );
+    setSettingUp(id, false);
+  };
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={() => {
+        setForm({});
+        onOpenChange(false);
+      }}
+      width="medium"
+      title={t('localSetup.dialogTitle')}
+      description={`${server.name} · ${t('localSetup.dialogDescription')}`}
+      footer={
+        <>
+          <Button variant="quiet" onClick={() => onOpenChange(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant="main"
+            disabled={!hasAll || !folder}
+            loading={isPlacing}
+            onClick={() => void setUp()}
+          >
+            {t('localSetup.setupServerButton')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <SaveLocation folder={folder} onFolderChange={(picked) => setForm({ ...form, folder: picked })} />
+        {!isBedrock && (
+          <>
+            <Java
+              // A modpack runs on its loader.
+              serverType={isModpack ? (server.loaderType ?? 'fabric') : serverType}
+              version={server.version}
+              java={form.java}
+              onJavaChange={(java) => setForm((before) => ({ ...before, java }))}
+              onFitting={setIsJavaFitting}
+            />
+            <RamAllocation
+              {...needs}
+              ram={ram}
+              systemInfo={systemInfo}
+              onRamChange={(next) => setForm({ ...form, ram: next })}
+            />
+          </>
+        )}
+        <div className="rounded-xl border">
+          <SettingRow
+            label={t('setup.performance.automatedBackups')}
+            description={t('setup.performance.automatedBackupsDesc')}
+          >
+            <Switch checked={isBackedUp} onCheckedChange={(next) => setForm({ ...form, isBackedUp: next })} />
+          </SettingRow>
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+interface JavaProps {
+  readonly serverType: string;
+  readonly version: string;
+  readonly java: Form['java'];
+  readonly onJavaChange: (java: NonNullable<Form['java']>) => void;
+  readonly onFitting: (isFitting: boolean) => void;
+}
+
+function Java({ serverType, version, java, onJavaChange, onFitting }: JavaProps) {
+  const chosen = { javaPath: java?.path ?? '', javaMajorVersion: java?.majorVersion };
+  const offer = useFittingJava(
+    { ...chosen, serverType, versionId: version, isByHand: java?.isByHand ?? false },
+    ({ path, majorVersion }) => onJavaChange({ path, majorVersion, isByHand: false }),
+  );
+  const isFitting = !offer.problem && !offer.isChecking;
+  useEffect(() => onFitting(isFitting), [isFitting, onFitting]);
+  return (
+    <JavaCard
+      {...offer}
+      {...chosen}
+      choose={({ path, majorVersion }) => onJavaChange({ path, majorVersion, isByHand: true })}
+    />
+  );
+}

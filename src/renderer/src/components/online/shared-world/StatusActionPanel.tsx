@@ -1,0 +1,243 @@
+import {
+  ArrowLeft,
+  ArrowRight,
+  Check,
+  Cloud,
+  CloudDownload,
+  CloudUpload,
+  Equal,
+  Hourglass,
+  type LucideIcon,
+  Monitor,
+} from 'lucide-react';
+import { useState } from 'react';
+import { toast } from 'sonner';
+import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
+import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { Card } from '../../ui/Card';
+import { RestingButton } from '../../ui/RestingButton';
+import { ConfirmDialog } from './ConfirmDialog';
+import { downloadWorld, handleBackupWorld, isSameAsCloud } from './cloud-transfers';
+import { MemberFace } from './MemberFace';
+import { type MultihostStatusState, statusOf, whyNoDownload, whyNoUpload } from './standing';
+import { type SharedWorld, usernameOf } from './useSharedWorld';
+
+const ICONS: Readonly<Record<Exclude<MultihostStatusState, 'claimed'>, LucideIcon>> = {
+  waitingForHost: Hourglass,
+  synced: Check,
+  downloadAvailable: CloudDownload,
+  uploadAvailable: CloudUpload,
+  uploadRequired: CloudUpload,
+};
+
+const TITLES = {
+  claimed: 'multiHost.statusAction.titleServerActive',
+  waitingForHost: 'multiHost.statusAction.titleWaitingForHost',
+  synced: 'multiHost.statusAction.titleStateSynced',
+  downloadAvailable: 'multiHost.statusAction.titleDownloadAvailable',
+  uploadAvailable: 'multiHost.statusAction.titleUploadAvailable',
+  uploadRequired: 'multiHost.statusAction.titleUploadRequired',
+} as const satisfies Record<MultihostStatusState, string>;
+
+const SENTENCES = {
+  synced: 'multiHost.statusAction.descSynced',
+  downloadAvailable: 'multiHost.statusAction.descDownloadAvailable',
+  uploadAvailable: 'multiHost.statusAction.descUploadAvailable',
+  uploadRequired: 'multiHost.statusAction.descUploadRequired',
+} as const;
+
+/** Who has the world, in a sentence, and how the copy here stands to the one in the cloud. */
+export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
+  const { t } = useTranslation('dashboard');
+  const { standing, members } = world;
+  const { holder } = standing;
+  const status = statusOf(standing);
+  const owner = members.find(({ is_owner }) => is_owner)?.user_id ?? '';
+  const holderName = useSupabaseCacheStore(({ snapshot }) => usernameOf(holder?.id ?? '', snapshot));
+  const ownerName = useSupabaseCacheStore(({ snapshot }) => usernameOf(owner, snapshot));
+
+  const sentence = (): string => {
+    if (status === 'claimed') {
+      const somebody = holder?.isOneself
+        ? 'multiHost.statusAction.someone'
+        : 'multiHost.statusAction.anotherUser';
+      return t('multiHost.statusAction.descClaimed', {
+        username: holderName || t(somebody),
+        action: holder?.action || t('multiHost.statusAction.idle'),
+      });
+    }
+    if (status !== 'waitingForHost') return t(SENTENCES[status]);
+    return ownerName
+      ? t('multiHost.statusAction.descWaitingOwnerNamed', { ownerName })
+      : t('multiHost.statusAction.descWaitingOwner');
+  };
+
+  const Icon = status === 'claimed' ? undefined : ICONS[status];
+  return (
+    <Card className="flex min-w-0 flex-col p-4">
+      <div className="flex min-h-16 items-start gap-4">
+        {holder && !Icon && <MemberFace userId={holder.id} name={holderName} size="large" state="online" />}
+        {Icon && (
+          <span
+            aria-hidden
+            className={cx(
+              'grid size-12 shrink-0 place-items-center rounded-lg',
+              status === 'synced' ? 'bg-online/10 text-online' : 'bg-raised text-muted',
+            )}
+          >
+            <Icon className="size-6" />
+          </span>
+        )}
+        <div role="status" className="min-w-0 flex-1">
+          <h3 className="text-base font-semibold">{t(TITLES[status])}</h3>
+          <p className="text-muted">{sentence()}</p>
+        </div>
+      </div>
+      <Copies world={world} />
+      <Transfers world={world} />
+    </Card>
+  );
+}
+
+/** The newer copy is the brighter one, and the arrow leads to the other. */
+function Copies({ world: { server, row, standing } }: { readonly world: SharedWorld }) {
+  const { t } = useTranslation('dashboard');
+  const { relation, waitsForOwner } = standing;
+  const isSame = relation === 'synced';
+  const isCloudNewer = relation === 'cloud_ahead';
+  const isHereNewer = !isSame && !isCloudNewer && !waitsForOwner;
+  const uploaded = parseMeaningfulLastUploadedMs(row?.last_uploaded);
+  const here = parseMeaningfulLastUploadedMs(server.lastUploaded);
+  const Sign = isSame ? Equal : isHereNewer ? ArrowRight : ArrowLeft;
+  return (
+    <div className="mt-4 flex items-center gap-2">
+      <CopyBox
+        icon={Monitor}
+        title={t('multiHost.statusAction.thisComputer')}
+        time={here}
+        look={isSame ? 'same' : isHereNewer ? 'newer' : 'older'}
+      />
+      <Sign aria-hidden className={cx('size-4 shrink-0', isSame && 'text-online')} />
+      <CopyBox
+        icon={Cloud}
+        title={t('multiHost.statusAction.lastUploaded')}
+        time={uploaded}
+        never={t('multiHost.statusAction.noUpload')}
+        look={isSame ? 'same' : isCloudNewer ? 'newer' : 'older'}
+      />
+    </div>
+  );
+}
+
+const LOOKS = {
+  same: { box: 'border-online/25 bg-online/5', icon: 'text-online', time: '' },
+  newer: { box: 'border-line-strong bg-raised', icon: '', time: '' },
+  older: { box: '', icon: 'text-muted', time: 'text-muted' },
+} as const;
+
+interface CopyProps {
+  readonly icon: LucideIcon;
+  readonly title: string;
+  readonly time: number | null;
+  /** Stands where there is no time. */
+  readonly never?: string;
+  readonly look: keyof typeof LOOKS;
+}
+
+const HALF_A_YEAR = 180 * 24 * 60 * 60 * 1000;
+
+function CopyBox({ icon: Icon, title, time, never, look }: CopyProps) {
+  const { language } = useTranslation();
+  const { box, icon, time: timeLook } = LOOKS[look];
+  const isOld = time !== null && Math.abs(Date.now() - time) > HALF_A_YEAR;
+  const when =
+    time === null
+      ? never
+      : new Date(time).toLocaleString(language, {
+          month: 'short',
+          day: 'numeric',
+          hour: 'numeric',
+          minute: '2-digit',
+          year: isOld ? 'numeric' : undefined,
+        });
+  return (
+    <div className={cx('flex h-14 min-w-0 flex-1 items-center gap-3 rounded-lg border px-3', box)}>
+      <Icon aria-hidden className={cx('size-5 shrink-0', icon)} />
+      <div className="min-w-0">
+        <p className={cx('truncate', when ? 'text-xs text-muted' : cx('font-medium', timeLook))}>{title}</p>
+        {when && (
+          <p title={when} className={cx('truncate font-medium', timeLook)}>
+            {when}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** At most one of the two is coloured: the one that the sentence asks for. */
+function Transfers({ world }: { readonly world: SharedWorld }) {
+  const { t } = useTranslation(['dashboard', 'common']);
+  const { server, cloudServerId, row, standing, hasUnsentPlay } = world;
+  const [working, setWorking] = useState<'upload' | 'download'>();
+  const [isAsking, setIsAsking] = useState(false);
+  const status = statusOf(standing);
+  const noUpload = whyNoUpload(standing);
+  const noDownload = whyNoDownload(standing);
+
+  const run = async (kind: 'upload' | 'download', work: () => Promise<unknown>) => {
+    if (working) return;
+    setWorking(kind);
+    await work();
+    setWorking(undefined);
+  };
+  const upload = () =>
+    run('upload', () => handleBackupWorld(server, cloudServerId, t('multiHost.toast.nothingToUploadDesc')));
+  const replace = () => run('download', () => downloadWorld(server, cloudServerId));
+  const download = () => {
+    if (hasUnsentPlay) return setIsAsking(true);
+    return run('download', async () => {
+      // A download does no harm where nobody can tell whether it is needed.
+      const isSame = () => isSameAsCloud(server, row?.folder_hash).catch(() => false);
+      if (standing.relation === 'synced' && (await isSame())) {
+        toast.info(t('multiHost.toast.alreadySyncedTitle'), {
+          description: t('multiHost.toast.alreadySyncedDesc'),
+        });
+      } else await downloadWorld(server, cloudServerId);
+    });
+  };
+
+  const isUploadDue = status === 'uploadAvailable' || status === 'uploadRequired';
+  return (
+    <div className="mt-auto flex justify-end gap-2 pt-4">
+      <RestingButton
+        variant={isUploadDue ? 'soft' : 'plain'}
+        loading={working === 'upload'}
+        reason={working !== 'upload' && noUpload ? t(noUpload) : undefined}
+        onClick={() => void upload()}
+      >
+        <CloudUpload aria-hidden />
+        {t('multiHost.statusAction.upload')}
+      </RestingButton>
+      <RestingButton
+        variant={status === 'downloadAvailable' ? 'soft' : 'plain'}
+        loading={working === 'download'}
+        reason={working !== 'download' && noDownload ? t(noDownload) : undefined}
+        onClick={() => void download()}
+      >
+        <CloudDownload aria-hidden />
+        {t('multiHost.statusAction.download')}
+      </RestingButton>
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title={t('hashConflict.title')}
+        description={t('hashConflict.descNamed', { serverName: server.name })}
+        confirmLabel={t('hashConflict.overrideBtn')}
+        onConfirm={() => void replace()}
+      />
+    </div>
+  );
+}

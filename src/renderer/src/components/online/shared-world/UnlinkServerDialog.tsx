@@ -1,0 +1,68 @@
+import { useState } from 'react';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { Input } from '../../ui/Input';
+
+/** The same in every language: it is to be typed on purpose. */
+const CONFIRMATION = 'unlink';
+
+interface Props {
+  readonly open: boolean;
+  readonly serverName: string;
+  readonly onCancel: () => void;
+  readonly onUnlink: () => void;
+}
+
+/** Asks before the world in the cloud is deleted. */
+export function UnlinkServerDialog({ open, serverName, onCancel, onUnlink }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [typed, setTyped] = useState('');
+  useOnOpening(open, () => setTyped(''));
+  const isMeant = typed.trim() === CONFIRMATION;
+  const unlink = () => {
+    if (!isMeant) return;
+    onUnlink();
+    onCancel();
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onCancel}
+      title={t('unlinkDialog.title')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={onCancel}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="danger" disabled={!isMeant} onClick={unlink}>
+            {t('unlinkDialog.unlinkButton')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          unlink();
+        }}
+      >
+        <p>
+          {t('unlinkDialog.bodyPrefix')} <strong className="break-words">{serverName}</strong>{' '}
+          {t('unlinkDialog.bodySuffix')}{' '}
+          <code className="rounded-sm bg-raised px-1 font-mono">{CONFIRMATION}</code>{' '}
+          {t('unlinkDialog.belowAndClick')}{' '}
+          <strong className="text-danger">{t('unlinkDialog.unlinkAction')}</strong>
+        </p>
+        <Input
+          aria-label={t('unlinkDialog.inputPlaceholder')}
+          placeholder={t('unlinkDialog.inputPlaceholder')}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+      </form>
+    </Dialog>
+  );
+}

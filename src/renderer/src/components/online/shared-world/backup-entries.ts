@@ -1,0 +1,95 @@
+import { toast } from 'sonner';
+import type { CacheSnapshot, CloudBackupEntry } from '#shared/types/backend-rows';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+import { attempt } from '../shared/attempt';
+import { usernameOf } from './useSharedWorld';
+
+export const DEFAULT_ENTRY_NAME = 'MyCloudBackup';
+
+/** What will be in a new entry. */
+export interface EntryChoice {
+  /** Only what is in the cloud already. */
+  readonly cloudOnly: boolean;
+  /** The server runs, and goes on writing to its world. */
+  readonly whileRunning: boolean;
+}
+
+/** Those of one world, the newest first. */
+export const entriesOf = (
+  backups: readonly CloudBackupEntry[],
+  cloudServerId: string,
+): readonly CloudBackupEntry[] =>
+  backups
+    .filter(({ server_id }) => server_id === cloudServerId)
+    .sort((one, other) => Date.parse(other.timestamp) - Date.parse(one.timestamp));
+
+const ID = /^[\da-f-]{8,}$/i;
+
+/** Older entries name their creator by an id, others in plain words. Undefined where nobody is known. */
+export function creatorOf(
+  { created_by_username, created_by, user, owner }: CloudBackupEntry,
+  snapshot: Pick<CacheSnapshot, 'user' | 'users'>,
+): { readonly userId?: string; readonly name: string } | undefined {
+  const value = created_by_username || created_by || user || owner;
+  const text = value?.trim();
+  if (!text) return undefined;
+  const isKnown = text === snapshot.user?.id || snapshot.users.some(({ id }) => id === text);
+  if (isKnown) {
+    const name = usernameOf(text, snapshot).trim();
+    return { userId: text, name: name || t('dashboard:multiHost.backups.youLabel') };
+  }
+  return ID.test(text) ? undefined : { name: text };
+}
+
+interface Place {
+  readonly cloudServerId: string;
+  readonly serverId: string;
+}
+
+export async function createBackupEntry(
+  { cloudServerId, serverId }: Place,
+  written: string,
+  { cloudOnly, whileRunning }: EntryChoice,
+): Promise<boolean> {
+  const name = written.trim() || DEFAULT_ENTRY_NAME;
+  const entry = { server_id: cloudServerId, serverId, name, cloudOnly };
+  const isMade = await attempt(t('dashboard:multiHost.toast.failedToCreateBackup'), () =>
+    host().ipc.invoke(IPC_CHANNELS.CREATE_BACKUP_ENTRY, entry),
+  );
+  if (isMade) {
+    const note = whileRunning ? t('dashboard:multiHost.toast.backupRunningNote') : '';
+    toast.success(t('dashboard:multiHost.toast.backupCreatedTitle'), {
+      description: t('dashboard:multiHost.toast.backupCreatedDesc', { name }) + note,
+    });
+  }
+  return isMade;
+}
+
+/** Answers when the server is as it was then, and runs again if it did before. */
+export const restoreBackupEntry = (
+  { cloudServerId, serverId }: Place,
+  { timestamp }: CloudBackupEntry,
+  fullRestore: boolean,
+): Promise<boolean> =>
+  attempt(t('dashboard:multiHost.toast.failedToRestore'), () =>
+    host().ipc.invoke(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, {
+      server_id: cloudServerId,
+      serverId,
+      backup_time: timestamp,
+      fullRestore,
+    }),
+  );
+
+export async function deleteBackupEntry({ server_id, timestamp, name }: CloudBackupEntry): Promise<boolean> {
+  const isGone = await attempt(t('dashboard:multiHost.toast.failedToDelete'), () =>
+    host().ipc.invoke(IPC_CHANNELS.DELETE_BACKUP_ENTRY, { server_id, timestamp }),
+  );
+  if (isGone) {
+    toast.success(t('dashboard:multiHost.toast.deletedTitle'), {
+      description: t('dashboard:multiHost.toast.deletedDesc', { name }),
+    });
+  }
+  return isGone;
+}

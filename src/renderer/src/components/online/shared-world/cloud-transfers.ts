@@ -1,0 +1,112 @@
+import { toast } from 'sonner';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import { failureText, toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+
+type Direction = CloudTransferProgressEvent['direction'];
+
+const FAILURE_MS = 8000;
+
+const TITLES = {
+  setup: 'common:cloudTransfer.settingUp',
+  compressing: 'common:cloudTransfer.preparingUpload',
+  uploading: 'common:cloudTransfer.uploading',
+  downloading: 'common:cloudTransfer.downloading',
+} as const;
+
+const STARTING = {
+  upload: 'common:cloudTransfer.preparingUpload',
+  download: 'common:cloudTransfer.preparingDownload',
+} as const;
+
+const FAILED = {
+  upload: 'common:cloudTransfer.uploadFailed',
+  download: 'common:cloudTransfer.downloadFailed',
+} as const;
+
+/** Who asked for a transfer hears of its failure, and so does everybody else: both use the same notice. */
+const failureNotice = (cloudServerId: string, direction: Direction) => ({
+  id: `cloud-transfer-failed ${cloudServerId} ${direction}`,
+  duration: FAILURE_MS,
+});
+
+function percentOf({ percent, done, total }: CloudTransferProgressEvent): number | undefined {
+  const value = percent ?? (total > 0 ? (done / total) * 100 : undefined);
+  return value === undefined ? undefined : Math.round(Math.min(100, Math.max(0, value)));
+}
+
+/** One notice for each shared world and direction, for as long as files are on their way. */
+export function onCloudTransferProgress(event: CloudTransferProgressEvent): void {
+  const { phase, direction, supabaseServerId, serverName, statusMessage, failure, error } = event;
+  const id = `cloud-transfer ${supabaseServerId} ${direction}`;
+  if (phase === 'complete' || phase === 'cancelled' || phase === 'failed') {
+    toast.dismiss(id);
+    // A download that has found play here to ask about has not failed.
+    if (phase !== 'failed' || failure?.code === 'unsentPlay') return;
+    const reason = failure ? failureText({ failure }) : error;
+    toast.error(t(FAILED[direction]), {
+      ...failureNotice(supabaseServerId, direction),
+      description: [serverName, reason].filter(Boolean).join(' · '),
+    });
+    return;
+  }
+  const percent = percentOf(event);
+  const progress =
+    percent === undefined ? statusMessage || t('common:cloudTransfer.preparing') : `${percent}%`;
+  toast.loading(t(phase === 'starting' ? STARTING[direction] : TITLES[phase]), {
+    id,
+    duration: Number.POSITIVE_INFINITY,
+    description: `${serverName} · ${progress}`,
+  });
+}
+
+type Copy = Pick<ServerRecord, 'id' | 'serverPath'>;
+
+/** Sends what has changed. The rest is told by the notices above. Answers whether the cloud has everything now. */
+export async function handleBackupWorld(
+  { id, serverPath }: Copy,
+  cloudServerId: string,
+  nothingToSend: string,
+): Promise<boolean> {
+  try {
+    const server = { serverId: id, serverPath, cloudServerId };
+    const answer = await host().ipc.invoke(IPC_CHANNELS.BACKUP_WORLD_RUN, server);
+    if (!answer.success) throw answer;
+    if (answer.noChanges)
+      toast.info(t('dashboard:multiHost.toast.nothingToUploadTitle'), { description: nothingToSend });
+    return true;
+  } catch (problem) {
+    toastFailure(
+      t('dashboard:multiHost.toast.uploadFailed'),
+      problem,
+      failureNotice(cloudServerId, 'upload'),
+    );
+    return false;
+  }
+}
+
+/** Replaces the copy on this computer by the one in the cloud. */
+export async function downloadWorld({ id, serverPath }: Copy, cloudServerId: string): Promise<void> {
+  try {
+    const server = { serverId: id, serverPath, cloudServerId };
+    const answer = await host().ipc.invoke(IPC_CHANNELS.DOWNLOAD_BACKUP, server);
+    if (!answer.success) throw answer;
+  } catch (problem) {
+    toastFailure(t(FAILED.download), problem, failureNotice(cloudServerId, 'download'));
+  }
+}
+
+/** Whether the files here are the ones that were uploaded last. Throws why nobody can tell. */
+export async function isSameAsCloud(
+  { id, serverPath = '', serverType }: ServerRecord,
+  cloudHash: string | null | undefined,
+): Promise<boolean> {
+  if (!cloudHash) return false;
+  const folder = { serverId: id, serverPath, serverType };
+  const answer = await host().ipc.invoke(IPC_CHANNELS.COMPUTE_FOLDER_HASH, folder);
+  if (!answer.success) throw answer;
+  return !answer.hashSyncDriftPending && answer.hash === cloudHash;
+}

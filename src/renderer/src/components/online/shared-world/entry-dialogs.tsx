@@ -1,0 +1,108 @@
+import { RotateCcw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import type { CloudBackupEntry } from '#shared/types/backend-rows';
+import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
+import { Checkbox } from '../../ui/Checkbox';
+import { Dialog } from '../../ui/Dialog';
+import { Notice } from '../../ui/Notice';
+import { deleteBackupEntry, restoreBackupEntry } from './backup-entries';
+
+interface Props {
+  readonly entry: CloudBackupEntry;
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+interface RestoreProps extends Props {
+  readonly place: { readonly cloudServerId: string; readonly serverId: string };
+}
+
+function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) {
+  const { t, language } = useTranslation('dashboard');
+  return (
+    <div className="selectable rounded-lg bg-surface px-3 py-2">
+      <p className="font-medium break-words">{name}</p>
+      <p className="text-xs text-muted">
+        {t('backups.createdWithTime', { timestamp: new Date(timestamp).toLocaleString(language) })}
+      </p>
+      {size ? <p className="text-xs text-muted">{t('backups.sizeWithSize', { size })}</p> : null}
+    </div>
+  );
+}
+
+/** Takes the world back for all members. Closing the dialog does not stop that. */
+export function RestoreBackupDialog({ entry, open, onOpenChange, place }: RestoreProps) {
+  const { t } = useTranslation('dashboard');
+  const [isFull, setIsFull] = useState(false);
+  const [isRestoring, setIsRestoring] = useState(false);
+  const restore = async () => {
+    setIsRestoring(true);
+    const isDone = await restoreBackupEntry(place, entry, isFull);
+    setIsRestoring(false);
+    if (isDone) onOpenChange(false);
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      width="medium"
+      title={t('backups.restoreTitle')}
+      description={t('backups.restoreConfirm')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={() => onOpenChange(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="main" loading={isRestoring} onClick={() => void restore()}>
+            <RotateCcw aria-hidden />
+            {t(isRestoring ? 'backups.restoring' : 'backups.restoreAction')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <EntryFacts entry={entry} />
+        <Notice tone="warning" title={t('backups.warningTitle')}>
+          <p>{t('backups.restoreWarningOnline')}</p>
+          <p className="text-muted">{t('backups.restoreWarningDuration')}</p>
+        </Notice>
+        <Checkbox checked={isFull} disabled={isRestoring} onCheckedChange={setIsFull}>
+          {t('multiHost.backups.fullRestore')}
+        </Checkbox>
+      </div>
+    </Dialog>
+  );
+}
+
+export function DeleteBackupDialog({ entry, open, onOpenChange }: Props) {
+  const { t } = useTranslation('dashboard');
+  const [isDeleting, setIsDeleting] = useState(false);
+  const remove = async () => {
+    setIsDeleting(true);
+    const isGone = await deleteBackupEntry(entry);
+    setIsDeleting(false);
+    if (isGone) onOpenChange(false);
+  };
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title={t('backups.deleteDialogTitle')}
+      description={t('backups.deleteDialogConfirm')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={() => onOpenChange(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="danger" loading={isDeleting} onClick={() => void remove()}>
+            <Trash2 aria-hidden />
+            {t(isDeleting ? 'backups.deleting' : 'backups.deleteAction')}
+          </Button>
+        </>
+      }
+    >
+      <EntryFacts entry={entry} />
+    </Dialog>
+  );
+}

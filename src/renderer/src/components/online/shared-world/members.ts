@@ -1,0 +1,66 @@
+import { toast } from 'sonner';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
+import { t } from '../../../locales/i18n';
+import { failureIn } from '../../../locales/useHostTexts';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { attempt } from '../shared/attempt';
+import { isMember, usernameOf } from './useSharedWorld';
+
+/** Somebody who was found and is about to be added. */
+export interface PendingMember {
+  readonly username: string;
+  readonly userId: string;
+}
+
+/** Answers nobody, and tells why, when there is no such user or they take part already. */
+export async function findNewMember(
+  cloudServerId: string,
+  written: string,
+): Promise<PendingMember | undefined> {
+  const username = written.trim();
+  const { snapshot } = useSupabaseCacheStore.getState();
+  const isThere = snapshot.multihost_server_users.some(
+    (row) =>
+      row.server_id === cloudServerId &&
+      isMember(row) &&
+      usernameOf(row.user_id, snapshot).toLowerCase() === username.toLowerCase(),
+  );
+  if (isThere) {
+    toast(t('dashboard:multiHost.toast.userAlreadyAddedTitle'), {
+      description: t('dashboard:multiHost.toast.alreadyMember', { username }),
+    });
+    return undefined;
+  }
+  try {
+    const answer = await host().ipc.invoke(IPC_CHANNELS.CLOUD_VERIFY_USERNAME, {
+      username,
+      serverId: cloudServerId,
+    });
+    if (!answer.success) throw answer;
+    return { username, userId: answer.userId };
+  } catch (problem) {
+    const isUnknown = failureIn(problem).code === 'userNotFound';
+    toastFailure(
+      t(`dashboard:multiHost.toast.${isUnknown ? 'userNotFoundTitle' : 'failedToVerifyUser'}`),
+      problem,
+    );
+    return undefined;
+  }
+}
+
+/** Answers whether they are members now. */
+export const addMembers = (cloudServerId: string, members: readonly PendingMember[]): Promise<boolean> =>
+  attempt(t('dashboard:multiHost.toast.failedToAddUsers'), () =>
+    host().ipc.invoke(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, {
+      serverId: cloudServerId,
+      userIds: members.map(({ userId }) => userId),
+    }),
+  );
+
+/** Of somebody else, or of the user, who then leaves. */
+export const removeMember = (failureTitle: string, cloudServerId: string, userId: string): Promise<boolean> =>
+  attempt(failureTitle, () =>
+    host().ipc.invoke(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, { serverId: cloudServerId, username: userId }),
+  );

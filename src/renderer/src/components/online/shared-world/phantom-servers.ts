@@ -1,0 +1,164 @@
+import { create } from 'zustand';
+import { type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
+import type { CacheSnapshot } from '#shared/types/backend-rows';
+import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
+import type { SelectedPlugin, ServerRecord } from '#shared/types/server-record';
+
+type Row = Readonly<Record<string, unknown>>;
+
+/** What a member's computer has to know of a shared server before it can host it. */
+type Settings = Pick<
+  LocalSetupRequest,
+  | 'paperBuild'
+  | 'fabricLoaderVersion'
+  | 'fabricInstallerVersion'
+  | 'loaderType'
+  | 'enableNogui'
+  | 'jvmArgs'
+  | 'selectedPlugins'
+  | 'requiredMods'
+  | 'additionalMods'
+  | 'curseForgeAdditionalMods'
+>;
+
+/** A shared server that the user may host, and that is not on this computer. */
+export interface PhantomServerRecord extends Settings {
+  readonly id: string;
+  readonly name: string;
+  readonly version: string;
+  readonly serverType: string;
+  /** The id of a user; empty when nobody knows. */
+  readonly owner: string;
+  readonly isOwn: boolean;
+  /** In megabytes, as its host has it. */
+  readonly ramMb?: number;
+}
+
+function parsed(text: unknown): unknown {
+  try {
+    return typeof text === 'string' ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Each element is the text of an object with `key` and `value`; of two with one key the later counts. */
+export function parseMultihostPrepareMetadata(metadata: unknown): ReadonlyMap<string, unknown> {
+  const entries = Array.isArray(metadata) ? metadata.map(parsed) : [];
+  return new Map(
+    entries.flatMap((entry): readonly (readonly [string, unknown])[] => {
+      const { key, value } = Object(entry) as Row;
+      return typeof key === 'string' && key ? [[key, value]] : [];
+    }),
+  );
+}
+
+const textIn = (value: unknown): string | undefined =>
+  value === null || value === undefined ? undefined : String(value).trim() || undefined;
+
+const listIn = <Item>(value: unknown): readonly Item[] | undefined => {
+  const list = parsed(value);
+  return Array.isArray(list) ? list : undefined;
+};
+
+function numberIn(value: unknown): number | undefined {
+  const number = Number(textIn(value) ?? Number.NaN);
+  return Number.isFinite(number) ? number : undefined;
+}
+
+function settingsIn(metadata: ReadonlyMap<string, unknown>): Settings {
+  const jvmArgs = listIn<unknown>(metadata.get('jvm_args_json'));
+  const enableNogui = metadata.get('enable_nogui');
+  return {
+    paperBuild: textIn(metadata.get('paper_build')),
+    fabricLoaderVersion: textIn(metadata.get('fabric_loader_version')),
+    fabricInstallerVersion: textIn(metadata.get('fabric_installer_version')),
+    loaderType: textIn(metadata.get('loader_type')),
+    enableNogui: typeof enableNogui === 'boolean' ? enableNogui : undefined,
+    jvmArgs: jvmArgs?.every((argument) => typeof argument === 'string') ? jvmArgs : undefined,
+    selectedPlugins: listIn<SelectedPlugin>(metadata.get('selected_plugins_json')),
+    requiredMods: listIn<Row>(metadata.get('required_mods_json')),
+    additionalMods: listIn<Row>(metadata.get('additional_mods_json')),
+    curseForgeAdditionalMods: listIn<Row>(metadata.get('curse_forge_additional_mods_json')),
+  };
+}
+
+const UNKNOWN = 'Unknown';
+
+type LocalCopy = Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'>;
+
+/** The shared servers of which the user is a member without having a copy here, in the order of the memberships. */
+export function derivePhantomServerList(
+  {
+    user,
+    servers,
+    multihost_servers,
+    multihost_server_users,
+  }: Pick<CacheSnapshot, 'user' | 'servers' | 'multihost_servers' | 'multihost_server_users'>,
+  localServers: readonly LocalCopy[],
+): readonly PhantomServerRecord[] {
+  if (!user) return [];
+  const here = new Set(
+    localServers.flatMap(({ supabaseLocalServerId, supabaseUserId }) =>
+      supabaseUserId === user.id && supabaseLocalServerId ? supabaseLocalServerId : [],
+    ),
+  );
+  const ids = new Set(
+    multihost_server_users.flatMap(({ server_id, user_id, role }) =>
+      // Guests may play there, and not host it.
+      user_id === user.id && role !== 'guest' && !here.has(server_id) ? server_id : [],
+    ),
+  );
+  return [...ids].map((id) => {
+    const cloud = servers.find((row) => row.id === id);
+    const metadata = parseMultihostPrepareMetadata(multihost_servers.find((row) => row.id === id)?.metadata);
+    const members = multihost_server_users.filter(({ server_id }) => server_id === id);
+    const owner = (members.find(({ is_owner }) => is_owner) ?? members[0])?.user_id;
+    const settings = settingsIn(metadata);
+    return {
+      ...settings,
+      id,
+      name: textIn(cloud?.server_name) ?? `Server ${id.slice(0, 8)}...`,
+      version: textIn(cloud?.version) ?? UNKNOWN,
+      serverType: textIn(cloud?.server_type) ?? textIn(metadata.get('server_type')) ?? UNKNOWN,
+      owner: textIn(cloud?.owner) ?? owner ?? '',
+      isOwn: members.some(({ is_owner, user_id }) => is_owner && user_id === user.id),
+      requiredMods:
+        (cloud?.required_mods as readonly unknown[] | null | undefined as readonly Row[] | undefined) ??
+        settings.requiredMods,
+      ramMb: numberIn(metadata.get('ram_mb')),
+    };
+  });
+}
+
+/** What has to be prepared for it, where the cloud names a modpack or nothing that this application knows. */
+export function setupTypeOf({
+  serverType,
+  loaderType,
+  requiredMods = [],
+}: Pick<PhantomServerRecord, 'serverType' | 'loaderType' | 'requiredMods'>): {
+  readonly serverType: string;
+  readonly kind: ServerKind | undefined;
+  readonly isModpack: boolean;
+} {
+  const written = serverType.toLowerCase();
+  const isKnown = serverKindOf(written) !== undefined;
+  const type = isKnown ? written : (loaderType ?? 'fabric');
+  const hasPack = requiredMods.some(({ type: kind }) => String(kind).toLowerCase() === 'modpack');
+  return { serverType: type, kind: serverKindOf(type), isModpack: hasPack || !isKnown };
+}
+
+/** The ids of those that are being brought to this computer. */
+export const usePhantomServersStore = create<{
+  readonly settingUpServers: ReadonlySet<string>;
+  readonly setSettingUp: (id: string, isSettingUp: boolean) => void;
+}>()((set) => ({
+  settingUpServers: new Set(),
+  setSettingUp: (id, isSettingUp) =>
+    set(({ settingUpServers }) => {
+      const next = new Set(settingUpServers);
+      if (isSettingUp) next.add(id);
+      else next.delete(id);
+      return { settingUpServers: next };
+    }),
+}));

@@ -1,0 +1,46 @@
+import { describe, expect, it } from 'vitest';
+import { holderOf, type Standing, statusOf, whyNoBackup, whyNoDownload, whyNoUpload } from './standing';
+
+const by = (isOneself: boolean, action = 'hosting') => ({ id: 'mara', isOneself, action });
+
+describe('a shared world', () => {
+  it.each<[string, Partial<Standing>, status: string, mayDo: string]>([
+    ['is the same in both places', {}, 'synced', 'upload download backup'],
+    ['is newer in the cloud', { relation: 'cloud_ahead' }, 'downloadAvailable', 'download backup'],
+    ['is newer here', { relation: 'local_ahead' }, 'uploadAvailable', 'upload backup'],
+    ['was never uploaded', { relation: 'no_cloud_upload' }, 'uploadRequired', 'upload'],
+    [
+      'was never uploaded by its owner',
+      { relation: 'no_cloud_upload', waitsForOwner: true },
+      'waitingForHost',
+      '',
+    ],
+    ['is played on here', { holder: by(true) }, 'claimed', 'upload backup'],
+    ['is being uploaded from here', { holder: by(true, 'uploading') }, 'claimed', 'backup'],
+    ['is played on by somebody else', { holder: by(false) }, 'claimed', ''],
+    [
+      'is played on before its owner has uploaded it',
+      { holder: by(false), waitsForOwner: true },
+      'claimed',
+      '',
+    ],
+  ])('%s', (_case, change, status, mayDo) => {
+    const standing: Standing = { relation: 'synced', waitsForOwner: false, ...change };
+    expect(statusOf(standing)).toBe(status);
+    const free = [
+      whyNoUpload(standing) ?? 'upload',
+      whyNoDownload(standing) ?? 'download',
+      whyNoBackup(standing) ?? 'backup',
+    ].filter((text) => !text.includes('.'));
+    expect(free.join(' ')).toBe(mayDo);
+  });
+
+  it.each([
+    ['nobody', null, ['finn', 'mara'], undefined],
+    ['a member', 'mara', ['finn', 'mara'], 'mara'],
+    ['somebody who is no member any more', 'mara', ['finn'], undefined],
+    ['somebody, while the members are not known yet', 'mara', [], 'mara'],
+  ])('is held by %s', (_case, host_user_id, members, holder) => {
+    expect(holderOf({ host_user_id }, new Set(members), 'finn')?.id).toBe(holder);
+  });
+});

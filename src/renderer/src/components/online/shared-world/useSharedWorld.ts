@@ -1,0 +1,119 @@
+import { useEffect, useMemo, useState } from 'react';
+import { parseMeaningfulLastUploadedMs, resolveMultihostSyncRelation } from '#shared/rules/last-upload';
+import type { CacheSnapshot, MultihostMembershipRow, MultihostServerRow } from '#shared/types/backend-rows';
+import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
+import { host } from '../../../lib/host';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { holderOf, type Standing } from './standing';
+
+type Names = Pick<CacheSnapshot, 'user' | 'users'>;
+
+export const usernameOf = (id: string, { user, users }: Names): string =>
+  (id === user?.id ? user.username : users.find((other) => other.id === id)?.username) ?? '';
+
+/** Guests were invited to play on a server, and may not host it. */
+export const isMember = ({ role }: MultihostMembershipRow): boolean => role !== 'guest';
+
+/** The owner comes first. */
+export function useMembers(cloudServerId: string): readonly MultihostMembershipRow[] {
+  const all = useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_server_users);
+  return useMemo(
+    () =>
+      all
+        .filter((row) => row.server_id === cloudServerId && isMember(row))
+        .sort((one, other) => Number(other.is_owner) - Number(one.is_owner)),
+    [all, cloudServerId],
+  );
+}
+
+const useWorldRow = (cloudServerId: string | undefined): MultihostServerRow | undefined =>
+  useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_servers.find(({ id }) => id === cloudServerId));
+
+/** Keeps who hosts which shared world up to date while a screen shows it. */
+export function useSharedWorldRows(): void {
+  const isSignedIn = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
+  useSupabaseRealtime({
+    table: 'multihost_servers',
+    enabled: isSignedIn,
+    options: { postSubscribeFetch: true },
+  });
+}
+
+/** Why the user cannot start a server at the moment, as far as the window knows; the host asks again. */
+export function useStartObstacle(
+  server: Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'> | undefined,
+) {
+  const cloudServerId = server?.supabaseUserId && server.supabaseLocalServerId;
+  const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const row = useWorldRow(cloudServerId || undefined);
+  const members = useMembers(cloudServerId || '');
+  if (!row || !userId || userId !== server?.supabaseUserId) return undefined;
+  const holder = holderOf(row, new Set(members.map(({ user_id }) => user_id)), userId);
+  if (holder && !holder.isOneself) return 'serverControl.inUse';
+  const waits = members.some(({ user_id, is_owner }) => user_id === userId && !is_owner);
+  return waits && parseMeaningfulLastUploadedMs(row.last_uploaded) === null
+    ? 'serverControl.ownerMustUploadBeforeStart'
+    : undefined;
+}
+
+/** What the host says of the copy here. It is asked again whenever that may have changed; the answer before stays until then. */
+function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined) {
+  const [state, setState] = useState<MultihostSyncState>();
+  const status = useLiveStatus(server.id, (live) => live.status);
+  const about = [server.lastUploaded, row?.last_uploaded, row?.host_user_id, row?.action, status].join();
+  const serverId = server.id;
+  useEffect(() => {
+    let isNewest = about !== undefined;
+    host()
+      .ipc.invoke(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, { serverId })
+      .then(
+        (answer) => isNewest && setState(answer),
+        () => isNewest && setState(undefined),
+      );
+    return () => {
+      isNewest = false;
+    };
+  }, [serverId, about]);
+  return state;
+}
+
+export interface SharedWorld {
+  readonly server: ServerRecord;
+  readonly cloudServerId: string;
+  readonly row?: MultihostServerRow;
+  readonly members: readonly MultihostMembershipRow[];
+  readonly isOwner: boolean;
+  readonly standing: Standing;
+  /** This computer has play that was never sent, beside a newer world in the cloud. */
+  readonly hasUnsentPlay: boolean;
+}
+
+/** A server that is linked to the cloud by the user who is signed in. */
+export function useSharedWorld(server: ServerRecord, cloudServerId: string): SharedWorld {
+  const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const row = useWorldRow(cloudServerId);
+  const members = useMembers(cloudServerId);
+  const state = useSyncState(server, row);
+  useSupabaseRealtime({
+    table: 'multihost_server_users',
+    filters: [{ column: 'server_id', operator: 'eq', value: cloudServerId }],
+    options: { postSubscribeFetch: true },
+  });
+  const holder = holderOf(row, new Set(members.map(({ user_id }) => user_id)), userId);
+  const byTimes = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded);
+  // Times alone cannot tell play that was never sent from a cloud that was set back, which has to come down.
+  const relation = state?.syncRelation ?? (byTimes === 'local_ahead' ? 'cloud_ahead' : byTimes);
+  return {
+    server,
+    cloudServerId,
+    row,
+    members,
+    isOwner: state?.isOwner ?? members.some(({ user_id, is_owner }) => is_owner && user_id === userId),
+    standing: { relation, waitsForOwner: state?.waitingForCreatorUpload ?? false, holder },
+    hasUnsentPlay: relation === 'cloud_ahead' && state?.canDownload === false,
+  };
+}

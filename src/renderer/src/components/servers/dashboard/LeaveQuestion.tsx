@@ -1,0 +1,80 @@
+import { useEffect, useState } from 'react';
+import { useStableCallback } from '../../../hooks/useStableCallback';
+import { afterClick } from '../../../lib/after-click';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../stores/useUIStateStore';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+
+interface Props {
+  /** What the changes belong to, in a sentence. */
+  readonly description: string;
+  readonly isUnsaved: boolean;
+  readonly isSaving: boolean;
+  /** Waits for a save that is under way, and answers whether anything is unsaved after it. */
+  readonly hasChanges: () => Promise<boolean>;
+  /** `stay` takes the question away, for somebody who has to correct something first. */
+  readonly onSave: (stay: () => void) => void;
+  readonly onDiscard: () => void;
+}
+
+/** Keeps the user here while something is not saved, until it is decided what becomes of that. */
+export function LeaveQuestion({ description, isUnsaved, isSaving, onSave, onDiscard, ...props }: Props) {
+  const { t } = useTranslation(['dashboard', 'common']);
+  const [leave, setLeave] = useState<() => void>();
+  const hasChanges = useStableCallback(props.hasChanges);
+  const stay = () => setLeave(undefined);
+
+  useEffect(() => {
+    const { setDashboardLeaveGuard } = useUIStateStore.getState();
+    setDashboardLeaveGuard(async (proceed) => {
+      if (!(await hasChanges())) return false;
+      await afterClick();
+      setLeave(() => proceed);
+      return true;
+    });
+    return () => setDashboardLeaveGuard(null);
+  }, [hasChanges]);
+
+  useEffect(() => {
+    host().ipc.send('UNSAVED_CHANGES', isUnsaved || isSaving);
+    return () => host().ipc.send('UNSAVED_CHANGES', false);
+  }, [isUnsaved, isSaving]);
+  useEffect(
+    () =>
+      host().ipc.on(
+        'ASK_BEFORE_QUIT',
+        () => void navigateWithDashboardLeaveGuard(() => host().ipc.send('QUIT_DECIDED')),
+      ),
+    [],
+  );
+
+  useEffect(() => {
+    if (!leave || isUnsaved || isSaving) return;
+    setLeave(undefined);
+    leave();
+  }, [leave, isUnsaved, isSaving]);
+
+  return (
+    <Dialog
+      open={leave !== undefined}
+      onOpenChange={(open) => !open && !isSaving && stay()}
+      title={t('server.unsavedChangesTitle')}
+      description={description}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isSaving} onClick={stay}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="danger" disabled={isSaving} onClick={onDiscard}>
+            {t('server.discardChanges')}
+          </Button>
+          <Button variant="main" loading={isSaving} onClick={() => onSave(stay)}>
+            {t(isSaving ? 'server.saving' : 'server.saveAndProceed')}
+          </Button>
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,17 @@
+import { toast } from 'sonner';
+import { t } from '../../../../locales/i18n';
+import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+import { controlServer } from '../../shared/server-controls';
+
+/** Tells that settings are stored. A game that runs reads them at its next start, which is offered beside it. */
+export function tellStored(serverId: string, title: string, description: string): void {
+  const isOnline = useServerStatusStore.getState().statuses.get(serverId)?.status === 'online';
+  if (!isOnline) return void toast.success(title, { description });
+  toast.success(title, {
+    description: t('dashboard:serverSettings.restartRequired'),
+    action: {
+      label: t('common:serverControl.restart'),
+      onClick: () => void controlServer(serverId, 'restart'),
+    },
+  });
+}

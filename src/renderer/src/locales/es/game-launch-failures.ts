@@ -1,0 +1,23 @@
+import type { GAME_LAUNCH_FAILURES } from '#shared/texts/game-launch-failures';
+import type { Translated } from '../catalogue';
+
+export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
+  launcherMissing: 'No se encuentra el programa PortableMC en: {{path}}',
+  launcherUnsupported: 'Sistema no compatible: {{platform}}. Los compatibles son: win32, darwin, linux.',
+  launcherAccountNotWritten: 'No se pudo escribir el archivo de cuentas de PortableMC: {{detail}}',
+  playerBanned: 'Estás expulsado de este servidor.',
+  playerNotWhitelisted: 'No estás en la lista blanca de este servidor. ¿Quieres pedir que te añadan?',
+  gameVersionUnclear:
+    'No se sabe con qué versión de Minecraft y qué cargador se juega en {{server}}. Pide a su propietario que lo abra una vez en VezorIvarive y vuelve a entrar.',
+  joinAddressUnclear:
+    '"{{address}}" no puede ser la dirección de {{server}}. Pide la correcta a su propietario y entra con ella.',
+  clientModMissing:
+    'En {{server}} se juega con {{name}}, que no está en ningún catálogo. Pide el archivo a su propietario, ponlo en {{folder}} y vuelve a entrar.\nfalta: {{name}} {{hint}}',
+  clientModWithoutVersions: 'No hay versiones de {{project}} para {{version}} (cargador: {{loader}}).',
+  clientModWithoutFile: 'No se encuentra el archivo de {{project}} para {{version}} (cargador: {{loader}}).',
+  clientPackWithoutIds: '[mrpack] falta projectId o versionId',
+  clientPackWithoutFile: '[mrpack] la versión no tiene ningún archivo que se pueda descargar',
+  clientPackFileFailed: '[mrpack] no se pudo descargar: {{path}}',
+  clientPackWithoutFileId: '[CF pack] falta fileID',
+  clientPackByHand: '[CF pack] El ZIP del modpack hay que descargarlo a mano de CurseForge',
+};

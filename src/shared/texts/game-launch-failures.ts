@@ -1,0 +1,22 @@
+/** Why the game did not start, or nobody may join with it. Part of the table of all failures. */
+export const GAME_LAUNCH_FAILURES = {
+  launcherMissing: 'PortableMC binary not found at: {{path}}',
+  launcherUnsupported: 'Unsupported platform: {{platform}}. Supported platforms are: win32, darwin, linux.',
+  launcherAccountNotWritten: 'Failed to write PortableMC MSA database: {{detail}}',
+  playerBanned: 'You are banned from this server.',
+  playerNotWhitelisted:
+    'You are not whitelisted on this server. Would you like to request to be whitelisted?',
+  gameVersionUnclear:
+    'It is not known with which Minecraft version and loader {{server}} is played. Ask its owner to open it once in VezorIvarive, then join again.',
+  joinAddressUnclear:
+    '"{{address}}" cannot be the address of {{server}}. Ask its owner for the right one, and join with that.',
+  clientModMissing:
+    '{{server}} is played with {{name}}, which no catalogue has. Ask its owner for the file, put it into {{folder}} and join again.\nmissing: {{name}} {{hint}}',
+  clientModWithoutVersions: 'No versions for {{project}} on {{version}} (loader={{loader}}).',
+  clientModWithoutFile: 'File not found for {{project}} on {{version}} (loader={{loader}}).',
+  clientPackWithoutIds: '[mrpack] missing projectId or versionId',
+  clientPackWithoutFile: '[mrpack] version has no downloadable file',
+  clientPackFileFailed: '[mrpack] failed: {{path}}',
+  clientPackWithoutFileId: '[CF pack] missing fileID',
+  clientPackByHand: '[CF pack] Modpack ZIP requires manual download from CurseForge',
+} as const;

@@ -1,0 +1,71 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { HostedBackend, userIdOf } from '../sandbox/backend';
+import { installGame } from '../sandbox/game';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+const emailOf = (name: string) => `${name.toLowerCase()}@example.org`;
+
+/** People with accounts, each with the application on a computer of their own. */
+export class People {
+  readonly #codes = new Map<string, string>();
+  readonly #users: TestUser[] = [];
+  /** No server may be beside the application, where these users live otherwise. */
+  readonly #homes = mkdtempSync(join(tmpdir(), 'homes-'));
+  readonly cloud = new HostedBackend({ onMail: (email, code) => this.#codes.set(email, code) });
+  #world: OutsideWorld | undefined;
+
+  /** The folder in which somebody's servers are. */
+  serversOf = (name: string): string => join(this.#homes, name, 'VezorIvarive');
+
+  async signIn(page: Page, name: string): Promise<void> {
+    const email = emailOf(name);
+    await page.evaluate((email) => window.hostBridge.ipc.invoke('AUTH_SEND_MAGIC_LINK', { email }), email);
+    const token = this.#codes.get(email) ?? '';
+    const answer = await page.evaluate((proof) => window.hostBridge.ipc.invoke('AUTH_VERIFY_OTP', proof), {
+      email,
+      token,
+    });
+    expect(answer).toMatchObject({ success: true });
+  }
+
+  /** Opens the application of somebody who is signed in and has a server, if one is named. */
+  async open(name: string, serverName?: string): Promise<Page> {
+    const user = new TestUser();
+    this.#users.push(user);
+    this.#world ??= await OutsideWorld.start(user, [this.cloud, webApi(undefined, this.cloud)]);
+    mkdirSync(join(this.#homes, name));
+    const email = emailOf(name);
+    await this.cloud.accounts.open(email);
+    await this.cloud.query('update users set username = $1 where id = $2', [name, userIdOf(email)]);
+    if (serverName) {
+      const serverPath = join(this.serversOf(name), serverName);
+      await installGame(serverPath);
+      mkdirSync(user.userData, { recursive: true });
+      const server = {
+        id: serverName,
+        name: serverName,
+        serverPath,
+        serverType: 'vanilla',
+        version: '1.21.8',
+        ram: 512,
+      };
+      writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
+    }
+    const { page } = await user.open({ env: { ...this.#world.env, HOME: join(this.#homes, name) } });
+    await page.getByText('Not logged in').waitFor();
+    await this.signIn(page, name);
+    return page;
+  }
+
+  async leave(): Promise<void> {
+    await Promise.all(this.#users.map((user) => user.leave()));
+    await this.#world?.stop();
+    rmSync(this.#homes, { recursive: true, force: true });
+  }
+}
