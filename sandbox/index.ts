@@ -23,6 +23,7 @@ import { minecraft } from './stand-ins/minecraft';
 import { modrinth } from './stand-ins/modrinth';
 import { nameServer } from './stand-ins/name-server';
 import { paper } from './stand-ins/paper';
+import { productStatus } from './stand-ins/product-status';
 import { resourcePacks } from './stand-ins/resource-packs';
 import { router } from './stand-ins/router';
 import { serverStatus } from './stand-ins/server-status';
@@ -63,6 +64,7 @@ const standIns: readonly StandIn[] = [
   serverStatus(),
   resourcePacks(),
   logReports(),
+  productStatus(),
 ];
 
 const order = (carryOut: (standIn: StandIn, body: string) => unknown): Answer => {

@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { isAlive } from '#node/processes';
+import { version } from '../package.json';
 
 /** Tests and benchmarks run in the project's folder, wherever their own code was built to. */
 const ROOT = process.cwd();
@@ -35,6 +36,8 @@ function removeAbandoned(homes: string): void {
 export interface LaunchOptions {
   readonly args?: readonly string[];
   readonly env?: NodeJS.ProcessEnv;
+  /** Has never used the application: it asks its first questions. */
+  readonly isNewcomer?: boolean;
 }
 
 /**
@@ -56,7 +59,8 @@ export class TestUser {
   }
 
   /** Starts the application and returns at once. */
-  start({ args = [], env = {} }: LaunchOptions = {}): RunningApplication {
+  start({ args = [], env = {}, isNewcomer }: LaunchOptions = {}): RunningApplication {
+    if (!isNewcomer) this.#answerFirstQuestions();
     const child = spawn(
       process.execPath,
       [join(ROOT, 'dist', 'main.js'), `--user-data=${this.userData}`, ...args],
@@ -79,13 +83,25 @@ export class TestUser {
   }
 
   /** Starts the application and attaches to its window. */
-  async open({
-    args = [],
-    env,
-  }: LaunchOptions = {}): Promise<{ application: RunningApplication; page: Page }> {
+  async open({ args = [], ...options }: LaunchOptions = {}): Promise<{ application: RunningApplication; page: Page }> {
     const port = await freePort();
-    const application = this.start({ args: [`--remote-debugging-port=${port}`, ...args], env });
+    const application = this.start({ args: [`--remote-debugging-port=${port}`, ...args], ...options });
     return { application, page: await application.attach(port) };
+  }
+
+  /** Has agreed to the terms and read the news of this version, as most users at most starts. */
+  #answerFirstQuestions(): void {
+    const file = join(this.userData, 'user-preferences.json');
+    const answers = { initialSetupCompleted: true, lastSeenVersion: version };
+    let stored: object = {};
+    try {
+      if (existsSync(file)) stored = JSON.parse(readFileSync(file, 'utf8'));
+    } catch {
+      return; // damaged on purpose
+    }
+    if (Object.keys(answers).every((key) => key in stored)) return;
+    mkdirSync(this.userData, { recursive: true });
+    writeFileSync(file, JSON.stringify({ ...answers, ...stored }));
   }
 
   async leave(): Promise<void> {

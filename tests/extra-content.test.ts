@@ -125,6 +125,7 @@ it('asks before a window opens for what only browsers may fetch, and takes no an
   await page.getByRole('alertdialog', { name: 'Manual download required' }).waitFor(SOON);
   await page.keyboard.press('Escape');
   await page.getByText('Download cancelled or failed').waitFor();
+  await button('Done').click(); // the search is still there
   await page.getByText('No mods added.').waitFor();
 });
 

@@ -62,7 +62,18 @@ it('two people host one world in turns', async () => {
   await button(mara, 'Start').click();
   await button(mara, 'Override with Cloud').click();
   await button(mara, 'Stop').waitFor({ timeout: 60_000 });
-  expect(existsSync(join(people.serversOf('Mara'), 'Cove', 'notes.txt'))).toBe(true);
+  const notes = join(people.serversOf('Mara'), 'Cove', 'notes.txt');
+  expect(existsSync(notes)).toBe(true);
+
+  // She goes back to the evening before that, and on from there.
+  await button(mara, 'Stop').click();
+  await text(mara, 'State Synced').waitFor();
+  await button(mara, 'Restore Backup').click();
+  await mara.getByRole('dialog').getByRole('button', { name: 'Restore Backup' }).click();
+  await mara.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(existsSync(notes)).toBe(false);
+  await button(mara, 'Start').click();
+  await button(mara, 'Stop').waitFor({ timeout: 60_000 });
 
   await button(ilja, 'Leave Server').click();
   await button(ilja, 'Leave Server').last().click();

@@ -54,6 +54,7 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
   const isMain = page.getByRole('checkbox', { name: 'Main Java' });
   await isMain.waitFor();
   expect(await isMain.isChecked()).toBe(true);
+  expect(tunnels).toMatchObject([{ enabled: false }]); // its server stands still
 
   // One that is not wanted any more is not left at the service either.
   service.wishes.pollsUntilReady = 3;
@@ -81,6 +82,7 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
   await page.getByText('Friday is currently using this tunnel.').waitFor();
   await button('Change Tunnel').click();
   await page.getByText('Tunnel successfully linked to Sunday').waitFor();
+  expect(tunnels).toMatchObject([{ enabled: false }]);
   await isMain.waitFor();
   await button('Back to server list').click();
   await openTab('Friday');

@@ -117,6 +117,27 @@ it('signs in by a mailed code, by the link beside it and by way of another servi
   expect(await rowsOf(client, 'users_private')).toEqual([]);
 });
 
+it('gives everybody a name by which others find them', async () => {
+  const addresses = [
+    'ann.lee+games@example.org',
+    'ANN.lee@example.net',
+    'x@example.org',
+    `${'w'.repeat(60)}@a.org`,
+  ];
+  const names: unknown[] = [];
+  for (const email of addresses) {
+    await cloud.accounts.open(email);
+    const [row] = await cloud.query('select username from users where id = $1', [userIdOf(email)]);
+    names.push(row?.username);
+  }
+  expect(names).toEqual(['ann.leegames', 'ANN.lee', 'Playerx', 'w'.repeat(20)]);
+  await cloud.accounts.open('ann.lee@example.com');
+  const [row] = await cloud.query('select username from users where id = $1', [
+    userIdOf('ann.lee@example.com'),
+  ]);
+  expect(row?.username).toMatch(/^ann\.lee\d{4,5}$/);
+});
+
 it('makes friends only of two who both want it', async () => {
   const friendship = { requester_user: MARA, receiver_user: ILJA };
   const accept = () => ilja.from('friends').insert(friendship);

@@ -279,7 +279,7 @@ export function tunnelService() {
         return { json: { tunnels, manners: wishes.agent } };
       },
       'POST /make_self_managed': success(),
-      'GET /api/status': { json: { overallStatus: 'operational', incidents: [] } },
+      'GET /api/status': { json: { status: 'online', announcements: {}, networks: [], services: [] } },
     },
     (url) => ({
       productApi: url,

@@ -73,12 +73,42 @@ alter table public.users_private enable row level security;
 grant update (pinned_servers) on public.users_private to authenticated;
 create policy "one's own" on public.users_private to authenticated using (id = (select auth.uid()));
 
+-- The first name of an account, made from its mail address, so that others can find it. It keeps to the rules of the
+-- window for names: 3 to 25 letters, digits, "_" and ".".
+create function rules.first_username(email text) returns text
+language plpgsql set search_path = ''
+as $$
+declare
+  base text := left(regexp_replace(split_part(coalesce(email, ''), '@', 1), '[^A-Za-z0-9_.]', '', 'g'), 20);
+  wanted text;
+begin
+  if length(base) < 3 then
+    base := 'Player' || base;
+  end if;
+  wanted := base;
+  while exists (select from public.users where lower(username) = lower(wanted)) loop
+    wanted := base || (1000 + floor(random() * 99000))::int;
+  end loop;
+  return wanted;
+end
+$$;
+
 -- Whoever signs in for the first time gets both rows.
 create function rules.welcome_user() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
 begin
-  insert into public.users (id) values (new.id);
+  -- Somebody else may take the name at the same moment.
+  loop
+    begin
+      insert into public.users (id, username) values (new.id, rules.first_username(new.email));
+      exit;
+    exception when unique_violation then
+      if exists (select from public.users where id = new.id) then
+        raise;
+      end if;
+    end;
+  end loop;
   insert into public.users_private (id) values (new.id);
   return new;
 end

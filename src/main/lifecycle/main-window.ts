@@ -2,6 +2,7 @@ import { abortableSleep } from '#node/cancellation';
 import { application } from '../application';
 import { listen, receiveFromPage, sendToWindow } from '../channels';
 import { setBroadcastRendererWindow } from '../services/app/broadcast';
+import { engagementService } from '../services/app/engagement';
 import { userPreferencesService } from '../services/app/preferences';
 import { putAway } from '../services/app/tray';
 import { cleanupSubscriptionsForWindow } from '../services/online/mirror';
@@ -72,6 +73,7 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
     forgetUnsavedChanges();
     cleanupSubscriptionsForWindow(window);
     host.deepLinks.pageListens(undefined);
+    engagementService.pageLeft();
   };
   handshake = new ShowHandshake({
     hidden: startsHidden,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -69,6 +69,8 @@ async function openHost(userData?: string) {
     ensureFreshSupabaseAuth,
     userData: userData ?? join(stage.folder, 'user-data'),
     user: () => getSupabaseCache().user,
+    known: getSupabaseCache,
+    headers: async () => ({ authorization: `Bearer ${await ensureFreshSupabaseAuth()}` }),
     say: (channel: 'reply-guest-pinned', args: [readonly string[]]) =>
       receiveFromPage(stage.page.window, { kind: 'message', channel, args }),
     async signIn(email: string) {
@@ -132,24 +134,45 @@ it('signs in with a mailed code, is there for friends, and leaves nothing behind
   expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
 });
 
-it('asks before a link signs somebody in who has not begun to sign in here', async () => {
+it('asks before a link with tokens signs somebody in, also while a sign-in is under way', async () => {
   const host = await openHost();
-  const link = await linkOf('eve@example.org');
-  const unasked = { code: 'signInLinkUnasked', values: { email: 'eve@example.org' } };
-  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', link)).toMatchObject({ success: false, failure: unasked });
-  expect(host.user()).toBeUndefined();
-  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', link, true)).toMatchObject({ success: true });
-  expect(host.user()?.id).toBe(userIdOf('eve@example.org'));
-  await host.ask('auth-sign-out');
+  const take = (link: unknown, isAgreed?: boolean) => host.ask('AUTH_PROCESS_DEEP_LINK', link, isAgreed);
+  const locationOf = async (url: string) =>
+    (await fetch(url, { redirect: 'manual' })).headers.get('location');
+  const eve = 'eve@example.org';
+  const link = await linkOf(eve);
+  const unasked = { success: false, failure: { code: 'signInLinkUnasked', values: { email: eve } } };
 
-  // One that comes back from the browser after a click here is taken at once.
+  // What began here comes back with a code, and is taken at once.
+  await host.ask('AUTH_SEND_MAGIC_LINK', { email: MARA });
+  expect(await take(link)).toMatchObject(unasked);
+  expect(host.user()).toBeUndefined();
+  const mailed = `${cloud.url}/auth/v1/verify?token=${cloud.accounts.codeFor(MARA)}`;
+  expect(await take(await locationOf(mailed))).toMatchObject({ success: true });
+  await host.ask('auth-sign-out');
   const { url } = (await host.ask('AUTH_OAUTH_GOOGLE')) as { readonly url: string };
   expect(host.opened).toEqual([url]);
-  const back = (await fetch(url, { redirect: 'manual' })).headers.get('location');
-  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', back)).toMatchObject({ success: true });
-  expect(await host.ask('AUTH_PROCESS_DEEP_LINK', await linkOf('eve@example.org'))).toMatchObject({
-    failure: unasked,
-  });
+  expect(await take(link)).toMatchObject(unasked);
+  expect(await take(await locationOf(url))).toMatchObject({ success: true });
+
+  expect(await take(link)).toMatchObject(unasked);
+  expect(await take(link, true)).toMatchObject({ success: true });
+  expect(host.user()?.id).toBe(userIdOf(eve));
+});
+
+it('tells friends at once that somebody has left whom another one has followed here', async () => {
+  const [NINA, OTTO] = ['nina@example.org', 'otto@example.org'];
+  const host = await openHost();
+  await host.signIn(NINA);
+  await vi.waitFor(async () => expect(await statusOf(NINA)).toBe('online'), 5000);
+  const { authorization } = await host.headers();
+  await host.signIn(OTTO);
+  await vi.waitFor(async () => {
+    expect([await statusOf(NINA), await statusOf(OTTO)]).toEqual(['offline', 'online']);
+    const answer = await fetch(`${cloud.url}/auth/v1/user`, { headers: { authorization } });
+    expect(answer.status).toBe(403);
+  }, 5000);
+  expect(host.user()?.id).toBe(userIdOf(OTTO));
 });
 
 it('shows the servers of this computer to others, and deletes nothing when the list cannot be read', async () => {
@@ -249,7 +272,9 @@ it('does not speak for a friend who hosts the world of a shared server', async (
 /** Makes the stored access token one that has come to its end. */
 function expire(userData: string): void {
   const file = join(userData, 'supabase-auth.json');
-  writeFileSync(file, readFileSync(file, 'utf8').replace(/(expires_at\\":)\d+/, '$11'));
+  const expired = readFileSync(file, 'utf8').replace(/(expires_at\\":)\d+/, '$11');
+  writeFileSync(`${file}.new`, expired); // a host that runs may be reading it
+  renameSync(`${file}.new`, file);
 }
 
 it('stays signed in while the sign-in service cannot be reached, and not when it has ended the session', async () => {
@@ -262,14 +287,31 @@ it('stays signed in while the sign-in service cannot be reached, and not when it
   await host.takeUpSession();
   await sleep(500);
   expect(host.user()).toBeUndefined();
+  expect(host.known().account).toEqual({ id: userIdOf(MARA), email: MARA });
   cloud.behave();
   await vi.waitFor(() => expect(host.user()).toBeDefined(), 10_000);
 
-  const headers = { authorization: `Bearer ${await host.ensureFreshSupabaseAuth()}` };
-  await fetch(`${cloud.url}/auth/v1/logout`, { method: 'POST', headers });
+  await fetch(`${cloud.url}/auth/v1/logout`, { method: 'POST', headers: await host.headers() });
   expire(first.userData);
   await host.ensureFreshSupabaseAuth(true);
   await vi.waitFor(() => expect(host.user()).toBeUndefined());
+});
+
+it('lets somebody sign out who is out of reach', async () => {
+  const first = await openHost();
+  await first.signIn(MARA);
+  await first.goodbyes();
+  expire(first.userData);
+  cloud.behave({ refuse: 'connection' });
+  const host = await openHost(first.userData);
+  await host.takeUpSession();
+  expect(host.known().account?.email).toBe(MARA);
+  await vi.waitFor(() => expect(host.known().isOutOfReach).toBe(true), 5000);
+  const before = performance.now();
+  expect(await host.ask('auth-sign-out')).toEqual({ success: true });
+  expect(performance.now() - before).toBeLessThan(10_000);
+  expect(host.known().account).toBeUndefined();
+  expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
 });
 
 it('goes on reading the account when its rows cannot be had at once, and says so', async () => {

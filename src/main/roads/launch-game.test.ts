@@ -54,6 +54,10 @@ beforeAll(async () => {
 });
 afterEach(async () => {
   await host.ask('client-launch-cancel');
+  // Games of earlier launches go on.
+  for (const { pid, game } of launcher.calls) {
+    for (const id of [pid, game]) if (isAlive(id)) process.kill(id, 'SIGKILL');
+  }
   launcher.order();
   catalogue.behave();
   cloud.behave();
@@ -160,10 +164,10 @@ it('cancelling ends the game with its launcher, also one that the launcher has l
     const { pid, game } = await nextCall(before);
     if (leavesGame) await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 5000);
     expect(isAlive(game)).toBe(true);
+    expect(ends()).toHaveLength(Number(leavesGame)); // whoever hands the game over has not ended it
     await host.ask('client-launch-cancel');
     expect([pid, game].filter(isAlive)).toEqual([]);
   }
-  expect(ends()).toHaveLength(1); // whoever hands the game over has not ended it
 });
 
 it('a game that is being played outlives other launches and the application', async () => {
@@ -252,10 +256,7 @@ it('a server of this computer is joined here while it runs here, with the mods o
   await host.runtime.startExistingServer('mill');
   const { args } = await joined();
   expect(optionOf(args, '--join-server')).toBe('127.0.0.1');
-  const { getCachedServerProperties } = await import('../services/servers/properties');
-  const port = getCachedServerProperties('mill')?.['server-port'];
-  expect(Number(port)).toBeGreaterThan(0);
-  expect(optionOf(args, '--join-server-port')).toBe(String(port));
+  expect(optionOf(args, '--join-server-port')).toBe('25565'); // the stand-in's own settings name none
 }, 90_000);
 
 it.each<[string, ClientLaunchOptions, string]>([

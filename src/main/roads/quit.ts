@@ -4,7 +4,9 @@ import { application } from '../application';
 import type { Host, QuitReason } from '../lifecycle/host';
 import { currentMainWindow } from '../lifecycle/main-window';
 import { analyticsService } from '../services/app/analytics';
+import { engagementService } from '../services/app/engagement';
 import { errorRingBufferService } from '../services/app/failures';
+import { shutdownDiscordRPC } from '../services/app/presence';
 import { endLaunchPreparation } from '../services/game/launch';
 import { stopTunnelAgent } from '../services/network/agent';
 import { exposuresClosed } from '../services/network/exposure';
@@ -45,6 +47,12 @@ const unlessInHurry = (step: Step<Quit>): Step<Quit> => ({
 });
 
 export const quitSteps: readonly Step<Quit>[] = [
+  // First: saving worlds is no use of the window.
+  {
+    name: 'engagement',
+    run: ({ reason }) => engagementService.finalizeForQuit(reason === 'system' ? 'shutdown' : 'quit'),
+    limitMs: 1000,
+  },
   sideBySide(
     'games and creations',
     { name: 'worlds saved', run: stopAllServers, limitMs: 310_000 },
@@ -64,6 +72,7 @@ export const quitSteps: readonly Step<Quit>[] = [
     limitMs: 5000,
     notFor,
   }),
+  { name: 'Discord', run: shutdownDiscordRPC, limitMs: 1000, notFor },
   // A game that is being played goes on.
   { name: 'game on its way', run: endLaunchPreparation, limitMs: 1000, notFor },
   // Players hang on it until their games are saved.
@@ -75,6 +84,7 @@ export const quitSteps: readonly Step<Quit>[] = [
     limitMs: 10_000,
     notFor,
   },
+  // Sends what the session has left, too.
   unlessInHurry({ name: 'analytics', run: () => analyticsService.shutdown(), limitMs: 3000, notFor }),
   { name: 'failures', run: () => errorRingBufferService.flush(), limitMs: 3000, notFor },
   { name: 'window', run: () => currentMainWindow()?.destroy(), limitMs: 6000, notFor },

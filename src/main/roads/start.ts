@@ -17,12 +17,20 @@ import { hearAboutUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
 import { openTray } from '../lifecycle/tray-at-start';
 import { analyticsService } from '../services/app/analytics';
 import { cleanupOldLogs } from '../services/app/app-log';
+import { registerDiagnosticsHandlers } from '../services/app/diagnostics';
+import {
+  engagementService,
+  registerAnalyticsHandlers,
+  registerEngagementHandlers,
+} from '../services/app/engagement';
 import { errorRingBufferService } from '../services/app/failures';
 import {
   registerUserPreferencesHandlers,
   renewOpenAtLogin,
   userPreferencesService,
 } from '../services/app/preferences';
+import { initializeDiscordRPC } from '../services/app/presence';
+import { registerProductStatusHandlers } from '../services/app/product-status';
 import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
 import { registerSystemInfoHandler } from '../services/app/system-info';
 import { registerCatalogueHandlers } from '../services/content/catalogues';
@@ -130,6 +138,7 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'tunnels', run: registerTunnelHandlers },
   { name: 'distance of tunnel regions', run: registerPlayitPingHandlers },
   { name: 'state of the network', run: registerNetworkDiagnosisHandlers },
+  { name: "state of the product's services", run: registerProductStatusHandlers },
   { name: 'reachability', run: registerReachabilityHandlers },
   { name: 'Geyser', run: registerGeyserHandlers },
   { name: 'voice chat', run: registerVoiceChatHandlers },
@@ -150,6 +159,9 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'worlds hosted in turns', run: registerSharedWorldHandlers },
   { name: 'rows of removed servers', run: followRemovals },
   { name: 'this computer', run: () => registerSystemInfoHandler() },
+  { name: 'report for support', run: registerDiagnosticsHandlers },
+  { name: 'analytics of the page', run: registerAnalyticsHandlers },
+  { name: 'use of the window', run: () => registerEngagementHandlers(mainWindow) },
 ];
 
 /** The browser for the window starts beside these from the beginning. */
@@ -211,6 +223,8 @@ export const startSteps: readonly Step<Host>[] = [
   },
   { name: 'left-over temporary files', run: cleanupTempFiles, waited: 'no' },
   { name: 'analytics', run: () => analyticsService.initialize(), waited: 'no' },
+  { name: 'engagement', run: () => engagementService.init(), waited: 'no' },
+  { name: 'Discord', run: initializeDiscordRPC, waited: 'no' },
 ];
 
 export async function startApplication(host: Host): Promise<void> {
@@ -228,6 +242,7 @@ function hearLaterStarts(host: Host): void {
 
 function hearSystemEnd({ desktop, quit }: Host): void {
   desktop.onPower((event) => {
+    engagementService.onPower(event);
     if (event === 'shutdown') quit('system');
   });
 }

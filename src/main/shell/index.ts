@@ -1,4 +1,4 @@
 export { createDesktop } from './desktop';
 export { acquireInstanceLock } from './instance';
 export type * from './types';
-export { openForeignWindow, openMainWindow, writeClipboard } from './window';
+export { browserVersion, openForeignWindow, openMainWindow, writeClipboard } from './window';

@@ -101,8 +101,14 @@ export interface ServiceAddresses {
   readonly resourcePacks: string;
   /** Shows logs that were shared, to everybody who has their address. */
   readonly logReports: string;
+  /** By which Discord knows the application, whose pictures it then shows on the player's profile. */
+  readonly discordApplicationId: string;
   /** The product's own site as texts name it, such as the message of the day of a new server. */
   readonly webDomain: string;
+  /** Tells how the product's own services are doing. */
+  readonly statusPage: string;
+  /** The guides. */
+  readonly supportSite: string;
 }
 
 export const DEFAULT_SERVICES: ServiceAddresses = {
@@ -180,5 +186,8 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   curseForgeSite: 'https://www.curseforge.com',
   resourcePacks: '',
   logReports: '',
+  discordApplicationId: '',
   webDomain: 'vezorivarive.com',
+  statusPage: 'https://status.vezorivarive.com',
+  supportSite: 'https://support.vezorivarive.com',
 };

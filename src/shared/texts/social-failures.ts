@@ -12,6 +12,10 @@ export const SOCIAL_FAILURES = {
   sharedServerNotFound: 'Server not found',
   serverNotShared: 'Server is not synced to Supabase yet',
   inviteNeedsOwner: 'You must be the owner of this server to send invites',
+  inviteOfAccount:
+    '{{server}} belongs to the account {{owner}}. Sign in with that account to invite players to it.',
+  inviteOfOtherAccount:
+    '{{server}} belongs to another account that was signed in on this computer. Sign in with that account to invite players to it.',
   inviteToSelf: 'Cannot invite yourself',
   invitePending: 'Invite already pending for this user',
   inviteRefused: 'Failed to send invite ({{status}})',

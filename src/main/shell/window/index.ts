@@ -18,6 +18,12 @@ export async function writeClipboard(text: string): Promise<void> {
   await main.copy(text);
 }
 
+/** Which browser shows the window, such as "Chrome/131.0.6778.33", and the version of its script engine. */
+export async function browserVersion(): Promise<{ readonly product: string; readonly jsVersion: string }> {
+  if (!main?.browser) throw new Error('There is no browser');
+  return main.browser.devTools.send('Browser.getVersion', {});
+}
+
 /** Opens a page of the web in a window of its own. It closes with the application. */
 export async function openForeignWindow(options: ForeignWindowOptions): Promise<ForeignWindow> {
   const devTools = main?.browser?.devTools;

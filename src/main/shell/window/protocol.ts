@@ -38,6 +38,7 @@ export interface Commands {
     { readonly targetId: string },
     { readonly windowId: number; readonly bounds: { readonly windowState: WindowState } }
   >;
+  'Browser.getVersion': Command<Nothing, { readonly product: string; readonly jsVersion: string }>;
   'Browser.setWindowBounds': Command<{
     readonly windowId: number;
     readonly bounds: { readonly windowState: WindowState };

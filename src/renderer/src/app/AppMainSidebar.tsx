@@ -1,4 +1,4 @@
-import { House, Plus, Search, Settings } from 'lucide-react';
+import { CircleHelp, House, Plus, Search, Settings } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
@@ -51,6 +51,9 @@ export function AppMainSidebar() {
         </RailButton>
       </nav>
       <div className="mt-auto flex flex-col gap-1">
+        <RailButton label={t('common.sidebar.help')} onClick={() => openDialog('help')}>
+          <CircleHelp />
+        </RailButton>
         <MinecraftAccountButton />
         <AccountButton />
       </div>

@@ -31,6 +31,17 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   'client-launch': loadLater(
     async () => (await import('../components/game/ClientLaunchDialog')).ClientLaunchDialog,
   ),
+  help: loadLater(async () => (await import('../components/app/help/HelpDialog')).HelpDialog),
+  diagnostics: loadLater(
+    async () =>
+      (await import('../components/app/diagnostics/SystemDiagnosticsModal')).SystemDiagnosticsModal,
+  ),
+  'upload-app-logs': loadLater(
+    async () => (await import('../components/app/logs/UploadAppLogsDialog')).UploadAppLogsDialog,
+  ),
+  'whats-new': loadLater(
+    async () => (await import('../components/app/whats-new/WhatsNewModal')).WhatsNewModal,
+  ),
   'who-plays': loadLater(
     async () => (await import('../components/game/MinecraftSigninPrompt')).MinecraftSigninPrompt,
   ),

@@ -8,7 +8,11 @@ export type DialogName =
   | 'my-account'
   | 'unsent-play'
   | 'client-launch'
-  | 'who-plays';
+  | 'who-plays'
+  | 'help'
+  | 'diagnostics'
+  | 'upload-app-logs'
+  | 'whats-new';
 
 const OPEN_DIALOG = 'OPEN_DIALOG';
 

@@ -1,5 +1,5 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { CloseBehavior } from '#shared/types/preferences';
+import type { CloseBehavior, UpdateChannel } from '#shared/types/preferences';
 import { host } from './host';
 import { writeLocal } from './local-store';
 
@@ -18,6 +18,30 @@ export async function setDefaultServerDirectory(directory: string): Promise<void
 
 export async function setCloseBehavior(closeBehavior: CloseBehavior): Promise<void> {
   await host().ipc.invoke(IPC_CHANNELS.SAVE_CLOSE_BEHAVIOR, closeBehavior);
+}
+
+export async function setAnalyticsEnabled(enabled: boolean): Promise<void> {
+  await host().analytics.setAnalyticsEnabled(enabled);
+}
+
+export async function setDiscordPresenceEnabled(enabled: boolean): Promise<void> {
+  await host().ipc.invoke(IPC_CHANNELS.DISCORD_PRESENCE_SET_ENABLED, enabled);
+}
+
+export async function setDiscordShowServers(show: boolean): Promise<void> {
+  await host().ipc.invoke(IPC_CHANNELS.DISCORD_SHOW_SERVERS, show);
+}
+
+export async function setDiscordShowSiteLink(show: boolean): Promise<void> {
+  await host().ipc.invoke(IPC_CHANNELS.DISCORD_SHOW_SITE_LINK, show);
+}
+
+export async function setUpdateChannel(channel: UpdateChannel): Promise<void> {
+  await host().ipc.invoke(IPC_CHANNELS.SAVE_UPDATE_CHANNEL, channel);
+}
+
+export async function setAutoUpdatesEnabled(enabled: boolean): Promise<void> {
+  await host().saveAutoUpdatesEnabled(enabled);
 }
 
 /** Keeps a copy in the window, from which the first screen takes its language, and never rejects. */

@@ -14,8 +14,8 @@ test('the channel table and the lists of the generic calls are complete, without
   };
   const sizes = Object.entries(tables).map(([name, list]) => [name, list.length, new Set(list).size]);
   expect(sizes).toEqual([
-    ['IPC_CHANNELS', 346, 346],
-    ['INVOKE_LIST', 269, 269],
+    ['IPC_CHANNELS', 351, 351],
+    ['INVOKE_LIST', 274, 274],
     ['ON_LIST', 67, 67],
     ['REMOVE_ALL_LIST', 33, 33],
     ['SEND_LIST', 22, 22],

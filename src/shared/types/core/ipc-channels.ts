@@ -283,6 +283,7 @@ const REQUEST_CHANNELS = {
   GET_APP_VERSION: 'get-app-version',
   GET_SYSTEM_DIAGNOSTICS: 'get-system-diagnostics',
   NETWORK_DIAGNOSE: 'network-diagnose',
+  GET_PRODUCT_STATUS: 'get-product-status',
   ANALYTICS_GET_IDS: 'analytics:get-ids',
   START_APP_UPDATE: 'start-app-update',
   LIST_SERVER_LOG_FILES: 'list-server-log-files',

@@ -6,6 +6,9 @@ import type {
   HostCorePlainRequests,
   HostCoreRequests,
 } from '../contract/app/core';
+import type { DiagnosticsRequests } from '../contract/app/diagnostics';
+import type { EngagementMessages, EngagementRequests } from '../contract/app/engagement';
+import type { ProductStatusRequests } from '../contract/app/product-status';
 import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/app/system-info';
 import type { CurseForgeEvents, CurseForgeRequests } from '../contract/content/curseforge';
 import type { InstalledContentRequests } from '../contract/content/installed';
@@ -60,6 +63,8 @@ interface RequestsByKey
     ClientLaunchRequests,
     CreationRequests,
     CurseForgeRequests,
+    DiagnosticsRequests,
+    EngagementRequests,
     GeyserConfigRequests,
     HostCoreRequests,
     InstalledContentRequests,
@@ -70,6 +75,7 @@ interface RequestsByKey
     ModrinthRequests,
     PackRequests,
     PlayerRequests,
+    ProductStatusRequests,
     ReachabilityRequests,
     ResourcePackRequests,
     ServerFilesRequests,
@@ -104,7 +110,7 @@ interface EventsByKey
     SharedWorldEvents,
     SocialEvents,
     TunnelEvents {}
-interface MessagesByKey extends AccountMessages, HostCoreMessages {}
+interface MessagesByKey extends AccountMessages, EngagementMessages, HostCoreMessages {}
 
 type Named<ByKey> = {
   [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key];

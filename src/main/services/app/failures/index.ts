@@ -6,7 +6,6 @@ import { wrapIpcWith } from './wrap-ipc';
 
 export { generateCorrelationId } from './correlation-id';
 export { redactText } from './redaction';
-export type { ErrorRingEntry } from './ring-buffer';
 export { GenericError } from './wrap-ipc';
 export { ErrorRingBufferService, ErrorTrackingService };
 

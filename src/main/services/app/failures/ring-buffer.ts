@@ -1,29 +1,13 @@
 import { release } from 'node:os';
 import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
+import type { ErrorRingEntry } from '#shared/types/contract/app/diagnostics';
 import { getDetailedOsInfo } from '../analytics';
 import { generateCorrelationId } from './correlation-id';
 import { redactDetails, redactStack, redactText } from './redaction';
 
 const MAX_ENTRIES = 75;
 const SAVE_DELAY_MS = 500;
-
-/** A failure as it is kept, shown in diagnostics and stored: redacted throughout. */
-export interface ErrorRingEntry {
-  readonly id: string;
-  readonly correlationId: string;
-  /** Milliseconds since 1970. */
-  readonly timestamp: number;
-  readonly isoTime: string;
-  readonly category: string;
-  readonly code: string;
-  /** The first line of what the failure says. */
-  readonly message: string;
-  readonly appVersion: string;
-  readonly os: string;
-  readonly redactedStack?: string;
-  readonly context?: Readonly<Record<string, unknown>>;
-}
 
 export interface Failure {
   readonly category: string;

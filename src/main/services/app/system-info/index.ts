@@ -7,6 +7,7 @@ import { getLanIpv4 } from './lan-address';
 import { usableMemory } from './usable-memory';
 
 export { getLanIpv4 } from './lan-address';
+export { usableMemory } from './usable-memory';
 
 const inMegabytes = (bytes: number): number => Math.round(bytes / 1024 / 1024);
 

@@ -12,7 +12,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { backendClient } from '../../online/backend';
 import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
 import { readServerList } from '../../servers/list';
-import { getCachedServerProperties } from '../../servers/properties';
+import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { isServerActive } from '../../servers/running';
 import { getActiveLaunchSession, type LaunchSession } from '../accounts';
 import {
@@ -145,7 +145,11 @@ export async function findWay(launch: Launch, signal: AbortSignal): Promise<void
   const address = options.serverAddress?.trim();
   const own = await ownServer(options);
   if (own && (isServerActive(own.id) || !address)) {
-    const port = Number(getCachedServerProperties(own.id)?.['server-port']);
+    const { id, serverPath } = own;
+    if (serverPath && !getCachedServerProperties(id)) {
+      await abortable(refreshServerProperties({ id, serverPath }), signal);
+    }
+    const port = Number(getCachedServerProperties(id)?.['server-port']);
     launch.join = { host: '127.0.0.1', port: port > 0 ? port : DEFAULT_PORT };
     return;
   }

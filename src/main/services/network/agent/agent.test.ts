@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -40,7 +40,7 @@ afterEach(async () => {
   await Promise.all(standIns.map((standIn) => standIn.stop()));
   process.argv = [...argv];
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const file = (name: string) => join(folder, name);
@@ -130,6 +130,25 @@ it('starts an agent again that has ended by itself, and none after the end', asy
   expect((await run.agentDiagnostics()).isRunning).toBe(false);
 });
 
+it('starts an agent again soon that ends while its account is being read', async () => {
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const pidOf = async () => (await run.agentDiagnostics()).pid;
+  const first = await pidOf();
+  service.behave({ route: 'POST /agents/rundata', delayMs: 3000 });
+  process.kill(first ?? 0, 'SIGKILL');
+  const second = await vi.waitUntil(async () => {
+    const pid = await pidOf();
+    return pid !== first && pid;
+  }, 10_000);
+  await new Promise((resolve) => setTimeout(resolve, 900));
+  process.kill(second, 'SIGKILL');
+  await vi.waitFor(() => expect(run.meta().connectionState).toBe('reconnecting'));
+  await vi.waitUntil(async () => (await pidOf()) !== second && (await pidOf()), 15_000);
+  service.behave();
+  await run.isOnline();
+});
+
 it('links an account with a code, and keeps everything when the new agent does not work', async () => {
   const run = await newRun();
   await run.startTunnelAgent();
@@ -174,6 +193,11 @@ it('links an account with a code, and keeps everything when the new agent does n
   expect(run.meta()).toMatchObject({ accountStatus: 'ready', hasPremium: true, connectionState: 'online' });
   expect(await linksOfServer()).toEqual([]);
   expect(read('playit_agent_key.previous')).toBe(guest);
+  expect(await run.ask('link-playit-account', { accountSetupCode: 'PREMIUM' })).toMatchObject({
+    success: true,
+  });
+  const kept = readdirSync(folder).filter((name) => name.startsWith('playit_agent_key.guest-'));
+  expect(kept.map(read)).toEqual([guest]);
   await vi.waitFor(
     async () => expect(await userPreferencesService.get('defaultPlayitRegion')).toBe('sweden'),
     20_000,
@@ -224,6 +248,19 @@ it('links with one page in the browser for two presses, and while the service fa
   await fetch(pages[0] ?? '');
   expect(await links).toMatchObject([{ success: true }, { success: true }]);
   expect([pages.length, run.meta().accountStatus]).toEqual([1, 'ready']);
+
+  const key = read('playit_agent_key');
+  const cancelled = press();
+  await vi.waitFor(() => expect(pages).toHaveLength(2));
+  await run.ask('cancel-playit-link');
+  expect(await cancelled).toMatchObject({ success: false });
+  await fetch(pages[1] ?? ''); // it is still open there
+  const another = press();
+  await vi.waitFor(() => expect(pages).toHaveLength(3));
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  expect(read('playit_agent_key')).toBe(key);
+  await fetch(pages[2] ?? '');
+  expect(await another).toMatchObject({ success: true });
 });
 
 it('ends the agent at once that a killed run has left behind', async () => {

@@ -1,20 +1,8 @@
+import type { AgentDiagnostics } from '#shared/types/contract/app/diagnostics';
 import { getAgentId, tunnelsSnapshot } from '../tunnels';
 import { agentKeys, agentProcess, readAccount } from './agent';
-import type { AgentExit } from './process';
 
 const PATIENCE_MS = 2500;
-
-export interface AgentDiagnostics {
-  readonly isRunning: boolean;
-  readonly pid?: number;
-  readonly agentId: string | null;
-  readonly accountStatus: string | null;
-  readonly agentType: string | null;
-  readonly tunnelCount: number;
-  readonly lastError: string | null;
-  readonly lastExit: AgentExit | null;
-  readonly uptimeSeconds: number | null;
-}
 
 /** How the agent is doing, for reports. Never fails. */
 export async function agentDiagnostics(): Promise<AgentDiagnostics> {

@@ -16,7 +16,7 @@ import { changePlayitTunnelRegions } from './region-change';
 import { getPlayitAgentSettings, updatePlayitAgentSettings } from './settings';
 
 export { startTunnelAgent, stopTunnelAgent } from './agent';
-export { type AgentDiagnostics, agentDiagnostics, agentLog } from './diagnostics';
+export { agentDiagnostics, agentLog } from './diagnostics';
 
 /** A guest has an account, too. */
 const isLinked = () => (tunnelsSnapshot().meta.accountStatus ?? 'unlinked') !== 'unlinked';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -9,6 +9,7 @@ import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { freePort, type SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import type { ServerRuntime } from '../../servers/list';
+import { WatchingWindow } from '../../servers/running/testing/window';
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -18,6 +19,9 @@ const probes = connectivity();
 let tunnels: typeof import('.');
 let api: typeof import('../tunnel-service');
 let list: typeof import('../../servers/list');
+let live: typeof import('../../servers/live');
+let properties: typeof import('../../servers/properties');
+let page: WatchingWindow;
 let account: SandboxAccount;
 let agentKey: string;
 
@@ -29,6 +33,9 @@ beforeAll(async () => {
   tunnels = await import('.');
   api = await import('../tunnel-service');
   list = await import('../../servers/list');
+  live = await import('../../servers/live');
+  properties = await import('../../servers/properties');
+  page = new WatchingWindow((await import('../../../channels')).receiveFromPage);
   tunnels.registerTunnelHandlers();
 });
 beforeEach(async () => {
@@ -115,6 +122,18 @@ async function breakOff(serverName: string, localPort = 25600): Promise<void> {
   expect(await waiting).toMatchObject({ success: false });
 }
 
+/** The service is back when the application is started again. */
+async function startAnotherRun(): Promise<void> {
+  tunnels.setAgentId(null); // the first run tries no more
+  service.behave();
+  vi.resetModules();
+  const next = await import('.');
+  const { playitApiService } = await import('../tunnel-service');
+  playitApiService.setAgentKey(agentKey);
+  next.setAgentId(account.agentId);
+  await next.closeStrayTunnels();
+}
+
 it('another try does not take the tunnel that another server has got since', async () => {
   service.behave({ route: 'POST /tunnels/create', refuse: 503 });
   await breakOff('Мир', 25565);
@@ -135,14 +154,7 @@ it('a tunnel whose acceptance nobody heard of is deleted when the service is bac
   service.behave({ route: 'POST /tunnels/create', cutAfter: 5 });
   await breakOff('one');
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(2));
-  tunnels.setAgentId(null); // the first run tries no more
-  service.behave();
-  vi.resetModules();
-  const next = await import('.');
-  const { playitApiService } = await import('../tunnel-service');
-  playitApiService.setAgentKey(agentKey);
-  next.setAgentId(account.agentId);
-  await next.closeStrayTunnels();
+  await startAnotherRun();
   expect(account.tunnels.map(({ id }) => id)).toEqual([untouched]);
 });
 
@@ -304,6 +316,115 @@ it('a removed server takes its tunnels along, except those that a copy of it has
   await addServer('copy', { tunnels: [{ tunnelId: shared }] });
   expect(await list.removeServerByIdMain('one')).toEqual({ success: true });
   await vi.waitFor(() => expect(account.tunnels.map(({ id }) => id)).toEqual([shared]));
+});
+
+it('a removed server takes its tunnels along later when the service is silent, also with the next run', async () => {
+  const [later, next] = [await present(), await present()];
+  await addServer('one', { tunnels: [{ tunnelId: later }] });
+  await addServer('two', { tunnels: [{ tunnelId: next }] });
+  service.behave({ refuse: 'connection' });
+  expect(await list.removeServerByIdMain('one')).toEqual({ success: true });
+  service.behave();
+  await vi.waitFor(() => expect(account.tunnels.map(({ id }) => id)).toEqual([next]), 15_000);
+
+  service.behave({ refuse: 'connection' });
+  service.requests.length = 0;
+  expect(await list.removeServerByIdMain('two')).toEqual({ success: true });
+  await vi.waitFor(() => expect(service.requests).not.toEqual([]));
+  await startAnotherRun();
+  expect(account.tunnels).toEqual([]);
+});
+
+/** A server that players can enter. */
+async function runServer(id: string, port: number, fields: Partial<StoredServer> = {}): Promise<void> {
+  const serverPath = join(folder, id);
+  mkdirSync(serverPath, { recursive: true });
+  writeFileSync(join(serverPath, 'server.properties'), `server-port=${port}\n`);
+  await addServer(id, { serverPath, ...fields });
+  await properties.refreshServerProperties({ id, serverPath });
+  live.setCachedServerStatus({ serverId: id, status: 'online' });
+}
+const stopServer = (id: string) => {
+  live.setCachedServerStatus({ serverId: id, status: 'offline' });
+  return tunnels.closeTunnels(id);
+};
+
+it('a server that stands still gets its tunnels closed, new ones and others, and opens them when it starts', async () => {
+  await addServer('one');
+  const unowned = await present();
+  const made = await page.ask('create-tunnel', { serverId: 'one', tunnelType: 'minecraft-java' });
+  expect(made).toMatchObject({ success: true });
+  expect(await page.ask('link-tunnel', { serverId: 'one', tunnelId: unowned })).toEqual({ success: true });
+  expect(account.tunnels).toMatchObject([{ enabled: false }, { enabled: false }]);
+  expect(await linksOf('one')).toMatchObject([{ mainJava: true }, { tunnelId: unowned, mainJava: false }]);
+  await tunnels.openTunnels('one');
+  expect(account.tunnels).toMatchObject([{ enabled: true }, { enabled: true }]);
+  await tunnels.closeTunnels('one');
+});
+
+it('a running server gets its tunnels at its own ports, and one that starts meanwhile gets them open', async () => {
+  const crossplay = { serverType: 'fabric', required_mods: [geyser], bedrockPort: 19140 } as const;
+  await runServer('one', 25580, crossplay);
+  const add = (serverId: string, tunnelType: string) => page.ask('create-tunnel', { serverId, tunnelType });
+  await add('one', 'minecraft-java');
+  await add('one', 'nethernet');
+  const places = () => account.tunnels.map(({ localPort, enabled }) => [localPort, enabled]);
+  expect(places()).toEqual([
+    [25580, true],
+    [19140, true],
+  ]);
+  expect(await linksOf('one')).toMatchObject([{ mainJava: true }, { mainBedrock: true }]);
+  await stopServer('one');
+  expect(places()).toEqual([
+    [25580, false],
+    [19140, false],
+  ]);
+
+  await addServer('two');
+  const adding = add('two', 'minecraft-java');
+  await vi.waitFor(() => expect(account.tunnels).toHaveLength(3));
+  await runServer('two', 25590);
+  await tunnels.openTunnels('two');
+  await adding;
+  expect(places()[2]).toEqual([25590, true]);
+  await stopServer('two');
+});
+
+it('a tunnel that changes from one running server to another leads there at once, or stays and says why', async () => {
+  const tunnelId = await present();
+  await runServer('one', 25581, { tunnels: [{ tunnelId, mainJava: true }] });
+  await runServer('two', 25582);
+  await tunnels.openTunnels('one');
+  service.wishes.refusals = { '/tunnels/update': 'RequiresVerifiedAccount' };
+  expect(await page.ask('link-tunnel', { serverId: 'two', tunnelId })).toMatchObject({
+    success: false,
+    failure: { code: 'tunnelsNeedVerifiedEmail' },
+  });
+  expect([await linksOf('one'), await linksOf('two')]).toMatchObject([[{ tunnelId }], undefined]);
+  expect(atService(tunnelId)?.localPort).toBe(25581);
+
+  service.wishes.refusals = {};
+  expect(await page.ask('link-tunnel', { serverId: 'two', tunnelId })).toEqual({ success: true });
+  expect([await linksOf('one'), await linksOf('two')]).toMatchObject([[], [{ tunnelId, mainJava: true }]]);
+  await stopServer('one');
+  expect(atService(tunnelId)).toMatchObject({ localPort: 25582, enabled: true });
+  await stopServer('two');
+  expect(atService(tunnelId)?.enabled).toBe(false);
+});
+
+it('a cancelled creation leaves neither a tunnel nor a link, and a silent service is told in plain words', async () => {
+  await addServer('one');
+  service.wishes.pollsUntilReady = 50;
+  const wanted = { serverId: 'one', tunnelType: 'minecraft-java', creationId: 'mine' };
+  const waiting = page.ask('create-tunnel', wanted);
+  await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
+  await page.ask('cancel-tunnel-creation', 'mine');
+  expect(await waiting).toMatchObject({ success: false });
+  await vi.waitFor(() => expect(account.tunnels).toEqual([]));
+  expect(await linksOf('one')).toBeUndefined();
+
+  service.behave({ refuse: 'connection' });
+  expect(await page.ask('get-agent-data')).toMatch(/^refused: Playit.gg cannot be reached/);
 });
 
 it('what an earlier run has left open is closed, but no tunnel that belongs to none of the servers', async () => {

@@ -1,8 +1,9 @@
-import { abortable, abortableSleep, isAbort, throwIfAborted } from '#node/cancellation';
+import { abortable, isAbort, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { computeDelayMs } from '#node/retry';
 import type { SignedIn } from '#shared/types/contract/online/account';
+import { waitForBackend } from '../backend';
 import { initializeSupabaseCache } from '../mirror';
 import { Presence } from './presence';
 
@@ -43,7 +44,7 @@ export class Account {
         throwIfAborted(this.signal);
         console.warn('[Account] The rows of the account were not read:', messageOf(error));
       }
-      await abortableSleep(computeDelayMs(attempt, RETRY), this.signal);
+      await waitForBackend(computeDelayMs(attempt, RETRY), this.signal);
     }
   }
 }

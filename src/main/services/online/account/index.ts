@@ -2,6 +2,7 @@
  * The user's account: signing in and out, being there, and what they change of it. The roads of the account are handed in,
  * since they lead through other families too.
  */
+import { messageOf } from '#node/errors';
 import { errorOf, refusalOf } from '#node/failure';
 import { walk } from '#node/steps';
 import type { SignedIn } from '#shared/types/contract/online/account';
@@ -10,9 +11,11 @@ import type { PlainResult } from '#shared/types/result';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
+import { clientOf, type StoredSession } from '../backend';
+import type { Account } from './account';
 import { addMembers, deleteServerRow, findUser, leaveServer, removeMember } from './members';
 import { changePicture, changePreferences, changeUsername, changeVariants } from './profile';
-import { beginGoogleSignIn, SignIn, sendMagicLink } from './sign-in';
+import { beginGoogleSignIn, endFormerSession, SignIn, sendMagicLink } from './sign-in';
 import { type AccountRoads, currentAccount, enterAccount, followSession, takeRoads } from './signed-in';
 import { openWebsiteAs } from './website';
 
@@ -25,11 +28,23 @@ export { type AccountRoads, dropSession, forgetAccount, takeUpSession } from './
 export const endPresence = async (): Promise<void> => currentAccount()?.presence.end();
 
 /** Answers when the account of a sign-in is there. Fails with what the user must be told of it. */
-export async function enterSignedIn({ user }: SignIn): Promise<void> {
+export async function enterSignedIn({ user, former }: SignIn): Promise<void> {
   if (!user) throw new Error('No user in session');
   await followSession();
+  const leaving = currentAccount();
+  if (former && leaving && leaving.user.id === former.user.id && leaving.user.id !== user.id) {
+    sayGoodbye(leaving, former).catch((error) =>
+      console.warn('[Account] Friends of the former user were not told:', messageOf(error)),
+    );
+  }
   const [failure] = await enterAccount(user);
   if (failure) throw errorOf(failure);
+}
+
+/** Somebody else has signed in on this computer. Friends would see the former user as online for a while. */
+async function sayGoodbye({ presence }: Account, former: StoredSession): Promise<void> {
+  await presence.end(await clientOf(former.access_token));
+  await endFormerSession(former);
 }
 
 export function tellSignedIn({ user }: SignIn): void {
@@ -80,9 +95,15 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
   handle(IPC_CHANNELS.AUTH_OAUTH_GOOGLE, () =>
     answer(async () => {
       const url = await beginGoogleSignIn();
-      if (url)
-        await desktop.openLink(url).catch((error) => console.error('[Account] No browser opens:', error));
-      return { url };
+      if (!url) return { url, isOpened: false };
+      const isOpened = await desktop.openLink(url).then(
+        () => true,
+        (error) => {
+          console.error('[Account] No browser opens:', messageOf(error));
+          return false;
+        },
+      );
+      return { url, isOpened };
     }),
   );
   handle(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, (_event, url, isAgreed = false) =>

@@ -1,3 +1,4 @@
+import type { SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '#node/errors';
 import { analyticsService } from '../../app/analytics';
 import { getServerListSnapshot } from '../../servers/list';
@@ -57,11 +58,14 @@ export class Presence {
     this.#end.abort();
   }
 
-  /** Says goodbye: friends see the user as offline, unless another installation is still there. */
-  async end(): Promise<void> {
+  /**
+   * Says goodbye: friends see the user as offline, unless another installation is still there. `as`: the client, when
+   * somebody else is signed in already.
+   */
+  async end(as?: SupabaseClient): Promise<void> {
     this.stop();
     await this.#beating; // a late sign of life would say "online" again
-    const client = await backendClient();
+    const client = as ?? (await backendClient());
     if (!client || this.#lastBeatAt === undefined) return;
     const { installId } = await analyticsService.ensureIdsLoaded();
     const { data } = await withSupabaseRetry(() =>

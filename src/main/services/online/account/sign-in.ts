@@ -1,22 +1,19 @@
 import type { Session, SupabaseClient } from '@supabase/supabase-js';
+import { abortable } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import type { SignedIn } from '#shared/types/contract/online/account';
-import { backendClient } from '../backend';
+import { backendClient, type StoredSession, storedSession } from '../backend';
 import { followVerification, type LinkContent, readSignInLink, SIGN_IN_RETURN } from './sign-in-link';
-
-/** How long a sign-in that goes on in the browser is waited for. */
-const BROWSER_MS = 15 * 60_000;
-
-/** Until then, a link with tokens is taken for the end of a sign-in that began here. */
-let expectedUntil = Number.NEGATIVE_INFINITY;
 
 /** One attempt to sign in, with what the user has in hand. */
 export class SignIn {
   content: LinkContent | undefined;
   opening: Promise<Session> | undefined;
   user: SignedIn['user'] | undefined;
+  /** Of whoever was signed in here before. */
+  former: StoredSession | undefined;
 
   constructor(
     readonly proof:
@@ -57,7 +54,6 @@ export async function sendMagicLink(email: string, redirectTo = SIGN_IN_RETURN):
   if (!email) throw new FailureError('emailMissing');
   const { auth } = await accountService();
   await checked(auth.signInWithOtp({ email, options: { emailRedirectTo: redirectTo } }));
-  expectedUntil = performance.now() + BROWSER_MS;
 }
 
 /** The page on which the user signs in with Google. */
@@ -65,13 +61,15 @@ export async function beginGoogleSignIn(): Promise<string | null> {
   const { auth } = await accountService();
   const options = { redirectTo: SIGN_IN_RETURN, skipBrowserRedirect: true };
   const { data } = await checked(auth.signInWithOAuth({ provider: 'google', options }));
-  expectedUntil = performance.now() + BROWSER_MS;
   return data.url;
 }
 
+/** What the user is being asked about. An address of the backend leads to its tokens only once. */
+let asked: { readonly url: string; readonly content: LinkContent } | undefined;
+
 /**
- * Every web page can open a link of the application. One with tokens is taken at once only while a sign-in that began
- * here waits for it. For any other the user is asked whether this is their account.
+ * Every web page can open a link of the application. Sign-ins that began here come back with a code that only this
+ * computer can redeem. Tokens may be anybody's, so the user is always asked whether this is their account.
  */
 export async function checkWanted(signIn: SignIn, signal: AbortSignal): Promise<void> {
   const { proof } = signIn;
@@ -81,10 +79,14 @@ export async function checkWanted(signIn: SignIn, signal: AbortSignal): Promise<
     return;
   }
   if (!proof.url) throw new FailureError('signInLinkMissing');
-  signIn.content = readSignInLink(await followVerification(proof.url, signal));
-  if (signIn.content.kind === 'code' || proof.isAgreed || performance.now() < expectedUntil) return;
+  const known = proof.isAgreed && asked?.url === proof.url ? asked.content : undefined;
+  asked = undefined;
+  const content = known ?? readSignInLink(await followVerification(proof.url, signal));
+  signIn.content = content;
+  if (content.kind === 'code' || proof.isAgreed) return;
   const { auth } = await accountService();
-  const { data } = await checked(auth.getUser(signIn.content.access_token));
+  const { data } = await checked(auth.getUser(content.access_token));
+  asked = { url: proof.url, content };
   throw new FailureError('signInLinkUnasked', { email: data.user?.email ?? '?' });
 }
 
@@ -105,14 +107,25 @@ async function open({ proof, content }: SignIn): Promise<Session> {
 }
 
 export async function openSession(signIn: SignIn): Promise<void> {
+  signIn.former = await storedSession();
   signIn.opening = open(signIn);
   signIn.user = userOf(await signIn.opening);
-  expectedUntil = Number.NEGATIVE_INFINITY;
 }
+
+/** Ends a session that another one has replaced on this computer. */
+export async function endFormerSession({ access_token }: StoredSession): Promise<void> {
+  const { auth } = await accountService();
+  await checked(auth.admin.signOut(access_token, 'local'));
+}
+
+/** So long the client may take to make up its mind about the sign-in of the last run. */
+const READY_MS = 1000;
 
 /** Ends the session of this computer; the user's other computers stay signed in. */
 export async function endSession(): Promise<void> {
   const { auth } = await accountService();
+  // While nobody answers, the client would wait half a minute and then end whatever sign-in is there by then.
+  await abortable(auth.initialize(), AbortSignal.timeout(READY_MS));
   await checked(auth.signOut({ scope: 'local' }));
 }
 

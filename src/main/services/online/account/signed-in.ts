@@ -4,8 +4,8 @@ import { type Step, walk } from '#node/steps';
 import type { Failure } from '#shared/texts/failures';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import { application } from '../../../application';
-import { backendClient, clearAuthStorage, isSignInStored } from '../backend';
-import { clearSupabaseCache } from '../mirror';
+import { backendClient, clearAuthStorage, storedSession } from '../backend';
+import { announceAccount, clearSupabaseCache } from '../mirror';
 import { Account } from './account';
 import { endSession, type SignIn, userOf } from './sign-in';
 
@@ -30,10 +30,11 @@ export const currentAccount = (): Account | undefined => current?.account;
 export function enterAccount(user: SignedIn['user']): Promise<readonly Failure[]> {
   if (current?.account.user.id === user.id) return current.opened;
   leaveAccount();
+  announceAccount(user);
   const account = new Account(user);
   const opened = walk('Account', roads?.open ?? [], { on: account, signal: account.signal }).catch(
     (error) => {
-      if (isAbort(error)) return [];
+      if (isAbort(error) || account.signal.aborted) return [];
       throw error;
     },
   );
@@ -58,8 +59,10 @@ export function followSession(): Promise<void> {
   following ??= backendClient().then((client) => {
     client?.auth.onAuthStateChange((event, session) => {
       // Later: the client waits for its listeners, and is asked by what comes now.
-      setImmediate(() => {
-        if (event === 'SIGNED_OUT') leaveAccount();
+      setImmediate(async () => {
+        // Without a session at the start, it cannot be renewed yet, or it was of no use and is deleted.
+        const isOver = event === 'SIGNED_OUT' || (event === 'INITIAL_SESSION' && !(await storedSession()));
+        if (isOver) leaveAccount();
         else if (event !== 'SIGNED_IN' && session) void enterAccount(userOf(session));
       });
     });
@@ -67,9 +70,12 @@ export function followSession(): Promise<void> {
   return following;
 }
 
-/** Goes on with the account that was signed in when the application last ran. */
+/** Goes on with the account that was signed in when the application last ran, also while the backend is out of reach. */
 export async function takeUpSession(): Promise<void> {
-  if (await isSignInStored()) await followSession();
+  const session = await storedSession();
+  if (!session) return;
+  void enterAccount(session.user);
+  await followSession();
 }
 
 /**

@@ -2,7 +2,8 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { StandIn } from '../../../../../sandbox/frame';
+import { StandIn } from '../../../../../sandbox/frame';
+import type { Reply } from '../../../../../sandbox/reply';
 import { backend } from '../../../../../sandbox/stand-ins/backend';
 import { isTransient, withSupabaseRetry } from './retry';
 import { SessionFile } from './session-file';
@@ -89,6 +90,27 @@ it('renews a token that is about to end, once for all who ask', async () => {
   const headers = { authorization: `Bearer ${forced}` };
   await fetch(`${service.url}/auth/v1/logout`, { method: 'POST', headers });
   await expect(ensureFreshSupabaseAuth(true)).resolves.toBe(forced);
+});
+
+it.each<[string, Reply]>([
+  ['an empty record', { json: {} }],
+  ['an empty list', { json: [] }],
+  ["a hotel's page", { headers: { 'content-type': 'text/html' }, body: '<p>Welcome' }],
+  ['the refusal of a proxy', { status: 403, json: { error: 'blocked' } }],
+])('keeps the sign-in when the renewal of a token is answered with %s', async (_name, reply) => {
+  const { settings } = await openBackend();
+  await (await (await newRun(settings)).backendClient())?.auth.signInWithPassword(CREDENTIALS);
+  const file = join(folder, 'data', 'supabase-auth.json');
+  await writeFile(file, (await readFile(file, 'utf8')).replace(/(expires_at\\":)\d+/, '$11'));
+
+  const between = new StandIn('between', { 'POST /auth/v1/token': reply });
+  opened.push(between);
+  await between.start();
+  const { backendClient, storedSession } = await newRun({ ...settings, url: between.url });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await backendClient();
+  await vi.waitFor(() => expect(between.requests.length).toBeGreaterThan(1), 5000);
+  expect((await storedSession())?.user.email).toBe(CREDENTIALS.email);
 });
 
 it('is not there while no backend is set up', async () => {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { SupabaseClient, WebSocketLikeConstructor } from '@supabase/supabase-js';
+import type { SupabaseClient, SupabaseClientOptions, WebSocketLikeConstructor } from '@supabase/supabase-js';
 import { services } from '#node/services';
 import { application } from '../../../application';
 import { patientFetch } from './patient-fetch';
@@ -8,18 +8,29 @@ import { askWebApiAs, type WebApiRequest } from './web-api';
 
 export { onReachChange, waitForBackend } from './reach';
 export { withSupabaseRetry } from './retry';
+export type { StoredSession } from './session-file';
 
 /** A token that ends within this time is renewed before it is used. */
 const TOKEN_REFRESH_BUFFER_SECONDS = 60;
 
 const sessionFile = new SessionFile(join(application.userDataDir, 'supabase-auth.json'));
 
-async function load(): Promise<SupabaseClient | undefined> {
+async function open(options: SupabaseClientOptions<'public'>): Promise<SupabaseClient> {
   const { url, anonymousKey } = services().backend;
-  if (!url || !anonymousKey) return undefined;
   const { createClient } = await import('@supabase/supabase-js');
   const { WebSocket } = await import('ws');
   return createClient(url, anonymousKey, {
+    ...options,
+    global: { fetch: patientFetch },
+    // Node 20 brings no WebSocket of its own. The two differ only in how they type the events of a browser.
+    realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
+  });
+}
+
+async function load(): Promise<SupabaseClient | undefined> {
+  const { url, anonymousKey } = services().backend;
+  if (!url || !anonymousKey) return undefined;
+  return open({
     auth: {
       persistSession: true,
       autoRefreshToken: true,
@@ -28,9 +39,6 @@ async function load(): Promise<SupabaseClient | undefined> {
       // A link that comes back from the browser is of use only where the sign-in has begun.
       flowType: 'pkce',
     },
-    global: { fetch: patientFetch },
-    // Node 20 brings no WebSocket of its own. The two differ only in how they type the events of a browser.
-    realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
   });
 }
 
@@ -47,14 +55,8 @@ export function backendClient(): Promise<SupabaseClient | undefined> {
 }
 
 /** The backend as somebody sees it whose sign-in here has made way for another, as long as their last token is good. */
-export async function clientOf(access_token: string): Promise<SupabaseClient> {
-  const { url, anonymousKey } = services().backend;
-  const { createClient } = await import('@supabase/supabase-js');
-  return createClient(url, anonymousKey, {
-    accessToken: async () => access_token,
-    global: { fetch: patientFetch },
-  });
-}
+export const clientOf = (access_token: string): Promise<SupabaseClient> =>
+  open({ accessToken: async () => access_token });
 
 /** Who is signed in on this computer, with the newest token. Asks nobody, and does not load the client. */
 export const storedSession = (): Promise<StoredSession | undefined> => sessionFile.session();
@@ -76,6 +78,22 @@ export async function resolveAccessToken(): Promise<string | undefined> {
 /** Asks the product's web interface once, as the signed-in user. What it refuses, it says in the message. */
 export const askWebApi = async (path: string, request: WebApiRequest): Promise<unknown> =>
   askWebApiAs(await resolveAccessToken(), path, request);
+
+const PROBE_MS = 10_000;
+let isProbing = false;
+
+/** Finds out at once whether the backend still answers, for `onReachChange`. */
+export async function checkReach(): Promise<void> {
+  if (isProbing) return;
+  isProbing = true;
+  const { url, anonymousKey: apikey } = services().backend;
+  const ask = () =>
+    patientFetch(`${url}/auth/v1/health`, { headers: { apikey }, signal: AbortSignal.timeout(PROBE_MS) });
+  await ask()
+    .catch(ask)
+    .catch(() => {});
+  isProbing = false;
+}
 
 async function refreshAuth(force: boolean): Promise<string | null> {
   try {

@@ -12,7 +12,8 @@ async function isOfSignInService(answer: Response): Promise<boolean> {
   if (!isRecord(said)) return false;
   if (answer.ok) return Boolean(said.access_token && said.refresh_token && said.user);
   // Each version of the service names its reason elsewhere.
-  const isReason = Boolean(said.error_code) || typeof said.code === 'string' || said.error === 'invalid_grant';
+  const isReason =
+    Boolean(said.error_code) || typeof said.code === 'string' || said.error === 'invalid_grant';
   return answer.status !== 429 && isReason;
 }
 

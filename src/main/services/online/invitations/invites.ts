@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { CloudServerRow, NotificationRow } from '#shared/types/backend-rows';
+import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord } from '../../servers/list';
 import { withSupabaseRetry } from '../backend';
 import {
@@ -15,14 +16,32 @@ import {
 import { fetchSupabaseWithCache, getUserMapping } from '../mirror';
 import { addOrMoveToFront, recentlyJoined } from './recently-joined';
 
-/** The user to whom a server belongs, by its id at the backend. */
-export async function ownerOf(serverId: string): Promise<string> {
+/** The user to whom a server belongs, by its id at the backend. Nobody, when the signed-in user may not see it. */
+async function findOwner(serverId: string): Promise<string | undefined> {
   const { client } = await signedIn();
   const { data } = await withSupabaseRetry(() =>
     client.from('servers').select('owner').eq('id', serverId).maybeSingle<Pick<CloudServerRow, 'owner'>>(),
   );
-  if (!data) throw new FailureError('sharedServerNotFound');
-  return data.owner;
+  return data?.owner;
+}
+
+export async function ownerOf(serverId: string): Promise<string> {
+  const owner = await findOwner(serverId);
+  if (!owner) throw new FailureError('sharedServerNotFound');
+  return owner;
+}
+
+/** Says whose a server of this computer is, as far as this computer knows who has linked it. */
+async function belongsToOther({ name, supabaseUserId }: StoredServer, userId: string): Promise<Error> {
+  const server = name ?? '';
+  if (!supabaseUserId || supabaseUserId === userId)
+    return new FailureError('inviteOfOtherAccount', { server });
+  const filters = [{ column: 'id', operator: 'eq', value: supabaseUserId }] as const;
+  const query = { table: 'users', select: ['id', 'username'], filters };
+  const [account] = (await fetchSupabaseWithCache({ query })).fetchedEntries;
+  return account?.username
+    ? new FailureError('inviteOfAccount', { server, owner: String(account.username) })
+    : new FailureError('inviteOfOtherAccount', { server });
 }
 
 /** The id at the backend of the server that a notification is about. */
@@ -39,7 +58,9 @@ export async function sendServerInvite(localServerId: string, username: string):
   const server_id = server.supabaseLocalServerId;
   if (!server_id) throw new FailureError('serverNotShared');
   const { user } = await signedIn();
-  if ((await ownerOf(server_id)) !== user.id) throw new FailureError('inviteNeedsOwner');
+  const owner = await findOwner(server_id);
+  if (!owner) throw await belongsToOther(server, user.id);
+  if (owner !== user.id) throw new FailureError('inviteNeedsOwner');
   const invited = await getUserMapping(username);
   if (!invited) throw new FailureError('accountNotFound');
   if (invited.id === user.id) throw new FailureError('inviteToSelf');

@@ -146,6 +146,23 @@ it('shows friends come and go', async () => {
   }
 });
 
+it('says whose a server is that somebody else has linked on this computer', async () => {
+  const { id } = await openServer();
+  const invite = async (linkedBy?: string) => {
+    await ilja.addServer('cove', {
+      supabaseLocalServerId: id,
+      ...(linkedBy && { supabaseUserId: linkedBy }),
+    });
+    return ilja.ask('server-invite-send', { serverId: 'cove', username: 'Mara' });
+  };
+  expect(await invite()).toMatchObject({
+    failure: { code: 'inviteOfOtherAccount', values: { server: 'cove' } },
+  });
+  expect(await invite(mara.id)).toMatchObject({
+    failure: { code: 'inviteOfAccount', values: { server: 'cove', owner: 'Mara' } },
+  });
+});
+
 it('lets the invited see a server, keep it at hand and leave it', async () => {
   const { id } = await openServer();
   await mara.addServer('alone');

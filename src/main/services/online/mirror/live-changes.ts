@@ -7,7 +7,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToWindow } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
-import { backendClient, ensureFreshSupabaseAuth, waitForBackend } from '../backend';
+import { backendClient, checkReach, ensureFreshSupabaseAuth, waitForBackend } from '../backend';
 import { channelFilters } from './queries';
 import { readWhole } from './reading';
 import { updateTableCache } from './state';
@@ -73,9 +73,10 @@ async function open(number: number, { table, filters, refusals }: Subscription):
     const wanted = { event: '*', schema: 'public', table, ...(filter && { filter }) } as const;
     channel.on('postgres_changes', wanted, (change) => receive(number, change));
   }
-  channel.subscribe((status, error) =>
-    happen({ kind: 'status', channel: number, status, ...(error && { error }) }),
-  );
+  channel.subscribe((status, error) => {
+    if (status !== 'SUBSCRIBED' && subscriptionOf(number)) void checkReach();
+    happen({ kind: 'status', channel: number, status, ...(error && { error }) });
+  });
 }
 
 async function close(number: number): Promise<void> {

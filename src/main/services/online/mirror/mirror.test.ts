@@ -103,7 +103,8 @@ it('fills itself for whoever signs in, with few snapshots, and follows what othe
   await host.initializeSupabaseCache(mara ?? '');
   expect(shown().user).toMatchObject({ id: mara, username: 'Mara', email: 'Mara@example.org' });
   expect(names().toSorted()).toEqual(['Eve', 'Mara', 'Tom']);
-  expect(host.heard('supabase-cache-updated').length).toBeLessThanOrEqual(4);
+  expect(host.heard('supabase-cache-updated').length).toBeLessThanOrEqual(5);
+  expect(shown().complete?.toSorted()).toEqual(['friends', 'notifications']);
 
   await followed(2);
   await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
@@ -145,6 +146,24 @@ it('notices what ended while nobody was at the window, or without a connection',
   await cloud.query('delete from friends');
   await cloud.start();
   await until(() => expect(shown().friends).toEqual([]));
+});
+
+it('reads later what could not be read at first, and says whether the backend answers', async () => {
+  await host.initializeSupabaseCache(mara ?? '');
+  await cloud.query(`insert into servers (server_name, owner) values ('Cove', $1)`, [mara]);
+  cloud.behave({ route: 'GET /rest/v1/:name', refuse: 500 });
+  const options = { initialFetch: true, postSubscribeFetch: false };
+  await host.startRealtimeSubscription({ subscriptionId: 'own', table: 'servers', options });
+  expect(shown()).toMatchObject({ servers: [], isOutOfReach: true });
+  cloud.behave();
+  await until(() => expect(shown().servers).toHaveLength(1));
+  expect(shown().isOutOfReach).toBeUndefined();
+  host.stopRealtimeSubscription('own');
+
+  await cloud.stop();
+  await until(() => expect(shown().isOutOfReach).toBe(true));
+  await cloud.start();
+  await until(() => expect(shown().isOutOfReach).toBeUndefined());
 });
 
 it('comes back with a new token when the backend has closed its channels over an old one', async () => {

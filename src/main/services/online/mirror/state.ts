@@ -111,7 +111,10 @@ export function setUserInCache(change: Partial<CacheUser>): void {
 /** Tells the window who is signed in, before anything of them is read. */
 export const announceAccount = (account: CacheSnapshot['account']): void => replace({ ...mirror, account });
 
-export const setReach = (isInReach: boolean): void => replace({ ...mirror, isOutOfReach: !isInReach });
+export function setReach(isInReach: boolean): void {
+  const { isOutOfReach: _before, ...known } = mirror;
+  replace(isInReach ? known : { ...known, isOutOfReach: true });
+}
 
 /** Puts the user in who has signed in. */
 export const enterUser = (user: CacheUser): void => replace({ ...mirror, user });

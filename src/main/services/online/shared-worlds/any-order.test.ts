@@ -149,24 +149,23 @@ class Group {
     if (hosts.length > 1) this.#violation ||= `two hosts: ${hosts.map(({ email }) => email)}`;
   }
 
+  #newerThan = async (parts: readonly string[]): Promise<readonly string[]> =>
+    (await versionIn(this.world)).filter((part) => !parts.includes(part));
+
   async #start(member: Member): Promise<void> {
     let choice: 'local' | 'cloud' | undefined;
     for (;;) {
       try {
         const holds = partsOf((await member.order('start', choice)) ?? '');
-        const lost = (await versionIn(this.world)).filter(
-          (part) => !holds.includes(part) && !this.#givenUp.has(part),
-        );
-        if (choice === 'local') {
-          for (const part of lost) this.#givenUp.add(part);
-          return;
-        }
+        const lost = (await this.#newerThan(holds)).filter((part) => !this.#givenUp.has(part));
         if (lost.length) this.#violation ||= `${member.email} plays on without ${lost}, and nobody was asked`;
         return;
       } catch (error) {
         if (choice || !(error instanceof Refusal) || error.code !== 'unsentPlay') throw error;
         choice = this.#roll(2) ? 'local' : 'cloud';
         this.story.push(`  chooses ${choice}`);
+        if (choice === 'cloud') continue;
+        for (const part of await this.#newerThan(partsOf(member.worlds().own))) this.#givenUp.add(part);
       }
     }
   }

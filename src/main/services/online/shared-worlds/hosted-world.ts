@@ -41,6 +41,8 @@ export interface HostedWorldParts {
 export interface ArriveOptions {
   readonly signal: AbortSignal;
   readonly choice?: Choice;
+  /** Called when files are about to be fetched, which can take long. */
+  readonly onFetch?: () => void;
   /** Brings a copy into being that has no files yet. */
   readonly setUp?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 }
@@ -114,10 +116,12 @@ export class HostedWorld {
       patienceMs: isCertain ? SHORT_PATIENCE_MS : PATIENCE_MS,
     });
     if (claim.is === 'refused') throw refusalOf(claim);
+    // Somebody may have asked for a download just before.
+    const isReady = isCertain && (await world.note.read()).role === 'ready';
     // The role was never given back, and so nobody else has played.
-    if (claim.is === 'unknown' && !isCertain) throw claim.error;
+    if (claim.is === 'unknown' && !isReady) throw claim.error;
     // An upload of what was played before is under way. It finds out itself whether others have gone on.
-    const isKnown = claim.is === 'unknown' || (isCertain && this.#transfers.isBusy);
+    const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
     if (!isKnown) {
       const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
       await this.#transfers.run(`arrival ${start}`, bring, signal);
@@ -130,7 +134,7 @@ export class HostedWorld {
     });
   }
 
-  async #bringUpToDate(world: HostedCopy, { signal, choice, setUp }: ArriveOptions): Promise<void> {
+  async #bringUpToDate(world: HostedCopy, { signal, choice, setUp, onFetch }: ArriveOptions): Promise<void> {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
     if (setUp) {
@@ -142,10 +146,11 @@ export class HostedWorld {
     const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice });
     if (need === 'wait') throw new FailureError('ownerUploadsFirst');
     if (need === 'keep own') {
-      await nameCloudVersion(cloudServerId);
+      await nameCloudVersion(cloudServerId, 'Before local changes');
       await chooseLocal(note, await fetchCloudWorld(cloudServerId), isShared);
     }
     if (need !== 'fetch') return;
+    onFetch?.();
     const confirm = async () => {
       if (choice !== 'cloud') throw new FailureError('unsentPlay');
     };

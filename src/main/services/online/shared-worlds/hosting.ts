@@ -1,4 +1,5 @@
 import { messageOf } from '#node/errors';
+import { stageOf } from '#shared/texts/stages';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord } from '../../servers/list';
 import { warnInConsole } from '../../servers/live';
@@ -33,7 +34,8 @@ export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
   if (!isShared(record)) return;
   const choice = downloadBeforeStart === undefined ? undefined : downloadBeforeStart ? 'cloud' : 'local';
   const setUp = record.multihostSetupPending ? setUpCopy((stage) => tellStage(serverId, stage)) : undefined;
-  await hostedWorldOf(serverId).arrive({ signal, choice, setUp });
+  const onFetch = () => tellStage(serverId, stageOf('downloadingShared'));
+  await hostedWorldOf(serverId).arrive({ signal, choice, setUp, onFetch });
   // Others may have changed its version or its mods.
   run.server = (await getServerRecord(serverId)) ?? record;
 }
@@ -112,6 +114,6 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
 export async function leaveRemoved(server: StoredServer): Promise<void> {
   if (!isShared(server)) return;
   stopAutoCloudBackup(server.id);
-  await forgetWorld(server.id);
+  await forgetWorld(server);
   await releaseRole(copyOf(server));
 }

@@ -15,18 +15,10 @@ import {
   SERVER_CONFIG_FILES,
   shareableText,
 } from '../shared-settings';
-import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL, settleMerge } from '../world-files';
+import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
 import { startAutoCloudBackup, stopAutoCloudBackup } from './hosting';
 import { releaseRole } from './role';
-import {
-  copyOf,
-  forgetWorld,
-  hostedWorldOf,
-  isOwnerOf,
-  isShared,
-  sharedServers,
-  worldNotes,
-} from './shared-servers';
+import { copyOf, forgetWorld, hostedWorldOf, isOwnerOf, isShared, sharedServers } from './shared-servers';
 
 const WORLDS = 'multihost_servers';
 
@@ -77,7 +69,7 @@ export async function linkServer(serverId: string): Promise<string> {
       throw new FailureError('linkRefused', { detail: messageOf(cause) }, { cause });
     },
   );
-  if (!isShared(server)) await forgetWorld(serverId);
+  if (!isShared(server)) await forgetWorld(server);
   await updateServerInList(serverId, {
     supabaseUserId: userId,
     lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,
@@ -123,14 +115,13 @@ export async function unlinkServer(cloudServerId: string): Promise<void> {
   }
   if (isOwner) await deleteWorld(cloudServerId);
   for (const server of servers) {
-    await settleMerge(server.serverPath, worldNotes.of(server.id));
     await updateServerInList(server.id, {
       supabaseUserId: undefined,
       lastUploaded: undefined,
       multihostSetupPending: undefined,
       account_locked: false,
     });
-    await forgetWorld(server.id);
+    await forgetWorld(server);
     if (!isOwner) await releaseRole(copyOf(server));
   }
   if (!isOwner) return;

@@ -7,7 +7,7 @@ import { warnInConsole } from '../../servers/live';
 import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { getSupabaseCache } from '../mirror';
-import { sharedFilesOf, WorldNotes } from '../world-files';
+import { settleMerge, sharedFilesOf, WorldNotes } from '../world-files';
 import { type HostedCopy, HostedWorld } from './hosted-world';
 import { completeCopy } from './preparation';
 
@@ -96,8 +96,9 @@ export function hostedWorldOf(serverId: string): HostedWorld {
 export const hostedWorlds = (): readonly HostedWorld[] => [...worlds.values()];
 
 /** Its server is shared no longer. What is kept of the copy belongs to a link that is gone. */
-export async function forgetWorld(serverId: string): Promise<void> {
+export async function forgetWorld({ id: serverId, serverPath }: StoredServer): Promise<void> {
   await worlds.get(serverId)?.rest();
   worlds.delete(serverId);
-  await worldNotes.of(serverId).update(({ merge }) => ({ merge }));
+  if (serverPath) await settleMerge(serverPath, worldNotes.of(serverId));
+  await worldNotes.forget(serverId);
 }

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
 import type { LocalFile, Versions } from './local-world';
@@ -23,7 +24,7 @@ export interface WorldNote {
   /** Files that were made on this computer when it joined, and that nobody needs to get. */
   readonly made?: Versions;
   readonly post?: NotedPost;
-  /** "claimed": this installation has the role of the host. "ready": and its copy is the newest. */
+  /** "claimed": this installation may have the role of the host. "ready": it has, and its copy is the newest. */
   readonly role?: 'claimed' | 'ready';
   /** The last download that was finished: whatever a journal in the folder says, it is not undone. */
   readonly merge?: string;
@@ -44,8 +45,7 @@ export class WorldNotes {
   of(serverId: string): WorldNoteFile {
     const known = this.#files.get(serverId);
     if (known) return known;
-    const path = join(this.userDataDir, 'shared-worlds', `${encodeURIComponent(serverId)}.json`);
-    const file = new JsonFile<WorldNote>(path, {
+    const file = new JsonFile<WorldNote>(this.#pathOf(serverId), {
       parse: (read) => (isRecord(read) ? read : undefined),
       initial: () => ({}),
       mode: 0o600,
@@ -53,4 +53,13 @@ export class WorldNotes {
     this.#files.set(serverId, file);
     return file;
   }
+
+  /** The server is gone, or its world is shared no longer. */
+  async forget(serverId: string): Promise<void> {
+    this.#files.delete(serverId);
+    await rm(this.#pathOf(serverId), { force: true });
+  }
+
+  #pathOf = (serverId: string): string =>
+    join(this.userDataDir, 'shared-worlds', `${encodeURIComponent(serverId)}.json`);
 }

@@ -93,6 +93,7 @@ it.each([
 it('puts the logs of the application on a page, with that of a server', async () => {
   expect(await page.ask('upload-app-logs')).toMatchObject({ success: true });
   expect([...(latest()?.logs ?? [])]).toEqual([
+    ['diagnostics', expect.stringMatching(/^## VezorIvarive System Diagnostics Report\n/)],
     ['application', 'No console output recorded.'],
     ['playit', '[Playit] No Playit agent log found on disk or Playit has not been started.'],
   ]);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
+import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
 import type {
   LogCategory,
   LogReportResult,
@@ -9,6 +10,7 @@ import type {
 } from '#shared/types/contract/servers/logs';
 import { application } from '../../../application';
 import { appConsoleLogger } from '../../app/app-log';
+import { collectSystemDiagnosticsReport } from '../../app/diagnostics';
 import { getServerRecord } from '../list';
 import { readLogEnd, readServerLogFile } from './reading';
 import { type Logs, shareLogs } from './report-service';
@@ -78,6 +80,7 @@ async function readTunnelLog(): Promise<string> {
 
 /** The logs of the application itself, in the order in which they are read. None of them keeps the others back. */
 const APP_LOGS: Readonly<Record<string, () => Promise<string>>> = {
+  diagnostics: async () => formatDiagnosticsMarkdown(await collectSystemDiagnosticsReport()),
   application: () => appConsoleLogger.getConsoleOutput(),
   playit: readTunnelLog,
 };

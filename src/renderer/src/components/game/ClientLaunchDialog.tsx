@@ -95,7 +95,7 @@ export function ClientLaunchDialog() {
       width={isShort ? 'small' : 'medium'}
       height={isShort ? undefined : HEIGHT}
       title={title}
-      description={description}
+      description={<span className="whitespace-pre-line">{description}</span>}
       footer={footer}
       footerNote={
         pack && (

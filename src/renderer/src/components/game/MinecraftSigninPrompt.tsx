@@ -1,4 +1,5 @@
 import { useStableCallback } from '../../hooks/useStableCallback';
+import { useHostTexts } from '../../locales/useHostTexts';
 import { useTranslation } from '../../locales/useTranslation';
 import { useServerPropertiesStore } from '../../stores/useServerPropertiesStore';
 import { useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
@@ -24,7 +25,8 @@ interface Props {
 /** Stands between Join and the game while nobody is signed in to it. Guests play where the server lets them. */
 export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
-  const { options, isSignedOut } = useWhoPlays();
+  const { failureText } = useHostTexts();
+  const { options, signedOut } = useWhoPlays();
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
   const properties = useServerPropertiesStore(({ byServer }) => byServer.get(options.serverId ?? ''));
   const isSigningIn = useMinecraftAccountsStore((state) => state.isBusy);
@@ -42,11 +44,11 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
     void joinServer(options);
   });
   const signIn = async () => {
-    if (!isSignedOut) onOpenChange(false);
-    if ((await openAuth()) && isSignedOut) goOn();
+    if (!signedOut) onOpenChange(false);
+    if ((await openAuth()) && signedOut) goOn();
   };
 
-  const [title, description] = TEXTS[isRequired ? 'required' : isSignedOut ? 'signedOut' : 'suggested'];
+  const [title, description] = TEXTS[isRequired ? 'required' : signedOut ? 'signedOut' : 'suggested'];
   return (
     <Dialog
       open={open}
@@ -67,6 +69,8 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
           </Button>
         </>
       }
-    />
+    >
+      {signedOut?.code === 'secretStoreClosed' && <p>{failureText(signedOut)}</p>}
+    </Dialog>
   );
 }

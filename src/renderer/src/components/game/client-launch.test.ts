@@ -105,5 +105,5 @@ it('whoever is signed out meanwhile is asked to sign in, and the join waits', as
   answerLaunch({ success: false, message: '', failure: { code: 'minecraftSignedOut', values: {} } });
   expect(await launched).toBe(false);
   expect(state()).toBe(false);
-  expect(useWhoPlays.getState()).toEqual({ options, isSignedOut: true });
+  expect(useWhoPlays.getState()).toMatchObject({ options, signedOut: { code: 'minecraftSignedOut' } });
 });

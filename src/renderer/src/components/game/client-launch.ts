@@ -80,6 +80,7 @@ const SIGNED_OUT: readonly string[] = [
   'noActiveMinecraftAccount',
   'minecraftSignedOut',
   'minecraftSignInMissing',
+  'secretStoreClosed',
 ];
 
 async function ask(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
@@ -110,7 +111,7 @@ export async function launch(options: ClientLaunchOptions): Promise<boolean> {
   if ('cancelled' in answer) closeLaunch();
   else if ('failure' in answer && SIGNED_OUT.includes(answer.failure?.code ?? '')) {
     closeLaunch();
-    askWhoPlays({ options, isSignedOut: true });
+    askWhoPlays({ options, signedOut: failureIn(answer) });
   } else useClientLaunch.setState({ phase: 'refused', refusal: answer });
   return false;
 }
@@ -130,7 +131,7 @@ export async function joinServer(options: ClientLaunchOptions): Promise<boolean>
   if (selectActiveAccount(useMinecraftAccountsStore.getState())) {
     return launch({ ...options, ...launchSuccessToastFields(successText(options)) });
   }
-  askWhoPlays({ options, isSignedOut: false });
+  askWhoPlays({ options });
   return false;
 }
 

@@ -14,6 +14,10 @@ export const esSocialFailures: Translated<typeof SOCIAL_FAILURES> = {
   sharedServerNotFound: 'No se encontró el servidor',
   serverNotShared: 'El servidor aún no está sincronizado con Supabase',
   inviteNeedsOwner: 'Solo el propietario de este servidor puede enviar invitaciones',
+  inviteOfAccount:
+    '{{server}} pertenece a la cuenta {{owner}}. Inicia sesión con esa cuenta para invitar a jugadores.',
+  inviteOfOtherAccount:
+    '{{server}} pertenece a otra cuenta con la que se inició sesión en este equipo. Inicia sesión con esa cuenta para invitar a jugadores.',
   inviteToSelf: 'No puedes invitarte a ti mismo',
   invitePending: 'Este usuario ya tiene una invitación pendiente',
   inviteRefused: 'No se pudo enviar la invitación ({{status}})',

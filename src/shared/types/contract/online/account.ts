@@ -26,7 +26,8 @@ export type SignOutWait =
 export interface AccountRequests {
   AUTH_SEND_MAGIC_LINK: Request<[{ readonly email: string; readonly redirectTo?: string }], PlainResult>;
   AUTH_VERIFY_OTP: Request<[{ readonly email: string; readonly token: string }], SignInAnswer>;
-  AUTH_OAUTH_GOOGLE: Request<[], PlainResult<{ readonly url: string | null }>>;
+  /** The page to sign in on, and whether a browser shows it. */
+  AUTH_OAUTH_GOOGLE: Request<[], PlainResult<{ readonly url: string | null; readonly isOpened: boolean }>>;
   /**
    * Takes a link that came as `SUPABASE_AUTH_CALLBACK`. After the refusal "signInLinkUnasked" the user is asked, and the
    * link is handed over once more with `isAgreed`.

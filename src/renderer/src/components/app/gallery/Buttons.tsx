@@ -2,6 +2,7 @@ import { Archive, Gamepad2, Play, Plus, RotateCw, Square, Trash2 } from 'lucide-
 import { useState } from 'react';
 import { Button, type ButtonProps } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
+import { RestingButton } from '../../ui/RestingButton';
 import { Line, Section } from './Section';
 
 const VARIANTS: readonly (readonly [NonNullable<ButtonProps['variant']>, string])[] = [
@@ -44,6 +45,9 @@ export function Buttons() {
             {text}
           </Button>
         ))}
+      </Line>
+      <Line label="Disabled for a reason">
+        <RestingButton reason="Somebody else is playing on this world">Download</RestingButton>
       </Line>
       <Line label="With icon">
         <Button variant="main">

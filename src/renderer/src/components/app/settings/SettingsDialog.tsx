@@ -1,143 +1,173 @@
-import { Keyboard } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { TriangleAlert } from 'lucide-react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { usePreferencesState } from '../../../hooks/usePreferencesState';
-import { APP_BRANDING, appVersion } from '../../../lib/branding';
-import { toastFailure } from '../../../lib/failure-text';
-import { setCloseBehavior, setLanguage, setOpenOnStartup } from '../../../lib/preference-setters';
+import { useStableCallback } from '../../../hooks/useStableCallback';
+import { cx } from '../../../lib/cx';
+import { isMacPlatform } from '../../../lib/platform';
+import { setLanguage } from '../../../lib/preference-setters';
 import { changeLanguage, SUPPORTED_LANGUAGES } from '../../../locales/i18n';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useShortcutsStore } from '../../../stores/useShortcutsStore';
-import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
 import { Button } from '../../ui/Button';
-import { CardRadioGroup } from '../../ui/CardRadioGroup';
 import { Dialog } from '../../ui/Dialog';
 import { FailedState } from '../../ui/FailedState';
-import { Field } from '../../ui/Field';
 import { LoadingState } from '../../ui/LoadingState';
+import { ScrollArea } from '../../ui/ScrollArea';
 import { Select } from '../../ui/Select';
 import { SettingRow } from '../../ui/SettingRow';
-import { Switch } from '../../ui/Switch';
-import { useCloseOptions } from '../useCloseOptions';
-import { useHasTray } from '../useHasTray';
-import { ServerFolderInput } from './ServerFolderInput';
+import { AboutSection } from './AboutSection';
+import { BehaviorSection } from './BehaviorSection';
+import { DirectoryRow } from './DirectoryRow';
+import { DiscordSection } from './DiscordSection';
+import { PlayitSection } from './PlayitSection';
+import { PrivacySection } from './PrivacySection';
+import { SettingsGroup } from './SettingsGroup';
+import { SettingsIndex, type SettingsSection } from './SettingsIndex';
+import { type SettingsDraft, useSettingsDraft } from './settings-draft';
 import { ThemePicker } from './ThemePicker';
+import { UpdatesSection } from './UpdatesSection';
 
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
+/** The settings of the application. Closing the dialog drops what was not saved. */
 export function SettingsDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('settings');
+  const { state, retry } = usePreferencesState();
+  const draft = useSettingsDraft(open);
+  const list = useRef<HTMLDivElement>(null);
+  useSaveKey(open, draft);
+  const isResting = !draft.hasChanges || draft.isSaving;
+
   return (
     <Dialog
       open={open}
       onOpenChange={onOpenChange}
       title={t('dialog.title')}
       description={t('dialog.description')}
+      width="wide"
+      height={674}
+      fills
+      side={state === 'ready' && <SettingsIndex draft={draft} list={list} />}
       footerNote={
-        <p className="text-xs text-muted">
-          {APP_BRANDING.NAME} v{appVersion}
-        </p>
+        draft.hasChanges && (
+          <p role="status" className="flex items-center gap-2 font-medium text-starting">
+            <TriangleAlert aria-hidden className="size-4 shrink-0" />
+            <span className="truncate">{t('common.unsavedChanges')}</span>
+          </p>
+        )
       }
       footer={
-        <Button variant="quiet" onClick={() => useShortcutsStore.getState().setReferenceModalOpen(true)}>
-          <Keyboard aria-hidden />
-          {t('about.keyboardShortcuts')}
-        </Button>
+        <>
+          <Button variant="quiet" disabled={isResting} onClick={draft.discard}>
+            {t('common.discard')}
+          </Button>
+          <Button variant="main" disabled={!draft.hasChanges} loading={draft.isSaving} onClick={draft.save}>
+            {t(draft.isSaving ? 'common.saving' : 'dialog.saveSettings')}
+          </Button>
+        </>
       }
     >
-      <Settings />
+      {state === 'loading' && <LoadingState className="flex-1" />}
+      {state === 'failed' && (
+        <FailedState
+          className="flex-1"
+          title={t('dialog.unavailable.title')}
+          description={t('dialog.unavailable.description')}
+          onRetry={retry}
+        />
+      )}
+      {state === 'ready' && (
+        <ScrollArea fade viewportRef={list} className="-mx-5 -mt-5 min-h-0 flex-1">
+          <Sections draft={draft} />
+        </ScrollArea>
+      )}
     </Dialog>
   );
 }
 
-function Settings() {
+/** Ctrl+S, as everywhere. The keyboard of the screen behind the dialog rests meanwhile. */
+function useSaveKey(isOpen: boolean, { save }: SettingsDraft): void {
+  const newest = useStableCallback(save);
+  useEffect(() => {
+    if (!isOpen) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isPrimary = isMacPlatform() ? event.metaKey : event.ctrlKey;
+      if (!isPrimary || event.altKey || event.shiftKey || event.key.toLowerCase() !== 's') return;
+      event.preventDefault();
+      void newest();
+    };
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, [isOpen, newest]);
+}
+
+function Sections({ draft }: { readonly draft: SettingsDraft }) {
   const { t, language } = useTranslation('settings');
-  const { state, retry } = usePreferencesState();
-  const closeOptions = useCloseOptions();
-  const hasTray = useHasTray();
-  const closeBehavior = useUserPreferencesSelector((preferences) => preferences.closeBehavior);
-  const openOnStartup = useUserPreferencesSelector((preferences) => preferences.openOnStartup);
-
-  /** Says why when the host refuses; true when it did not. */
-  const save = async (saving: Promise<void>): Promise<boolean> => {
-    try {
-      await saving;
-      return true;
-    } catch (error) {
-      toastFailure(t('common.failedToSaveSettings'), error);
-      return false;
-    }
-  };
-
   const chooseLanguage = (chosen: string) => {
     void changeLanguage(chosen);
     void setLanguage(chosen);
   };
-
-  if (state === 'loading') return <LoadingState className="h-80" />;
-  if (state === 'failed') {
-    return (
-      <FailedState
-        className="h-80"
-        title={t('dialog.unavailable.title')}
-        description={t('dialog.unavailable.description')}
-        onRetry={retry}
-      />
-    );
-  }
   return (
-    <div className="flex flex-col gap-6">
-      <Section title={t('appBehavior.title')}>
-        <CardRadioGroup
-          label={t('appBehavior.onClose')}
-          value={closeBehavior}
-          onValueChange={(behavior) => void save(setCloseBehavior(behavior))}
-          options={closeOptions}
-        />
-        <div className="rounded-xl border border-line-strong">
-          <SettingRow
-            label={asRowLabel(t('appBehavior.openOnStartup'))}
-            description={t(
-              hasTray ? 'appBehavior.openOnStartupDescription' : 'appBehavior.openOnStartupWithoutTray',
-            )}
-          >
-            <Switch
-              checked={openOnStartup}
-              onCheckedChange={(enabled) => void save(setOpenOnStartup(enabled))}
+    <div className="flex flex-col gap-5 p-5">
+      <Place section="behavior">
+        <BehaviorSection draft={draft} />
+      </Place>
+      <Place section="updates">
+        <UpdatesSection draft={draft} />
+      </Place>
+      <SettingsGroup>
+        <Place section="theme" isRow>
+          <SettingRow label={t('theme.title')} changed={draft.isChanged('theme')}>
+            <ThemePicker
+              value={draft.values.theme}
+              onValueChange={(theme) => draft.edit({ theme })}
+              disabled={draft.isSaving}
             />
           </SettingRow>
-        </div>
-      </Section>
-      <Section title={t('theme.title')}>
-        <ThemePicker />
-      </Section>
-      <Section title={t('common.language')}>
-        <Select
-          label={t('common.language')}
-          value={language}
-          onValueChange={chooseLanguage}
-          options={SUPPORTED_LANGUAGES}
-        />
-      </Section>
-      <Section title={t('defaultDirectories.title')}>
-        <Field label={t('defaultDirectories.serversDirectory')}>
-          <ServerFolderInput save={save} />
-        </Field>
-      </Section>
+        </Place>
+        <Place section="language" isRow>
+          <SettingRow label={t('common.language')}>
+            <Select
+              value={language}
+              onValueChange={chooseLanguage}
+              options={SUPPORTED_LANGUAGES}
+              placeholder={language}
+              className="w-48 shrink-0"
+            />
+          </SettingRow>
+        </Place>
+        <Place section="directory" isRow>
+          <DirectoryRow draft={draft} />
+        </Place>
+      </SettingsGroup>
+      <Place section="playit">
+        <PlayitSection />
+      </Place>
+      <Place section="discord">
+        <DiscordSection draft={draft} />
+      </Place>
+      <Place section="privacy">
+        <PrivacySection draft={draft} />
+      </Place>
+      <Place section="about">
+        <AboutSection />
+      </Place>
     </div>
   );
 }
 
-/** The texts are written for a form, where a colon leads to the field; before a switch it leads nowhere. */
-const asRowLabel = (text: string): string => text.replace(/:$/, '');
-
-function Section({ title, children }: { readonly title: string; readonly children: ReactNode }) {
-  return (
-    <section className="flex flex-col gap-2">
-      <h3 className="text-xs font-medium text-muted">{title}</h3>
-      {children}
-    </section>
-  );
+interface PlaceProps {
+  readonly section: SettingsSection;
+  /** One of several in a frame. */
+  readonly isRow?: boolean;
+  readonly children: ReactNode;
 }
+
+/** Where the index leads to. */
+const Place = ({ section, isRow, children }: PlaceProps) => (
+  <div data-section={section} className={cx('scroll-mt-5', isRow && 'not-last:border-b')}>
+    {children}
+  </div>
+);

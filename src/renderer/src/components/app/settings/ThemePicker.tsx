@@ -1,9 +1,10 @@
 import { RadioGroup } from 'radix-ui';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useField } from '../../ui/field-context';
+import { Tooltip } from '../../ui/Tooltip';
 import { useSeasonalUnlocked } from '../theme/seasonal-unlock';
 import { seasonOfTheme } from '../theme/seasons';
-import { useTheme } from '../theme/ThemeProvider';
 import type { Theme, ThemeClass } from '../theme/themes';
 
 const THEMES = [
@@ -28,47 +29,57 @@ function isOffered(theme: Theme, isUnlocked: boolean): boolean {
 /** A theme as a small window in its own colours. */
 function Preview({ theme, className }: { readonly theme: ThemeClass; readonly className?: string }) {
   return (
-    <span className={cx(theme, 'flex h-full flex-1 gap-1 bg-background p-1.5', className)}>
+    <span className={cx(theme, 'flex h-full flex-1 gap-1 bg-background p-1', className)}>
       <span className="w-1 rounded-xs bg-accent" />
       <span className="flex-1 rounded-xs bg-card" />
     </span>
   );
 }
 
-export function ThemePicker() {
+/** A theme in its own colours; the one of the system shows both that it may be. */
+export const ThemePreview = ({ theme }: { readonly theme: Theme }) =>
+  theme === 'system' ? (
+    <>
+      <Preview theme="dark" />
+      <Preview theme="light" />
+    </>
+  ) : (
+    <Preview theme={theme} />
+  );
+
+interface Props {
+  readonly value: Theme;
+  readonly onValueChange: (theme: Theme) => void;
+  readonly disabled?: boolean;
+}
+
+/** The themes as small windows in a row. */
+export function ThemePicker({ value, onValueChange, disabled }: Props) {
   const { t } = useTranslation('settings');
-  const { theme: current, setTheme } = useTheme();
   const isUnlocked = useSeasonalUnlocked();
-  const offered = THEMES.filter(({ theme }) => theme === current || isOffered(theme, isUnlocked));
+  const offered = THEMES.filter(({ theme }) => theme === value || isOffered(theme, isUnlocked));
   return (
     <RadioGroup.Root
-      aria-label={t('theme.title')}
-      value={current}
+      {...useField()}
+      value={value}
       onValueChange={(chosen) => {
         const option = offered.find(({ theme }) => theme === chosen);
-        if (option) setTheme(option.theme);
+        if (option) onValueChange(option.theme);
       }}
+      disabled={disabled}
       orientation="horizontal"
-      className="grid grid-cols-4 gap-2"
+      className="flex flex-wrap justify-end gap-2"
     >
       {offered.map(({ theme, name }) => (
-        <RadioGroup.Item
-          key={theme}
-          value={theme}
-          className="group flex min-w-0 flex-col gap-1.5 rounded-lg text-xs text-muted transition-colors hover:text-text aria-checked:text-text"
-        >
-          <span className="flex h-11 w-full overflow-hidden rounded-lg border-2 border-line-strong transition-colors group-aria-checked:border-accent">
-            {theme === 'system' ? (
-              <>
-                <Preview theme="dark" />
-                <Preview theme="light" />
-              </>
-            ) : (
-              <Preview theme={theme} />
-            )}
-          </span>
-          <span className="w-full leading-tight">{t(name)}</span>
-        </RadioGroup.Item>
+        <Tooltip key={theme} text={t(name)}>
+          <RadioGroup.Item
+            value={theme}
+            aria-label={t(name)}
+            className="flex h-8 w-11 overflow-hidden rounded-lg border-2 border-line-strong transition-colors aria-checked:border-accent disabled:opacity-45"
+          >
+            <ThemePreview theme={theme} />
+          </RadioGroup.Item>
+        </Tooltip>
       ))}
     </RadioGroup.Root>
   );

@@ -6,6 +6,9 @@ export const SHORTCUT_DEFINITIONS = [
       { id: 'global.new-server', keys: 'Ctrl+N' },
       { id: 'global.settings', keys: 'Ctrl+,' },
       { id: 'global.shortcuts-reference', keys: 'Ctrl+/' },
+      { id: 'global.help', keys: 'F1' },
+      { id: 'global.diagnostics', keys: 'F3' },
+      { id: 'global.upload-app-logs', keys: 'F4' },
     ],
   },
   {

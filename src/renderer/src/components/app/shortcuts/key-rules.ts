@@ -60,6 +60,9 @@ const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
 const RULES: readonly Rule[] = [
   { keys: primary('/', 'Slash'), actionIds: ['modal.reference'], isStifled: isHeld },
   { keys: primary(',', 'Comma'), actionIds: ['global.settings'] },
+  { keys: alone('F1'), actionIds: ['global.help'], isStifled: isHeld },
+  { keys: alone('F3'), actionIds: ['global.diagnostics'], isStifled: isHeld },
+  { keys: alone('F4'), actionIds: ['global.upload-app-logs'], isStifled: isHeld },
   { keys: primary('n', 'KeyN'), actionIds: ['global.new-server'], holds: isOutsideText, isStifled: isHeld },
   { keys: primary('f', 'KeyF'), actionIds: ['console.search', 'server-list.search'] },
   {
@@ -96,7 +99,8 @@ const RULES: readonly Rule[] = [
   },
   { keys: primary('l', 'KeyL'), actionIds: ['console.clear'] },
   { keys: primary('k', 'KeyK'), actionIds: ['console.focus-input'] },
-  { keys: primary('s', 'KeyS'), actionIds: ['settings.save'] },
+  // A dialog may have something of its own to save.
+  { keys: primary('s', 'KeyS'), actionIds: ['settings.save'], isStifled: ({ isCovered }) => isCovered },
 ];
 
 /**

@@ -9,6 +9,9 @@ import { type Focus, type KeyPress, shortcutOf } from './key-rules';
 const BUILT_IN: Readonly<Record<string, ShortcutHandler>> = {
   'modal.reference': () => useShortcutsStore.getState().toggleReferenceModal(),
   'global.settings': () => openDialog('settings'),
+  'global.help': () => openDialog('help'),
+  'global.diagnostics': () => openDialog('diagnostics'),
+  'global.upload-app-logs': () => openDialog('upload-app-logs'),
 };
 
 const handlerOf = (actionId: string): ShortcutHandler | undefined =>

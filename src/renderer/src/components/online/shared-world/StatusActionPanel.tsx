@@ -109,7 +109,8 @@ function Copies({ world: { server, row, standing } }: { readonly world: SharedWo
   const isCloudNewer = relation === 'cloud_ahead';
   const isHereNewer = !isSame && !isCloudNewer && !waitsForOwner;
   const uploaded = parseMeaningfulLastUploadedMs(row?.last_uploaded);
-  const here = parseMeaningfulLastUploadedMs(server.lastUploaded);
+  const fetched = parseMeaningfulLastUploadedMs(server.lastUploaded);
+  const here = relation === 'local_ahead' ? Math.max(fetched ?? 0, server.lastActive ?? 0) || null : fetched;
   const Sign = isSame ? Equal : isHereNewer ? ArrowRight : ArrowLeft;
   return (
     <div className="mt-4 flex items-center gap-2">

@@ -1,0 +1,110 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
+import { WatchingWindow } from '../../servers/running/testing/window';
+import { withoutUser } from './redaction';
+import { mergeRuntimes } from './runtimes';
+
+let folder: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'diagnostics-'));
+  process.argv.push(`--user-data=${folder}`);
+  vi.resetModules();
+});
+afterAll(async () => {
+  process.argv.pop();
+  await rm(folder, { recursive: true, force: true });
+});
+
+it('answers the window with a report that does not tell who the user is', async () => {
+  const { receiveFromPage } = await import('../../../channels');
+  const { errorRingBufferService } = await import('../failures');
+  const { upsertServerInList } = await import('../../servers/list');
+  const { setCachedServerStatus } = await import('../../servers/live');
+  const { registerDiagnosticsHandlers } = await import('.');
+  const unborn = join(homedir(), 'not', 'there', 'yet');
+  const preferences = { defaultServerDirectory: unborn, updateChannel: 'beta' };
+  await writeFile(join(folder, 'user-preferences.json'), JSON.stringify(preferences));
+  for (const id of ['a', 'b']) {
+    await mkdir(join(folder, id));
+    await upsertServerInList({
+      id,
+      name: '',
+      serverPath: join(folder, id),
+      serverType: 'paper',
+      paperBuild: 12,
+    });
+  }
+  setCachedServerStatus({ serverId: 'b', status: 'online', onlinePlayers: ['Ana'] });
+  errorRingBufferService.recordFailure({
+    category: 'SERVER',
+    code: 'X',
+    correlationId: 'c',
+    error: new Error(`${homedir()}/x refuses token=abc`),
+  });
+
+  registerDiagnosticsHandlers();
+  const page = new WatchingWindow(receiveFromPage);
+  const report = (await page.ask('get-system-diagnostics')) as SystemDiagnosticsReport;
+
+  expect(report).toMatchObject({
+    app: { buildChannel: 'beta', runtimeVersion: process.versions.node, shellVersion: 'Unknown' },
+    storage: {
+      defaultServerDirectory: '~/not/there/yet',
+      freeBytes: expect.any(Number),
+      totalBytes: expect.any(Number),
+    },
+    playit: { isRunning: false, tunnelCount: 0 },
+    servers: {
+      totalConfigured: 2,
+      runningCount: 1,
+      runningServers: [
+        { id: 'b', name: 'Unnamed Server', engineName: 'Paper', engineVersion: 'Build #12', playerCount: 1 },
+      ],
+    },
+    recentErrors: [{ message: '~/x refuses token=[REDACTED]' }],
+  });
+  expect(JSON.stringify(report)).not.toContain(homedir());
+});
+
+it.each([
+  ['/home/ana/servers', '~/servers'],
+  ['/mnt/disk/Ana/servers', '/mnt/disk/[user]/servers'],
+  ['D:\\ana', 'D:\\[user]'],
+  ['/opt/banana/java', '/opt/banana/java'],
+])('%s reads %s in a report', (path, redacted) => {
+  expect(withoutUser(path, 'ana', '/home/ana')).toBe(redacted);
+});
+
+it('lists a runtime once, as the first that knows it', () => {
+  const cached = {
+    path: '/b',
+    version: '1.8.0_392',
+    majorVersion: 8,
+    updatedAt: '',
+    isQuorlJava: true,
+  } as const;
+  const merged = mergeRuntimes(
+    { path: '/a', version: '1.8.0_1' },
+    [{ ...cached, path: '/a' }, cached],
+    [
+      { path: '/b', version: '8' },
+      { path: '/c', version: '21-ea' },
+    ],
+  );
+  expect(
+    merged.map(({ path, majorVersion, isDefault, isQuorlJava }) => [
+      path,
+      majorVersion,
+      isDefault,
+      isQuorlJava,
+    ]),
+  ).toEqual([
+    ['/a', 8, true, false],
+    ['/b', 8, false, true],
+    ['/c', 21, false, true],
+  ]);
+});

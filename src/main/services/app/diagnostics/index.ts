@@ -1,0 +1,15 @@
+import { SingleFlight } from '#node/single-flight';
+import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { handle } from '../../../channels';
+import { collectSystemDiagnosticsReport as collect } from './report';
+
+const flights = new SingleFlight<'report', SystemDiagnosticsReport>();
+
+/** What support needs to know of this installation, gathered once for all who ask meanwhile. Never fails. */
+export const collectSystemDiagnosticsReport = (): Promise<SystemDiagnosticsReport> =>
+  flights.run('report', collect);
+
+export function registerDiagnosticsHandlers(): void {
+  handle(IPC_CHANNELS.GET_SYSTEM_DIAGNOSTICS, () => collectSystemDiagnosticsReport());
+}

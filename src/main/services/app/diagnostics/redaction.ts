@@ -1,0 +1,22 @@
+import { homedir, userInfo } from 'node:os';
+import { redactText } from '../failures';
+
+function userName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return ''; // a system may know no name for its user
+  }
+}
+
+const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+/**
+ * Takes the user's name and secrets out of a path or a message. Besides the home folder, people name folders on other
+ * drives after themselves.
+ */
+export function withoutUser(text: string, name = userName(), home = homedir()): string {
+  const redacted = redactText(text, home);
+  if (!name) return redacted;
+  return redacted.replace(new RegExp(`([\\\\/])${escaped(name)}(?=[\\\\/]|$)`, 'gi'), '$1[user]');
+}

@@ -1,0 +1,31 @@
+import { services } from '#node/services';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
+import { handle, listen } from '../../../channels';
+import type { ShellWindow } from '../../../shell';
+import { analyticsService } from '../analytics';
+import { EngagementService } from './service';
+
+export const engagementService = new EngagementService({
+  userDataDir: application.userDataDir,
+  analytics: analyticsService,
+  isWanted: () => process.env.QUORL_ENGAGEMENT !== 'off' && services().analytics.projectKey !== '',
+});
+
+/** Hears what the page says of its use. */
+export function registerEngagementHandlers(mainWindow: () => ShellWindow | undefined): void {
+  engagementService.followWindow(mainWindow);
+  listen(IPC_CHANNELS.ENGAGEMENT_SCREEN, ({ window }, said) => engagementService.handleScreen(window, said));
+  listen(IPC_CHANNELS.ENGAGEMENT_INPUT, ({ window }, said) => engagementService.handleInput(window, said));
+  listen(IPC_CHANNELS.ENGAGEMENT_RENDERER_VISIBILITY, ({ window }, said) =>
+    engagementService.handleRendererVisibility(window, said),
+  );
+  listen(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, ({ window }, said) => engagementService.handleAd(window, said));
+}
+
+export function registerAnalyticsHandlers(): void {
+  listen(IPC_CHANNELS.ANALYTICS_SERVER_LAUNCH_SUCCESS, (_event, properties) => {
+    void analyticsService.track('server_launch_success', properties);
+  });
+  handle(IPC_CHANNELS.ANALYTICS_GET_IDS, () => analyticsService.ensureIdsLoaded());
+}

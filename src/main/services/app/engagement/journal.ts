@@ -1,0 +1,45 @@
+import { readFile, rm } from 'node:fs/promises';
+import { replaceFile } from '#node/safe-file';
+import { SerialQueue } from '#node/serial-queue';
+import type { EngagementSnapshot } from './records';
+
+function parse(text: string): EngagementSnapshot | undefined {
+  try {
+    const read = JSON.parse(text);
+    const isOurs = read?.version === 1 && typeof read.savedAt === 'number';
+    return isOurs && typeof read.session?.id === 'string' ? read : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Holds the running session, so that the next run can end it after a crash. Never fails. */
+export class EngagementJournal {
+  readonly #queue = new SerialQueue();
+
+  constructor(private readonly path: string) {}
+
+  write(snapshot: EngagementSnapshot | null | undefined): Promise<void> {
+    if (!snapshot) return this.clear();
+    // It is written every few seconds: the disk need not wake up for it.
+    return this.#run(() => replaceFile(this.path, JSON.stringify(snapshot), { isPassing: true }));
+  }
+
+  /** What a run has left that did not come to its end. */
+  async read(): Promise<EngagementSnapshot | undefined> {
+    let found: EngagementSnapshot | undefined;
+    await this.#run(async () => {
+      found = parse(await readFile(this.path, 'utf8'));
+      if (!found) await rm(this.path, { force: true });
+    });
+    return found;
+  }
+
+  clear(): Promise<void> {
+    return this.#run(() => rm(this.path, { force: true }));
+  }
+
+  #run(work: () => Promise<void>): Promise<void> {
+    return this.#queue.run(work).catch(() => {});
+  }
+}

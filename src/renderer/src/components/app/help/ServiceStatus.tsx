@@ -1,0 +1,155 @@
+import { Activity, ArrowUpRight, ChevronDown, RefreshCw, TriangleAlert } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { cx } from '../../../lib/cx';
+import { openProductPage, siteName } from '../../../lib/product-pages';
+import { useTranslation } from '../../../locales/useTranslation';
+import type { PlayitServiceStatus, ServiceIncident } from '../status/service-status';
+import { useServiceStatusStore } from '../status/useServiceStatusStore';
+import { Badge } from '../../ui/Badge';
+import { Button } from '../../ui/Button';
+
+const DOTS = { unknown: 'bg-faint', operational: 'bg-online', degraded: 'bg-starting', offline: 'bg-danger' };
+
+/** Incidents are written in Markdown; its signs say nothing here. */
+const withoutMarks = (text: string): string => text.replaceAll('###', '').replaceAll('*', '');
+
+/** How the services are doing. On a good day this is one line. */
+export function ServiceStatus() {
+  const { t } = useTranslation('common');
+  const { quorlStatus, quorlStatusName, activeIncidents, playitStatus, isFetching, fetchStatus } =
+    useServiceStatusStore();
+  const [isOpen, setIsOpen] = useState(true);
+  const hasNews = Boolean(playitStatus?.announcements.length || playitStatus?.reroutedNetworks.length);
+  const hasDetails = activeIncidents.length > 0 || hasNews;
+
+  return (
+    <section className="shrink-0 rounded-xl border bg-background/60">
+      <div className="flex min-h-11 items-center gap-4 pr-2 pl-4">
+        <p role="status" className="flex min-w-0 flex-1 items-center gap-2 font-medium">
+          <span aria-hidden className={cx('size-2 shrink-0 rounded-full', DOTS[quorlStatus])} />
+          <span className="truncate">VezorIvarive: {quorlStatusName || t('networkStatus.checking')}</span>
+          {playitStatus && (
+            <span className="ml-2 truncate font-normal text-muted">Playit: {playitStatus.status}</span>
+          )}
+        </p>
+        <div className="flex shrink-0 items-center">
+          <Button variant="quiet" size="small" onClick={() => openProductPage('status')}>
+            {t('common.help.statusPage')}
+            <ArrowUpRight aria-hidden />
+          </Button>
+          <Button variant="quiet" size="small" disabled={isFetching} onClick={() => void fetchStatus()}>
+            <RefreshCw aria-hidden className={cx(isFetching && 'animate-spin')} />
+            {t('common.help.refresh')}
+          </Button>
+          {hasDetails && (
+            <Button
+              square
+              variant="quiet"
+              size="small"
+              aria-label={t(isOpen ? 'common.help.showLess' : 'common.help.readMore')}
+              aria-expanded={isOpen}
+              onClick={() => setIsOpen(!isOpen)}
+            >
+              <ChevronDown aria-hidden className={cx('transition-transform', isOpen && 'rotate-180')} />
+            </Button>
+          )}
+        </div>
+      </div>
+      {isOpen && activeIncidents.map((incident) => <Incident key={incident.title} incident={incident} />)}
+      {isOpen && playitStatus && hasNews && <PlayitNews status={playitStatus} />}
+    </section>
+  );
+}
+
+interface MatterProps {
+  readonly icon: ReactNode;
+  readonly title: string;
+  readonly action?: ReactNode;
+  readonly children: ReactNode;
+}
+
+/** One thing to know about a service. */
+const Matter = ({ icon, title, action, children }: MatterProps) => (
+  <div className="flex gap-3 border-t px-4 py-2.5 [&>svg]:mt-0.5 [&>svg]:size-4 [&>svg]:shrink-0">
+    {icon}
+    <div className="min-w-0 flex-1">
+      <h3 className="truncate font-medium">{title}</h3>
+      {children}
+    </div>
+    {action}
+  </div>
+);
+
+function Incident({ incident }: { readonly incident: ServiceIncident }) {
+  const { t } = useTranslation('common');
+  const [isWhole, setIsWhole] = useState(false);
+  const { id, title, description } = incident;
+  const openPage = () => openProductPage('status', id && `/incidents/${encodeURIComponent(id)}`);
+  return (
+    <Matter
+      icon={<TriangleAlert aria-hidden className="text-starting" />}
+      title={t('common.help.activeIncident', { title })}
+      action={
+        <Button size="small" onClick={openPage}>
+          {t('common.help.viewStatusPage')}
+          <ArrowUpRight aria-hidden />
+        </Button>
+      }
+    >
+      {description && (
+        <>
+          <p className={cx('selectable text-xs whitespace-pre-line text-muted', !isWhole && 'line-clamp-2')}>
+            {withoutMarks(description)}
+          </p>
+          <div className="mt-1 flex gap-4 text-xs font-medium">
+            <button type="button" className="rounded-sm hover:underline" onClick={() => setIsWhole(!isWhole)}>
+              {t(isWhole ? 'common.help.showLess' : 'common.help.readMore')}
+            </button>
+            <button type="button" className="rounded-sm hover:underline" onClick={openPage}>
+              {t('common.help.officialUpdates')}
+            </button>
+          </div>
+        </>
+      )}
+    </Matter>
+  );
+}
+
+function PlayitNews({ status }: { readonly status: PlayitServiceStatus }) {
+  const { t } = useTranslation('common');
+  return (
+    <Matter
+      icon={<Activity aria-hidden className="text-muted" />}
+      title={t('common.help.statusNotices')}
+      action={
+        siteName('tunnelStatus') && (
+          <Button variant="quiet" size="small" onClick={() => openProductPage('tunnelStatus')}>
+            {siteName('tunnelStatus')}
+            <ArrowUpRight aria-hidden />
+          </Button>
+        )
+      }
+    >
+      <ul className="flex flex-col gap-1 text-xs text-muted">
+        {status.announcements.map(({ id, title, category, status: state, details }) => (
+          <li key={id}>
+            <span className="font-medium text-text">{title}</span>{' '}
+            <Badge>
+              {category} • {state}
+            </Badge>
+            {details && <p className="selectable whitespace-pre-line">{details}</p>}
+          </li>
+        ))}
+        {status.reroutedNetworks.map(({ name, status: state, datacenterIpv4: ip }) => (
+          <li key={name} className="flex flex-wrap items-center gap-x-2">
+            <span className="font-medium text-text">{t('common.help.datacenterLabel', { name })}</span>
+            {/^(?:offline|down)$/i.test(state) && t('common.help.datacenterOffline')}
+            {!/^(?:offline|down)$/i.test(state) &&
+              (ip ? t('common.help.trafficReroutedVia', { ip }) : t('common.help.trafficRerouted'))}
+            <Badge className="capitalize">{state}</Badge>
+          </li>
+        ))}
+      </ul>
+    </Matter>
+  );
+}

@@ -1,0 +1,28 @@
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { ROUTES } from '../../../lib/routes';
+import type { InstallState } from '../../../stores/install-state';
+import { useServerConfigStore } from '../../../stores/useServerConfigStore';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+
+export interface CreationInView {
+  readonly config: WizardConfig;
+  /** There is none before it is begun. */
+  readonly install?: InstallState;
+}
+
+interface Place {
+  readonly pathname: string;
+  readonly search: string;
+}
+
+/** The creation that the user has before them, or else one that is under way or has failed. */
+export function creationInView({ pathname, search }: Place): CreationInView | undefined {
+  if (pathname === ROUTES.setup) return { config: useServerConfigStore.getState().config };
+  const { installations, getInstallingServers } = useServerStartupStore.getState();
+  const shown =
+    pathname === ROUTES.serverStartup
+      ? installations.get(new URLSearchParams(search).get('serverId') ?? '')
+      : undefined;
+  const install = shown ?? getInstallingServers().at(-1);
+  return install && { config: install.savedConfigSnapshot, install };
+}

@@ -1,0 +1,120 @@
+import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
+import { FAILURES } from '#shared/texts/failures';
+import { wordPhrase } from '#shared/texts/phrase';
+import { wordStage } from '#shared/texts/stages';
+import type { WizardConfig } from '#shared/types/wizard-config';
+import { host } from '../../../lib/host';
+import { type InstallFailure, type InstallState, statusOfStep } from '../../../stores/install-state';
+import type { CreationInView } from './creation-in-view';
+
+const code = (value: unknown): string => `\`${value}\``;
+const yesOrNo = (value: boolean): string => (value ? 'Yes' : 'No');
+const when = (condition: unknown, line: string): readonly string[] => (condition ? [line] : []);
+
+const headLines = (config: WizardConfig, install: InstallState | undefined, now: Date) => [
+  '# Server Creation Wizard - Support & Installation Report',
+  `- **Report Generated**: ${now.toISOString()}`,
+  `- **Server ID**: ${code(install?.serverId ?? 'unassigned')}`,
+  `- **Server Name**: ${config.serverName || 'Minecraft Server'}`,
+  `- **Server Type / Flavor**: ${code(config.serverType)}`,
+  `- **Server Version**: ${code(config.selectedMinecraftVersion || 'unknown')}`,
+  ...when(config.loaderType, `- **Loader Type**: ${code(config.loaderType)}`),
+  ...when(config.ram, `- **RAM Allocation**: ${config.ram} MB`),
+  ...when(
+    config.javaPath,
+    `- **Java Path**: ${code(config.javaPath)} (Major: ${config.javaMajorVersion ?? 'unknown'})`,
+  ),
+  ...when(config.serverDirectory, `- **Server Directory**: ${code(config.serverDirectory)}`),
+  `- **Installation Completed**: ${yesOrNo(install?.phase === 'complete')}`,
+  `- **Failed State**: ${yesOrNo(install?.phase === 'failed')}`,
+];
+
+function contentLines(config: WizardConfig): readonly string[] {
+  const { modpackProjectId, modpackSlug, modpackVersionName, modpackVersionId } = config;
+  const version = modpackVersionName || modpackVersionId;
+  const pack = config.isModpack
+    ? [
+        `- **Modpack**: ${config.modpackName || 'Custom Modpack'} (ID: ${code(modpackProjectId || modpackSlug || 'N/A')})`,
+        ...when(version, `- **Modpack Version**: ${version}`),
+      ]
+    : ['- **Modpack**: None'];
+  const mods = [
+    ...(config.additionalMods ?? []).map(({ name, id }) => `  - ${name} (${code(id)})`),
+    ...(config.curseForgeAdditionalMods ?? []).map(
+      ({ modName, projectId }) => `  - ${modName} (${code(projectId)})`,
+    ),
+  ];
+  const plugins = (config.selectedPlugins ?? []).map(
+    ({ name, id }) => `  - ${name || id || 'Plugin'} (ID: ${code(id || 'N/A')})`,
+  );
+  return [
+    '## Configuration & Add-ons',
+    ...pack,
+    ...(mods.length > 0 ? [`- **Selected Mods (${mods.length})**:`, ...mods] : ['- **Selected Mods**: None']),
+    ...(plugins.length > 0
+      ? [`- **Selected Plugins (${plugins.length})**:`, ...plugins]
+      : ['- **Selected Plugins**: None']),
+  ];
+}
+
+function stepLines(install: InstallState | undefined): readonly string[] {
+  const steps = install?.startupSteps.map((step, index) => {
+    const status = statusOfStep(install, index);
+    return `- Step ${index + 1}: **[${status.toUpperCase()}]** ${wordStage(step)}`;
+  });
+  return [
+    '## Wizard Steps Progress',
+    `- **Current Step Index**: ${install?.currentStep ?? 0}`,
+    ...(steps ?? ['- No step messages recorded.']),
+  ];
+}
+
+function failureLines({ message, failure, errorInfo }: InstallFailure): readonly string[] {
+  const { matchedLines = [], descriptions = [] } = errorInfo ?? {};
+  return [
+    '',
+    '## Error Details & Diagnosis',
+    `- **Error**: ${failure ? wordPhrase(FAILURES, failure) : message}`,
+    ...(errorInfo
+      ? [
+          `- **Primary Category**: ${code(errorInfo.primaryCategory)}`,
+          `- **Diagnosis Title**: ${errorInfo.title}`,
+          `- **Diagnosis Description**: ${errorInfo.description}`,
+        ]
+      : []),
+    ...when(matchedLines.length, '- **Matched Log Lines**:'),
+    ...matchedLines.map((line) => `  > ${line}`),
+    ...(descriptions.length > 1
+      ? [
+          '- **All Matched Diagnoses**:',
+          ...descriptions.map(
+            ({ title, category, description }) => `  - **${title}** (${code(category)}): ${description}`,
+          ),
+        ]
+      : []),
+  ];
+}
+
+/** What was asked for, how far it got and why it failed, in English for those who help. */
+export const installReport = ({ config, install }: CreationInView, now = new Date()): string =>
+  [
+    ...headLines(config, install, now),
+    '',
+    ...contentLines(config),
+    '',
+    ...stepLines(install),
+    ...(install?.failure ? failureLines(install.failure) : []),
+  ].join('\n');
+
+/** The same with what support needs to know of this computer. Never fails. */
+export async function buildWizardInstallReport(creation: CreationInView): Promise<string> {
+  const report = installReport(creation);
+  const diagnostics = await host()
+    .getSystemDiagnostics()
+    .then(
+      (found) => formatDiagnosticsMarkdown(found),
+      (error: unknown) =>
+        `Failed to collect system diagnostics: ${error instanceof Error ? error.message : error}`,
+    );
+  return `${report}\n\n${diagnostics}`;
+}

@@ -1,0 +1,33 @@
+import { useTranslation } from '../../../locales/useTranslation';
+import { SettingRow } from '../../ui/SettingRow';
+import { Switch } from '../../ui/Switch';
+import { asRowLabel, SettingsGroup } from './SettingsGroup';
+import type { SettingsDraft } from './settings-draft';
+
+const DETAILS = [
+  ['discordShowServers', 'discord.showServerStatus'],
+  ['discordShowSiteLink', 'discord.showWebsiteLink'],
+] as const;
+
+/** What friends on Discord see. Details keep their values while nothing is shown at all. */
+export function DiscordSection({ draft }: { readonly draft: SettingsDraft }) {
+  const { t } = useTranslation('settings');
+  const isShown = draft.values.discordPresenceEnabled;
+  const rows = [
+    ['discordPresenceEnabled', 'discord.activityEnabled'] as const,
+    ...(isShown ? DETAILS : []),
+  ];
+  return (
+    <SettingsGroup title={t('discord.title')}>
+      {rows.map(([key, label]) => (
+        <SettingRow key={key} label={asRowLabel(t(label))} changed={draft.isChanged(key)}>
+          <Switch
+            checked={draft.values[key]}
+            onCheckedChange={(isOn) => draft.edit({ [key]: isOn })}
+            disabled={draft.isSaving}
+          />
+        </SettingRow>
+      ))}
+    </SettingsGroup>
+  );
+}

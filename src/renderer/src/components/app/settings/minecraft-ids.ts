@@ -1,0 +1,24 @@
+interface Named {
+  readonly uuid?: string | null;
+  readonly name?: string | null;
+}
+
+interface MinecraftId {
+  readonly uuid: string;
+  readonly name?: string;
+}
+
+/** Some services write the id with dashes, others without. */
+const bare = (uuid: string): string => uuid.replaceAll('-', '').trim().toLowerCase();
+
+/** Each account once, as it was first written, with the first name that anybody knows for it. */
+export function distinctMinecraftIds(known: readonly Named[]): readonly MinecraftId[] {
+  const ids = new Map<string, MinecraftId>();
+  for (const { uuid, name } of known) {
+    const key = bare(uuid ?? '');
+    if (!uuid || !key) continue;
+    const before = ids.get(key);
+    ids.set(key, { uuid: before?.uuid ?? uuid, name: before?.name || name || undefined });
+  }
+  return [...ids.values()];
+}

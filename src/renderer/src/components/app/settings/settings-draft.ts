@@ -1,0 +1,133 @@
+import { useState } from 'react';
+import { toast } from 'sonner';
+import type { UserPreferences } from '#shared/types/preferences';
+import { useOnOpening } from '../../../hooks/useOnOpening';
+import { toastFailure } from '../../../lib/failure-text';
+import * as setters from '../../../lib/preference-setters';
+import { isSameData } from '../../../lib/same-data';
+import { useTranslation } from '../../../locales/useTranslation';
+import {
+  type PreferencesMirror,
+  useUserPreferencesGlobalStore,
+} from '../../../stores/useUserPreferencesGlobalStore';
+import { useTheme } from '../theme/ThemeProvider';
+import type { Theme } from '../theme/themes';
+
+/** What the dialog changes when the user saves. Everything else in it takes effect at once. */
+export interface AppSettings
+  extends Pick<
+    UserPreferences,
+    | 'defaultServerDirectory'
+    | 'closeBehavior'
+    | 'analyticsEnabled'
+    | 'discordPresenceEnabled'
+    | 'discordShowServers'
+    | 'discordShowSiteLink'
+    | 'updateChannel'
+    | 'openOnStartup'
+    | 'autoUpdatesEnabled'
+  > {
+  readonly theme: Theme;
+}
+
+type Savers = {
+  readonly [Key in keyof AppSettings]-?: (value: NonNullable<AppSettings[Key]>) => Promise<void>;
+};
+
+/** How each is saved, in this order: the colours first, since nobody can refuse them. */
+const saversWith = (setTheme: (theme: Theme) => void): Savers => ({
+  theme: async (theme) => setTheme(theme),
+  defaultServerDirectory: setters.setDefaultServerDirectory,
+  closeBehavior: setters.setCloseBehavior,
+  analyticsEnabled: setters.setAnalyticsEnabled,
+  discordPresenceEnabled: setters.setDiscordPresenceEnabled,
+  discordShowServers: setters.setDiscordShowServers,
+  discordShowSiteLink: setters.setDiscordShowSiteLink,
+  updateChannel: setters.setUpdateChannel,
+  openOnStartup: setters.setOpenOnStartup,
+  autoUpdatesEnabled: setters.setAutoUpdatesEnabled,
+});
+
+const storedSettings = (preferences: PreferencesMirror, theme: Theme): AppSettings => ({
+  theme,
+  defaultServerDirectory: preferences.defaultServerDirectory,
+  closeBehavior: preferences.closeBehavior,
+  analyticsEnabled: preferences.analyticsEnabled,
+  discordPresenceEnabled: preferences.discordPresenceEnabled ?? true,
+  discordShowServers: preferences.discordShowServers ?? true,
+  discordShowSiteLink: preferences.discordShowSiteLink ?? true,
+  updateChannel: preferences.updateChannel ?? 'latest',
+  openOnStartup: preferences.openOnStartup,
+  autoUpdatesEnabled: preferences.autoUpdatesEnabled,
+});
+
+/** What was edited and is not what is stored: turned on and off again, a switch has nothing to save. */
+export const changesOf = (edits: Partial<AppSettings>, stored: AppSettings): Partial<AppSettings> =>
+  Object.fromEntries(
+    Object.entries(edits).filter(([key, value]) => !isSameData(value, stored[key as keyof AppSettings])),
+  );
+
+/** Saves one after the other. When one is refused, those after it are not saved either. */
+export async function saveChanges(
+  changes: Partial<AppSettings>,
+  setTheme: (theme: Theme) => void,
+): Promise<void> {
+  const savers = saversWith(setTheme) as Readonly<Record<string, (value: unknown) => Promise<void>>>;
+  for (const [key, save] of Object.entries(savers)) {
+    const value = changes[key as keyof AppSettings];
+    if (value !== undefined) await save(value);
+  }
+}
+
+export interface SettingsDraft {
+  /** As the user wants them. */
+  readonly values: AppSettings;
+  /** As they are. */
+  readonly stored: AppSettings;
+  readonly isChanged: (...keys: readonly (keyof AppSettings)[]) => boolean;
+  readonly hasChanges: boolean;
+  /** Nothing can be edited meanwhile. */
+  readonly isSaving: boolean;
+  readonly edit: (edits: Partial<AppSettings>) => void;
+  readonly discard: () => void;
+  readonly save: () => Promise<void>;
+}
+
+/** The settings as the user edits them, apart from those that are in force. Each opening begins anew. */
+export function useSettingsDraft(isOpen: boolean): SettingsDraft {
+  const { t } = useTranslation('settings');
+  const { theme, setTheme } = useTheme();
+  const preferences = useUserPreferencesGlobalStore();
+  const [edits, setEdits] = useState<Partial<AppSettings>>({});
+  const [isSaving, setIsSaving] = useState(false);
+  useOnOpening(isOpen, () => setEdits({}));
+
+  const stored = storedSettings(preferences, theme);
+  const changes = changesOf(edits, stored);
+  const hasChanges = Object.keys(changes).length > 0;
+
+  const save = async () => {
+    if (!hasChanges || isSaving) return;
+    setIsSaving(true);
+    try {
+      await saveChanges(changes, setTheme);
+      setEdits({});
+      toast.success(t('common.settingsSaved'), { description: t('common.settingsSavedDescription') });
+    } catch (error) {
+      console.error('Failed to save settings:', error);
+      toastFailure(t('common.failedToSaveSettings'), error);
+    }
+    setIsSaving(false);
+  };
+
+  return {
+    values: { ...stored, ...changes },
+    stored,
+    isChanged: (...keys) => keys.some((key) => key in changes),
+    hasChanges,
+    isSaving,
+    edit: (edited) => setEdits((before) => ({ ...before, ...edited })),
+    discard: () => setEdits({}),
+    save,
+  };
+}

@@ -1,0 +1,69 @@
+import { expect, it } from 'vitest';
+import { type QuorlStatus, readPlayitStatus, readQuorlStatus } from './service-status';
+
+const BEFORE: QuorlStatus = {
+  quorlStatus: 'unknown',
+  quorlStatusName: 'Before',
+  activeIncidents: [{ title: 'Old', description: '', severity: 'Minor' }],
+  isQuorlDown: false,
+};
+const WELL = { name: 'Operational', isOperationalState: true };
+const incident = (severity: string) => ({ _id: 'i1', title: 'Slow', incidentSeverity: { name: severity } });
+
+it.each<[string, unknown, QuorlStatus['quorlStatus'], boolean]>([
+  ['nothing', {}, 'operational', false],
+  ['all is well', { overallStatus: WELL }, 'operational', false],
+  ['a name', { overallStatus: { name: 'Partially Degraded' } }, 'degraded', false],
+  ['a rank', { overallStatus: { name: 'Slow', priority: 2 } }, 'degraded', false],
+  ['another rank', { overallStatus: { name: 'Maintenance', priority: 3 } }, 'offline', true],
+  [
+    'a part that is offline now',
+    { overallStatus: WELL, monitorStatusTimelines: [{ endsAt: null, monitorStatus: { name: 'Offline' } }] },
+    'operational',
+    true,
+  ],
+  [
+    'a part that was offline',
+    { overallStatus: WELL, monitorStatusTimelines: [{ endsAt: '2026', monitorStatus: { name: 'Offline' } }] },
+    'operational',
+    false,
+  ],
+  ['an outage', { overallStatus: WELL, activeIncidents: [incident('Major Outage')] }, 'operational', true],
+  ['a small incident', { overallStatus: WELL, activeIncidents: [incident('Minor')] }, 'operational', false],
+  ['something else', { overallStatus: 7, activeIncidents: [null, 'text'] }, 'offline', true],
+])('reads the status page that tells of %s', (_told, overview, quorlStatus, isQuorlDown) => {
+  expect(readQuorlStatus(overview, BEFORE)).toMatchObject({ quorlStatus, isQuorlDown });
+});
+
+it('keeps what the status page does not say, and clears what it says is over', () => {
+  expect(readQuorlStatus({}, BEFORE)).toMatchObject({
+    quorlStatusName: 'Before',
+    activeIncidents: BEFORE.activeIncidents,
+  });
+  expect(readQuorlStatus({ activeIncidents: [] }, BEFORE).activeIncidents).toEqual([]);
+});
+
+it.each<[string, unknown, boolean, readonly string[]]>([
+  ['all is well', { status: 'online', networks: [{ name: 'A', status: 'ONLINE' }] }, false, []],
+  ['a detour', { status: 'online', networks: [{ name: 'A', status: 'degraded' }] }, false, ['A']],
+  ['a place that is down', { status: 'online', networks: [{ name: 'A', status: 'Down' }] }, true, ['A']],
+  ['a service that is down', { status: 'online', services: [{ status: 'OFFLINE' }] }, true, []],
+  ['the whole', { status: 'down' }, true, []],
+  ['another word for the whole', { status: 'Down' }, false, []],
+  ['nonsense', { networks: 'none', services: 3, announcements: [] }, false, []],
+])('reads the tunnel service that tells of %s', (_told, feed, isDown, rerouted) => {
+  const status = readPlayitStatus(feed);
+  expect(status.isDown).toBe(isDown);
+  expect(status.reroutedNetworks.map(({ name }) => name)).toEqual(rerouted);
+});
+
+it('lists the announcements of all categories', () => {
+  const categories = [
+    { category: 'Network', elements: [{ id: 'a1', title: 'Work on the lines', details: 'Tonight' }] },
+    { elements: [{ title: 'Hello' }] },
+  ];
+  expect(readPlayitStatus({ announcements: { current: { categories } } }).announcements).toEqual([
+    { id: 'a1', category: 'Network', title: 'Work on the lines', details: 'Tonight', status: 'Notice' },
+    { id: 'General-Hello', category: 'General', title: 'Hello', details: '', status: 'Notice' },
+  ]);
+});

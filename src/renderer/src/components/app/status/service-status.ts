@@ -1,0 +1,118 @@
+/** Something that is wrong at the product's own services, as their status page tells it. */
+export interface ServiceIncident {
+  /** Leads to its page. */
+  readonly id?: string;
+  readonly title: string;
+  readonly description: string;
+  readonly severity: string;
+}
+
+export interface QuorlStatus {
+  readonly quorlStatus: 'unknown' | 'operational' | 'degraded' | 'offline';
+  /** As the status page calls it. */
+  readonly quorlStatusName: string;
+  readonly activeIncidents: readonly ServiceIncident[];
+  readonly isQuorlDown: boolean;
+}
+
+interface PlayitAnnouncement {
+  readonly id: string;
+  readonly category: string;
+  readonly title: string;
+  readonly details: string;
+  readonly status: string;
+}
+
+interface PlayitReroutedNetwork {
+  readonly name: string;
+  readonly status: string;
+  readonly datacenterIpv4?: string;
+}
+
+export interface PlayitServiceStatus {
+  readonly status: string;
+  readonly announcements: readonly PlayitAnnouncement[];
+  /** Every data centre that does not work as usual. */
+  readonly reroutedNetworks: readonly PlayitReroutedNetwork[];
+  readonly isDown: boolean;
+}
+
+/* Both answers come from outside: whatever is missing in them, or is something else, reads as nothing. */
+const field = (value: unknown, ...path: readonly string[]): unknown =>
+  path.reduce<unknown>(
+    (inner, name) => (inner === null || inner === undefined ? undefined : Object(inner)[name]),
+    value,
+  );
+const text = (value: unknown, ...path: readonly string[]): string => {
+  const found = field(value, ...path);
+  return typeof found === 'string' || typeof found === 'number' ? String(found) : '';
+};
+const list = (value: unknown, ...path: readonly string[]): readonly unknown[] | undefined => {
+  const found = field(value, ...path);
+  return Array.isArray(found) ? found : undefined;
+};
+const isDownWord = (status: string): boolean => ['offline', 'down'].includes(status.toLowerCase());
+
+const incidentOf = (incident: unknown): ServiceIncident => ({
+  id: text(incident, '_id') || undefined,
+  title: text(incident, 'title') || 'Incident in progress',
+  description: text(incident, 'description'),
+  severity: text(incident, 'incidentSeverity', 'name') || 'Incident',
+});
+
+function stateOf(overall: unknown): 'operational' | 'degraded' | 'offline' {
+  if (field(overall, 'isOperationalState') === true) return 'operational';
+  const isDegraded = /degrade/i.test(text(overall, 'name')) || field(overall, 'priority') === 2;
+  return isDegraded ? 'degraded' : 'offline';
+}
+
+/** Reads the overview of the status page. What it does not say stays as it was. */
+export function readQuorlStatus(overview: unknown, before: QuorlStatus): QuorlStatus {
+  const overall = field(overview, 'overallStatus');
+  const quorlStatus = overall ? stateOf(overall) : 'operational';
+  const activeIncidents = list(overview, 'activeIncidents')?.map(incidentOf) ?? before.activeIncidents;
+  const isPartDown = list(overview, 'monitorStatusTimelines')?.some(
+    (period) => field(period, 'endsAt') === null && /offline/i.test(text(period, 'monitorStatus', 'name')),
+  );
+  return {
+    quorlStatus,
+    quorlStatusName: overall ? text(overall, 'name') || 'Operational' : before.quorlStatusName,
+    activeIncidents,
+    isQuorlDown: quorlStatus === 'offline' || isPartDown === true || activeIncidents.some(isSevere),
+  };
+}
+
+export const isSevere = ({ severity }: ServiceIncident): boolean => /critical|outage/i.test(severity);
+
+/** Reads what the tunnel service tells of itself. */
+export function readPlayitStatus(feed: unknown): PlayitServiceStatus {
+  const networks = list(feed, 'networks') ?? [];
+  const services = list(feed, 'services') ?? [];
+  const status = text(feed, 'status') || 'unknown';
+  const categories = list(feed, 'announcements', 'current', 'categories') ?? [];
+  return {
+    status,
+    announcements: categories.flatMap((group) => {
+      const category = text(group, 'category') || 'General';
+      return (list(group, 'elements') ?? []).map((element) => ({
+        id: text(element, 'id') || `${category}-${text(element, 'title')}`,
+        category,
+        title: text(element, 'title') || 'Playit Announcement',
+        details: text(element, 'details'),
+        status: text(element, 'status') || 'Notice',
+      }));
+    }),
+    reroutedNetworks: networks
+      .filter((network) => text(network, 'status').toLowerCase() !== 'online')
+      .map((network) => ({
+        name: text(network, 'name') || 'Datacenter',
+        status: text(network, 'status') || 're-routed',
+        datacenterIpv4: text(network, 'ipv4', 'datacenter') || undefined,
+      })),
+    isDown:
+      // Of the service as a whole, the word counts exactly as it is written.
+      status === 'offline' ||
+      status === 'down' ||
+      [...networks, ...services].some((part) => isDownWord(text(part, 'status'))),
+  };
+}

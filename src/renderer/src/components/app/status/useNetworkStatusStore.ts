@@ -1,0 +1,66 @@
+import { create } from 'zustand';
+import type { NetworkDiagnosis } from '#shared/types/contract/network/reachability';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+
+interface NetworkStatusState {
+  /** The latest look at the way to the internet. */
+  readonly currentStatus: NetworkDiagnosis | null;
+  /** The user has closed the notice about it. */
+  readonly dismissed: boolean;
+  readonly isChecking: boolean;
+  readonly setStatus: (diagnosis: NetworkDiagnosis) => void;
+  readonly dismissBanner: () => void;
+  /** Looks again. Answers null when nobody could. */
+  readonly runCheck: (targetHost?: string) => Promise<NetworkDiagnosis | null>;
+}
+
+export const useNetworkStatusStore = create<NetworkStatusState>()((set) => ({
+  currentStatus: null,
+  dismissed: false,
+  isChecking: false,
+  setStatus: (currentStatus) => set({ currentStatus, dismissed: false }),
+  dismissBanner: () => set({ dismissed: true }),
+  runCheck: async (targetHost) => {
+    set({ isChecking: true });
+    try {
+      const currentStatus = await host().diagnoseNetwork(targetHost);
+      set({ currentStatus, dismissed: false, isChecking: false });
+      return currentStatus;
+    } catch {
+      set({ isChecking: false });
+      return null;
+    }
+  },
+}));
+
+/** What there is to tell the user: nothing while they are online, or have closed the notice. */
+export const selectNetworkTrouble = ({
+  currentStatus,
+  dismissed,
+}: NetworkStatusState): NetworkDiagnosis | undefined =>
+  currentStatus && currentStatus.state !== 'online' && !dismissed ? currentStatus : undefined;
+
+const LOOK_AGAIN_MS = 60_000;
+
+/**
+ * Hears what the host finds out by itself, and looks whenever this computer joins or leaves a network. The host tells
+ * of trouble only, and not of its end: for as long as some is shown, this looks again. The returned function ends it.
+ */
+export function followNetwork(): () => void {
+  const { runCheck, setStatus } = useNetworkStatusStore.getState();
+  const look = () => void runCheck();
+  const endEvents = host().ipc.on(IPC_CHANNELS.NETWORK_STATUS_CHANGED, setStatus);
+  addEventListener('online', look);
+  addEventListener('offline', look);
+  const timer = setInterval(() => {
+    const state = useNetworkStatusStore.getState();
+    if (selectNetworkTrouble(state) && !state.isChecking) look();
+  }, LOOK_AGAIN_MS);
+  return () => {
+    endEvents();
+    removeEventListener('online', look);
+    removeEventListener('offline', look);
+    clearInterval(timer);
+  };
+}

@@ -1,0 +1,56 @@
+import { create } from 'zustand';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import {
+  type PlayitServiceStatus,
+  type QuorlStatus,
+  readPlayitStatus,
+  readQuorlStatus,
+} from './service-status';
+
+interface ServiceStatusState extends QuorlStatus {
+  /** Null until the tunnel service has told it. */
+  readonly playitStatus: PlayitServiceStatus | null;
+  /** The user has closed the notice. */
+  readonly bannerDismissed: boolean;
+  readonly isFetching: boolean;
+  /** Never fails: what cannot be asked stays as it was. */
+  readonly fetchStatus: () => Promise<void>;
+  readonly dismissBanner: () => void;
+}
+
+/** What somebody told; undefined when nobody did. */
+const told = async (asked: Promise<{ readonly success: boolean; readonly data?: unknown }>): Promise<unknown> => {
+  try {
+    const answer = await asked;
+    return answer.success ? (answer.data ?? undefined) : undefined;
+  } catch {
+    return undefined;
+  }
+};
+
+/** How the services are doing that the application leans on: the product's own, and that of the tunnels. */
+export const useServiceStatusStore = create<ServiceStatusState>()((set, get) => ({
+  quorlStatus: 'unknown',
+  quorlStatusName: '',
+  activeIncidents: [],
+  isQuorlDown: false,
+  playitStatus: null,
+  bannerDismissed: false,
+  isFetching: false,
+  fetchStatus: async () => {
+    if (get().isFetching) return;
+    set({ isFetching: true });
+    const { invoke } = host().ipc;
+    const [overview, feed] = await Promise.all([
+      told(invoke(IPC_CHANNELS.GET_PRODUCT_STATUS)),
+      told(invoke(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED)),
+    ]);
+    set((before) => ({
+      ...(overview !== undefined && readQuorlStatus(overview, before)),
+      ...(feed !== undefined && { playitStatus: readPlayitStatus(feed) }),
+      isFetching: false,
+    }));
+  },
+  dismissBanner: () => set({ bannerDismissed: true }),
+}));

@@ -1,0 +1,36 @@
+import { readFileSync, writeFileSync, readdirSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { analytics } from '../sandbox/stand-ins/analytics';
+import { TestUser } from './application';
+vi.setConfig({ testTimeout: 120_000 });
+it('looks', async () => {
+  const standIn = analytics();
+  await standIn.start();
+  const user = new TestUser();
+  onTestFinished(async () => { await user.leave(); await standIn.stop(); });
+  const services = join(tmpdir(), `p2-${process.pid}.json`);
+  writeFileSync(services, JSON.stringify({ analytics: { endpoint: standIn.url, projectKey: 'x' }, connectivityProbes: [] }));
+  const { application, page } = await user.open({ env: { VEZORIVARIVE_SERVICES: services } });
+  await page.getByRole('heading').first().waitFor();
+  await page.evaluate(() => {
+    const { ipc } = window.hostBridge as any;
+    ipc.send('engagement:screen', { screen: 'home' });
+    ipc.send('engagement:renderer-visibility', { visible: true, focused: true });
+  });
+  const begun = performance.now();
+  const report = await page.evaluate(() => (window.hostBridge as any).ipc.invoke('get-system-diagnostics'));
+  console.log(Math.round(performance.now() - begun), 'ms', JSON.stringify(report, null, 1));
+  console.log(await page.evaluate(() => (window.hostBridge as any).ipc.invoke('analytics:get-ids')));
+  await new Promise((r) => setTimeout(r, 13_000));
+  const rss = /^Rss:\s+(\d+)/m.exec(readFileSync(`/proc/${application.process.pid}/smaps_rollup`, 'utf8'));
+  console.log('MB', Number(rss?.[1]) / 1024, readdirSync(user.userData).join(' '));
+  await page.reload();
+  await page.getByRole('heading').first().waitFor();
+  application.process.kill('SIGTERM');
+  await application.exited;
+  console.log(application.output.slice(-1500));
+  console.log(standIn.events.map(({ event, properties }) => [event, properties.start_reason, properties.end_reason, properties.duration_ms].join(' ')).join('\n'));
+  console.log('outbox left', existsSync(join(user.userData, 'analytics_outbox.jsonl')), existsSync(join(user.userData, 'engagement_journal.json')));
+});
