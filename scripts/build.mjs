@@ -6,7 +6,6 @@ import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-const dist = join(root, 'dist');
 
 /** Everything that a target reads, tests left out. */
 const TARGETS = {
@@ -70,7 +69,7 @@ function removeOld(folder) {
 }
 
 const BUILDERS = {
-  async host(packaged) {
+  async host(packaged, dist) {
     const { build } = await import('esbuild');
     removeOld(join(dist, 'chunks'));
     await build({
@@ -80,10 +79,11 @@ const BUILDERS = {
       splitting: true,
       chunkNames: 'chunks/[name]-[hash]',
       minify: packaged,
+      sourcemap: packaged ? false : 'linked',
       define: { PACKAGED: String(packaged) },
     });
   },
-  async service(packaged) {
+  async service(packaged, dist) {
     const { build } = await import('esbuild');
     removeOld(join(dist, 'service-chunks'));
     await build({
@@ -93,10 +93,11 @@ const BUILDERS = {
       splitting: true,
       chunkNames: 'service-chunks/[name]-[hash]',
       minify: packaged,
+      sourcemap: packaged ? false : 'linked',
       define: { PACKAGED: String(packaged) },
     });
   },
-  async bridge(packaged) {
+  async bridge(packaged, dist) {
     const { build } = await import('esbuild');
     await build({
       bundle: true,
@@ -109,7 +110,7 @@ const BUILDERS = {
       logLevel: 'warning',
     });
   },
-  async window(packaged) {
+  async window(packaged, dist) {
     const { build } = await import('vite');
     removeOld(join(dist, 'renderer', 'assets'));
     await build({
@@ -117,12 +118,17 @@ const BUILDERS = {
       configFile: join(root, 'vite.config.ts'),
       mode: packaged ? 'production' : 'development',
       logLevel: 'warn',
+      build: { outDir: join(dist, 'renderer') },
     });
   },
 };
 
-/** Builds every stale target, side by side. Answers the names of those it built. */
-export async function buildStale({ packaged = false, only = Object.keys(TARGETS) } = {}) {
+/** Builds every stale target into `dist`, side by side. Answers the names of those it built. */
+export async function buildStale({
+  packaged = false,
+  only = Object.keys(TARGETS),
+  dist = join(root, 'dist'),
+} = {}) {
   const stale = only.filter((target) => {
     const stamp = join(dist, `.${target}`);
     return !existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestOf(TARGETS[target], packaged);
@@ -130,7 +136,7 @@ export async function buildStale({ packaged = false, only = Object.keys(TARGETS)
   await Promise.all(
     stale.map(async (target) => {
       const digest = digestOf(TARGETS[target], packaged);
-      await BUILDERS[target](packaged);
+      await BUILDERS[target](packaged, dist);
       mkdirSync(dist, { recursive: true });
       writeFileSync(join(dist, `.${target}`), digest);
     }),

@@ -17,6 +17,7 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   await first.page.getByRole('heading', { name: /ocean/i }).waitFor();
   await first.page.getByRole('button', { name: 'Settings' }).click();
   await first.page.getByRole('switch', { name: /start/i }).click();
+  await first.page.getByRole('button', { name: 'Save Settings' }).click();
   await expect.poll(() => preferencesOf(user).openOnStartup).toBe(true);
   const autostart = join(user.home, '.config', 'autostart', 'vezorivarive.desktop');
   await expect.poll(() => readFileSync(autostart, 'utf8')).toContain('--hidden');
@@ -67,7 +68,8 @@ it('sets damaged preferences aside and starts with defaults', async () => {
   writeFileSync(join(user.userData, 'user-preferences.json'), '{"closeBehavior": "qu');
 
   const { page } = await user.open();
-  await page.getByRole('heading', { name: /ocean/i }).waitFor();
+  // Whether the user has ever agreed to anything was in them, too.
+  await page.getByRole('dialog', { name: 'Welcome to VezorIvarive' }).waitFor();
   expect(readdirSync(user.userData).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
   expect(preferencesOf(user).closeBehavior).toBeUndefined();
 });

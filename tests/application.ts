@@ -1,5 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -83,7 +91,10 @@ export class TestUser {
   }
 
   /** Starts the application and attaches to its window. */
-  async open({ args = [], ...options }: LaunchOptions = {}): Promise<{ application: RunningApplication; page: Page }> {
+  async open({
+    args = [],
+    ...options
+  }: LaunchOptions = {}): Promise<{ application: RunningApplication; page: Page }> {
     const port = await freePort();
     const application = this.start({ args: [`--remote-debugging-port=${port}`, ...args], ...options });
     return { application, page: await application.attach(port) };

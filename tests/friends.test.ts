@@ -59,6 +59,12 @@ it('two people become friends, see each other come and go, invite each other and
   await person(mara, 'Ilja', 'Online').waitFor();
 
   await person(mara, 'Ilja', 'Online').click();
+  // Whoever presses Enter once too often removes nobody.
+  await mara.keyboard.press('Enter');
+  await mara.keyboard.press('Escape');
+  await person(mara, 'Ilja', 'Online').click();
+  await button(mara, 'Remove Friend').click();
+  await mara.getByRole('dialog', { name: 'Remove Friend: Ilja' }).getByText('new request').waitFor();
   await button(mara, 'Remove Friend').click();
   await mara.getByText('Ilja has been removed.').waitFor();
   await ilja.getByRole('tab', { name: 'Friends' }).click();

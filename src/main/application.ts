@@ -29,15 +29,25 @@ export function switchValue(argv: readonly string[], name: string): string | und
 const argv: readonly string[] = process.argv.slice(2);
 const root = findRoot();
 
+const isPackaged = typeof PACKAGED !== 'undefined' && PACKAGED;
+
+/** What starts the application again. A checkout has none until it runs; an AppImage is unpacked only while it runs. */
+function findLauncher({ APPIMAGE, APPDIR }: NodeJS.ProcessEnv): string {
+  const onWindows = process.platform === 'win32';
+  if (!isPackaged) return join(root, 'dist', 'bin', onWindows ? 'vezorivarive.cmd' : 'vezorivarive');
+  if (APPIMAGE && APPDIR && resolve(APPDIR) === root) return APPIMAGE;
+  return join(root, onWindows ? `${NAME}.exe` : 'vezorivarive');
+}
+
 /** What this run of the application is, and the one flag that every part of it watches. */
 export const application = {
   name: NAME,
   version: packageJson.version,
-  isPackaged: typeof PACKAGED !== 'undefined' && PACKAGED,
+  isPackaged,
   /** The arguments after the program itself. */
   argv,
   /** The program that starts the application again, for login items, links and desktop entries. */
-  launcher: join(root, 'dist', 'bin', process.platform === 'win32' ? 'vezorivarive.cmd' : 'vezorivarive'),
+  launcher: findLauncher(process.env),
   mainScript: join(root, 'dist', 'main.js'),
   userDataDir: resolve(switchValue(argv, 'user-data') ?? defaultUserDataDir(process.platform, process.env)),
   resourcesDir: join(root, 'resources'),

@@ -10,6 +10,11 @@ appConsoleLogger.initialize();
 
 /** The start of the application, from the command line to the steps of `roads/start`. */
 async function start(): Promise<void> {
+  if (application.argv.includes('--version')) {
+    await import('./roads/start'); // an update is tried out this way, so everything has to load
+    console.log(application.version);
+    process.exit(0);
+  }
   const lock = await acquireInstanceLock(
     application.userDataDir,
     application.argv,

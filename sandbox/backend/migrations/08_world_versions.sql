@@ -1,7 +1,8 @@
 -- What the web interface does with the versions of a shared world, each at once or not at all. It has checked before that
 -- the caller belongs to the world.
 
--- An upload is complete. Called again after a lost answer, it changes nothing more.
+-- An upload is complete. Called again after a lost answer, it changes nothing more, however late that comes: an old
+-- version must not take the place of a newer one.
 -- `uploaded`: [{"file_name", "size"}]; `deleted`: names of files that are gone since.
 create function public.record_upload(
   p_server_id uuid, p_timestamp timestamptz, p_folder_hash text, p_uploaded jsonb, p_deleted text[]
@@ -9,6 +10,10 @@ create function public.record_upload(
 language plpgsql set search_path = ''
 as $$
 begin
+  perform from public.multihost_servers where id = p_server_id and last_uploaded >= p_timestamp for update;
+  if found then
+    return;
+  end if;
   insert into public.files (server_id, file_name, last_uploaded, size)
   select p_server_id, file ->> 'file_name', p_timestamp, (file ->> 'size')::bigint
   from jsonb_array_elements(p_uploaded) file

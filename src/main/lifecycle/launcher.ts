@@ -9,7 +9,8 @@ import { application } from '../application';
  * never answers keeps a thread for good, so there are more of them than Node's four.
  */
 export async function writeLauncher(): Promise<void> {
-  const { launcher, mainScript } = application;
+  const { launcher, mainScript, isPackaged } = application;
+  if (isPackaged) return; // it came with the application and finds its own way
   const content =
     process.platform === 'win32'
       ? `@set UV_THREADPOOL_SIZE=16\r\n@"${process.execPath}" "${mainScript}" %*\r\n`

@@ -13,6 +13,9 @@ export function hearAboutUnsavedChanges({ quit }: Host): void {
   listen('QUIT_DECIDED', () => quit());
 }
 
+/** Whether the page holds changes that are lost when the application ends. */
+export const holdsUnsavedChanges = (): boolean => hasUnsavedChanges;
+
 /** With a page, its changes are gone, and nobody is left to answer for them. */
 export function forgetUnsavedChanges(): void {
   hasUnsavedChanges = false;

@@ -57,7 +57,12 @@ async function openHost(userData?: string) {
   followRemovals();
   registerAccountHandlers({
     roads: accountRoads,
-    desktop: { openLink: async (url) => void opened.push(url) },
+    desktop: {
+      openLink: async (url) => {
+        if (!host.hasBrowser) throw new Error('There is no program for it');
+        opened.push(url);
+      },
+    },
     wholeLink: (told) => told,
   });
   const { ask } = stage.page;
@@ -65,6 +70,7 @@ async function openHost(userData?: string) {
     ...stage,
     ask: ask.bind(stage.page),
     opened,
+    hasBrowser: true,
     takeUpSession,
     ensureFreshSupabaseAuth,
     userData: userData ?? join(stage.folder, 'user-data'),
@@ -150,6 +156,9 @@ it('asks before a link with tokens signs somebody in, also while a sign-in is un
   const mailed = `${cloud.url}/auth/v1/verify?token=${cloud.accounts.codeFor(MARA)}`;
   expect(await take(await locationOf(mailed))).toMatchObject({ success: true });
   await host.ask('auth-sign-out');
+  host.hasBrowser = false;
+  expect(await host.ask('AUTH_OAUTH_GOOGLE')).toMatchObject({ url: expect.any(String), isOpened: false });
+  host.hasBrowser = true;
   const { url } = (await host.ask('AUTH_OAUTH_GOOGLE')) as { readonly url: string };
   expect(host.opened).toEqual([url]);
   expect(await take(link)).toMatchObject(unasked);
@@ -312,6 +321,7 @@ it('lets somebody sign out who is out of reach', async () => {
   expect(performance.now() - before).toBeLessThan(10_000);
   expect(host.known().account).toBeUndefined();
   expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
+  cloud.behave();
 });
 
 it('goes on reading the account when its rows cannot be had at once, and says so', async () => {

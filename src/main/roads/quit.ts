@@ -7,6 +7,7 @@ import { analyticsService } from '../services/app/analytics';
 import { engagementService } from '../services/app/engagement';
 import { errorRingBufferService } from '../services/app/failures';
 import { shutdownDiscordRPC } from '../services/app/presence';
+import { installWaitingUpdate } from '../services/app/updates';
 import { endLaunchPreparation } from '../services/game/launch';
 import { stopTunnelAgent } from '../services/network/agent';
 import { exposuresClosed } from '../services/network/exposure';
@@ -47,16 +48,12 @@ const unlessInHurry = (step: Step<Quit>): Step<Quit> => ({
 });
 
 export const quitSteps: readonly Step<Quit>[] = [
-  // First: saving worlds is no use of the window.
-  {
-    name: 'engagement',
-    run: ({ reason }) => engagementService.finalizeForQuit(reason === 'system' ? 'shutdown' : 'quit'),
-    limitMs: 1000,
-  },
   sideBySide(
     'games and creations',
     { name: 'worlds saved', run: stopAllServers, limitMs: 310_000 },
     unlessInHurry({ name: 'unfinished creations', run: endCreations, limitMs: 20_000, notFor }),
+    // Waiting for worlds is no use of the window.
+    { name: 'engagement', run: () => engagementService.finalizeForQuit('quit'), limitMs: 1000, notFor },
   ),
   unlessInHurry({
     name: 'last uploads',
@@ -91,6 +88,8 @@ export const quitSteps: readonly Step<Quit>[] = [
   { name: 'desktop', run: ({ desktop }) => desktop.close(), limitMs: 5000, notFor },
   // Last: whoever starts now must not find files that this run still writes.
   { name: 'way free', run: ({ lock }) => lock.release(), limitMs: 5000 },
+  // The new version takes the lock as soon as it runs.
+  { name: 'new version', run: installWaitingUpdate, after: ['way free'], limitMs: 30_000, notFor },
 ];
 
 const hurry = new AbortController();

@@ -33,6 +33,7 @@ import { initializeDiscordRPC } from '../services/app/presence';
 import { registerProductStatusHandlers } from '../services/app/product-status';
 import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
 import { registerSystemInfoHandler } from '../services/app/system-info';
+import { followUpdates, registerUpdateHandlers } from '../services/app/updates';
 import { registerCatalogueHandlers } from '../services/content/catalogues';
 import { registerCurseForgeHandlers } from '../services/content/curseforge';
 import { finishRemovals, registerInstalledContentHandlers } from '../services/content/installed';
@@ -86,6 +87,7 @@ import { registerWorldHandlers } from '../services/servers/worlds';
 import { accountRoads, createServer, serverRoads } from '.';
 import { fillWindow, setServersGoing } from './fill-window';
 import { launchGame } from './launch-game';
+import { updateParts } from './update';
 
 const mainWindow = currentMainWindow;
 
@@ -97,6 +99,7 @@ const handlerFamilies: readonly Step<Host>[] = [
     name: 'requests for preferences',
     run: ({ desktop, quit }) => registerUserPreferencesHandlers({ quit, mainWindow, desktop }),
   },
+  { name: 'new versions', run: (host) => registerUpdateHandlers(updateParts(host)) },
   { name: 'seasonal icon', run: ({ desktop }) => registerSeasonalIconHandlers({ mainWindow, desktop }) },
   {
     name: 'server list',
@@ -225,6 +228,7 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'analytics', run: () => analyticsService.initialize(), waited: 'no' },
   { name: 'engagement', run: () => engagementService.init(), waited: 'no' },
   { name: 'Discord', run: initializeDiscordRPC, waited: 'no' },
+  { name: 'updates', run: followUpdates, waited: 'no' },
 ];
 
 export async function startApplication(host: Host): Promise<void> {

@@ -103,6 +103,12 @@ export interface ServiceAddresses {
   readonly logReports: string;
   /** By which Discord knows the application, whose pictures it then shows on the player's profile. */
   readonly discordApplicationId: string;
+  /** Where new versions of the application lie, with the files that tell of them. */
+  readonly updates: {
+    readonly feed: string;
+    /** The public Ed25519 key of those who make them, in PEM format. With it, nothing is installed that they did not sign. */
+    readonly signingKey: string;
+  };
   /** The product's own site as texts name it, such as the message of the day of a new server. */
   readonly webDomain: string;
   /** Tells how the product's own services are doing. */
@@ -187,6 +193,7 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
   resourcePacks: '',
   logReports: '',
   discordApplicationId: '',
+  updates: { feed: '', signingKey: '' },
   webDomain: 'vezorivarive.com',
   statusPage: 'https://status.vezorivarive.com',
   supportSite: 'https://support.vezorivarive.com',

@@ -9,6 +9,7 @@ import { RESOURCE_PACK_FAILURES } from './resource-pack-failures';
 import { SHARED_WORLD_FAILURES } from './shared-world-failures';
 import { SOCIAL_FAILURES } from './social-failures';
 import { TUNNEL_FAILURES } from './tunnel-failures';
+import { UPDATE_FAILURES } from './update-failures';
 
 /**
  * Why something did not work, as the player reads it: what is wrong, and what to do about it. The other languages
@@ -240,6 +241,7 @@ export const FAILURES = {
   ...HOSTING_FAILURES,
   ...SOCIAL_FAILURES,
   ...TUNNEL_FAILURES,
+  ...UPDATE_FAILURES,
 } as const;
 
 export type Failure = Phrase<typeof FAILURES>;

@@ -11,6 +11,8 @@ export const HOSTING_FAILURES = {
   /** A question: the start is asked for once more, with the answer. */
   unsentPlay:
     'Local changes have been detected that differ from the cloud version. Choose which of them to play on.',
+  cloudVersionNotKept:
+    'The version in the cloud could not be kept as a backup, and so the one on this computer does not replace it. Play on the one in the cloud, or try again later.',
   notLinkedYet: 'Server must be synced to cloud before linking. Please wait a moment and try again.',
   linkRefused: 'LINK_SERVER_FULL RPC failed: {{detail}}',
   uploadSettingsForbidden: 'You do not have access to change upload settings for this server',

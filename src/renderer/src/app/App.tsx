@@ -1,9 +1,16 @@
 import { Tooltip } from 'radix-ui';
 import { Suspense, useEffect } from 'react';
 import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
+import { EngagementReporter } from '../components/app/engagement/EngagementReporter';
+import { FirstLaunchModal } from '../components/app/first-launch/FirstLaunchModal';
+import { PolicyUpdateModal } from '../components/app/notices/PolicyUpdateModal';
 import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
+import { followNetwork } from '../components/app/status/useNetworkStatusStore';
 import { ToastLogger } from '../components/app/ToastLogger';
+import { UpdateAvailableDialog } from '../components/app/updates/UpdateAvailableDialog';
+import { UpdateScreen } from '../components/app/updates/UpdateScreen';
+import { useWhatsNewCheck } from '../components/app/whats-new/useWhatsNewCheck';
 import { SignInLinks } from '../components/online/account/SignInLinks';
 import { SignOutWaitDialog } from '../components/online/shared-world/SignOutWaitDialog';
 import { ServersList } from '../components/servers/list/ServersList';
@@ -57,7 +64,9 @@ export function App() {
     void Promise.all([whenPainted(), readSystemInfo()]).then(markRendererReady);
   }, []);
   useEffect(followLanIPv4, []);
+  useEffect(followNetwork, []);
   useSavedLanguage();
+  useWhatsNewCheck();
 
   return (
     <Tooltip.Provider delayDuration={400} skipDelayDuration={200}>
@@ -90,6 +99,11 @@ export function App() {
         </Suspense>
         <CloseButton />
         <Dialogs />
+        <PolicyUpdateModal />
+        <FirstLaunchModal />
+        <UpdateAvailableDialog />
+        <UpdateScreen />
+        <EngagementReporter />
         <SignInLinks />
         <SignOutWaitDialog />
       </MemoryRouter>

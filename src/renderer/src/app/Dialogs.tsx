@@ -2,7 +2,7 @@ import { type ComponentType, Suspense, useEffect, useState } from 'react';
 import { type DialogName, onOpenDialog, openDialog } from '../lib/dialog-events';
 import { host } from '../lib/host';
 import { loadLater } from '../lib/load-later';
-import { selectUser, useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
+import { selectAccount, selectUser, useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
 
 interface DialogProps {
   readonly open: boolean;
@@ -33,8 +33,7 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   ),
   help: loadLater(async () => (await import('../components/app/help/HelpDialog')).HelpDialog),
   diagnostics: loadLater(
-    async () =>
-      (await import('../components/app/diagnostics/SystemDiagnosticsModal')).SystemDiagnosticsModal,
+    async () => (await import('../components/app/diagnostics/SystemDiagnosticsModal')).SystemDiagnosticsModal,
   ),
   'upload-app-logs': loadLater(
     async () => (await import('../components/app/logs/UploadAppLogsDialog')).UploadAppLogsDialog,
@@ -48,8 +47,13 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
 };
 
 /** Whoever has no account to look at gets the way to one. */
-const openable = (name: DialogName): DialogName =>
-  name === 'my-account' && !selectUser(useSupabaseCacheStore.getState()) ? 'login' : name;
+function openable(name: DialogName): DialogName {
+  const state = useSupabaseCacheStore.getState();
+  const account = selectAccount(state);
+  if (name === 'my-account' && !account) return 'login';
+  // Signed in, but out of reach: there is nobody to sign in with either.
+  return name === 'login' && account && !selectUser(state) ? 'my-account' : name;
+}
 
 /** Stands above the screens: a change of the screen closes no dialog and loses nothing that was typed in it. */
 export function Dialogs() {

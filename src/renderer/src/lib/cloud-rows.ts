@@ -2,37 +2,49 @@ import type { BackendFilter } from '#shared/types/contract/online/data';
 import { host } from './host';
 
 /*
- * Has the host read rows of the backend. They arrive in `useSupabaseCacheStore`, and so nothing is answered here. What
- * could not be read is in the host's log, and the screens go on with the rows they have.
+ * Has the host read rows of the backend. They arrive in `useSupabaseCacheStore`; what is answered here is whether they
+ * could be read. Why not is in the host's log, and the screens go on with the rows they have.
  */
 
-async function merge(table: 'servers' | 'users', select: string, filter: BackendFilter, name: string) {
-  await host().supabase.fetchWithCache({
+async function merge(
+  table: 'servers' | 'users',
+  select: string,
+  filter: BackendFilter,
+  name: string,
+): Promise<boolean> {
+  const answer = await host().supabase.fetchWithCache({
     query: { table, select, filters: [filter] },
     queryIdentifier: name,
   });
+  return answer.success;
 }
 
 const distinct = (ids: readonly (string | null | undefined)[]): readonly string[] => [
   ...new Set(ids.map((id) => String(id ?? '').trim()).filter(Boolean)),
 ];
 
-export async function mergeCloudServersByIds(ids: readonly string[], queryIdentifier: string): Promise<void> {
+export async function mergeCloudServersByIds(
+  ids: readonly string[],
+  queryIdentifier: string,
+): Promise<boolean> {
   const value = distinct(ids);
-  if (value.length) await merge('servers', '*', { column: 'id', operator: 'in', value }, queryIdentifier);
+  if (!value.length) return true;
+  return merge('servers', '*', { column: 'id', operator: 'in', value }, queryIdentifier);
 }
 
-export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier: string): Promise<void> {
+export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier: string): Promise<boolean> {
   const [value] = distinct([ownerId]);
-  if (value) await merge('servers', '*', { column: 'owner', operator: 'eq', value }, queryIdentifier);
+  if (!value) return true;
+  return merge('servers', '*', { column: 'owner', operator: 'eq', value }, queryIdentifier);
 }
 
 /** Names, pictures and whether they are there. */
 export async function mergeProfiles(
   userIds: readonly (string | null | undefined)[],
   queryIdentifier: string,
-): Promise<void> {
+): Promise<boolean> {
   const value = distinct(userIds);
   const columns = 'id,username,profile_icon,status';
-  if (value.length) await merge('users', columns, { column: 'id', operator: 'in', value }, queryIdentifier);
+  if (!value.length) return true;
+  return merge('users', columns, { column: 'id', operator: 'in', value }, queryIdentifier);
 }

@@ -84,7 +84,7 @@ describe('the tables', () => {
       Bedrock Catppuccin CurseForge Discord Edition Fabric Forge Geyser Java Minecraft Mocha Modrinth NeoForge NetherNet
       Paper Playit Premium Quilt Quorl Vanilla VezorIvarive Desktop Ko Fi Matrix Simple Voice Chat EULA Cron Wiki
       TCP UDP MC MB OP ms server properties Beta Color Compatible Error ERROR Experimental Manual
-      Modpack Mods mod mods plugin plugins s`.split(/\s+/),
+      Modpack Mods mod mods Normal plugin plugins s`.split(/\s+/),
     );
     const words = (text: string) => text.replace(/\{\{\w+\}\}/g, '').match(/\p{L}+/gu) ?? [];
     expect(keysWhere(({ en, es }) => en === es && words(en).some((word) => !same.has(word)))).toEqual([]);

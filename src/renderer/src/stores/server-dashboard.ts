@@ -1,5 +1,6 @@
 import type { ServerDashboardTab } from '../lib/dashboard-tabs';
 import { ROUTES } from '../lib/routes';
+import { waitsForAgreement } from './useNoticeStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from './useUIStateStore';
 
 export function buildServerDashboardPath(serverId: string, tab?: ServerDashboardTab): string {
@@ -14,6 +15,7 @@ interface Target {
 
 /** The one way to a server's dashboard. Another one that is shown may still have something to ask. */
 export function openServerDashboard({ serverId, tab, navigate }: Target): void {
+  if (waitsForAgreement(() => openServerDashboard({ serverId, tab, navigate }))) return;
   void navigateWithDashboardLeaveGuard(() => {
     useUIStateStore.getState().setSelectedServerId(serverId);
     navigate(buildServerDashboardPath(serverId, tab));

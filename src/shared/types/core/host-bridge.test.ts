@@ -33,7 +33,7 @@ test('a member and a generic call take and answer what the contract says', () =>
     // @ts-expect-error -- has a member of its own
     bridge.ipc.invoke('APP_IDLE_STATUS');
     // @ts-expect-error -- nobody answers it yet, so that it has no types
-    bridge.ipc.invoke('CHECK_FOR_APP_UPDATES');
+    bridge.ipc.invoke('publicStatus.startPolling');
     // @ts-expect-error -- nor this one
     bridge.pluginSearch('map');
     // @ts-expect-error -- gives the preferences

@@ -10,6 +10,7 @@ import type { DiagnosticsRequests } from '../contract/app/diagnostics';
 import type { EngagementMessages, EngagementRequests } from '../contract/app/engagement';
 import type { ProductStatusRequests } from '../contract/app/product-status';
 import type { SystemInfoPlainRequests, SystemInfoRequests } from '../contract/app/system-info';
+import type { UpdatePlainEvents, UpdatePlainRequests, UpdateRequests } from '../contract/app/updates';
 import type { CurseForgeEvents, CurseForgeRequests } from '../contract/content/curseforge';
 import type { InstalledContentRequests } from '../contract/content/installed';
 import type { JarRequests } from '../contract/content/jars';
@@ -88,6 +89,7 @@ interface RequestsByKey
     SystemInfoRequests,
     TaskRequests,
     TunnelRequests,
+    UpdateRequests,
     VoiceChatRequests,
     WorldRequests {}
 interface EventsByKey
@@ -123,12 +125,14 @@ export interface RequestContract
     PackPlainRequests,
     ReachabilityPlainRequests,
     SocialPlainRequests,
-    SystemInfoPlainRequests {}
+    SystemInfoPlainRequests,
+    UpdatePlainRequests {}
 export interface EventContract
   extends Named<EventsByKey>,
     HostCorePlainEvents,
     ServerFilesPlainEvents,
-    TaskPlainEvents {}
+    TaskPlainEvents,
+    UpdatePlainEvents {}
 export interface MessageContract extends Named<MessagesByKey>, HostCorePlainMessages, TaskPlainMessages {}
 
 export type RequestChannel = keyof RequestContract;

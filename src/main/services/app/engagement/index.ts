@@ -1,4 +1,5 @@
 import { services } from '#node/services';
+import type { ScreenId } from '#shared/types/contract/app/engagement';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { handle, listen } from '../../../channels';
@@ -12,10 +13,17 @@ export const engagementService = new EngagementService({
   isWanted: () => process.env.QUORL_ENGAGEMENT !== 'off' && services().analytics.projectKey !== '',
 });
 
+let screen: ScreenId | null = null;
+/** What the page shows, as far as it has said so. */
+export const screenInView = (): ScreenId | null => screen;
+
 /** Hears what the page says of its use. */
 export function registerEngagementHandlers(mainWindow: () => ShellWindow | undefined): void {
   engagementService.followWindow(mainWindow);
-  listen(IPC_CHANNELS.ENGAGEMENT_SCREEN, ({ window }, said) => engagementService.handleScreen(window, said));
+  listen(IPC_CHANNELS.ENGAGEMENT_SCREEN, ({ window }, said) => {
+    screen = said?.screen ?? null;
+    engagementService.handleScreen(window, said);
+  });
   listen(IPC_CHANNELS.ENGAGEMENT_INPUT, ({ window }, said) => engagementService.handleInput(window, said));
   listen(IPC_CHANNELS.ENGAGEMENT_RENDERER_VISIBILITY, ({ window }, said) =>
     engagementService.handleRendererVisibility(window, said),

@@ -2,7 +2,6 @@ import { isAbsolute, normalize } from 'node:path';
 import { isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
-import { application } from '../../../application';
 import { handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../../servers/folders';
@@ -108,13 +107,6 @@ export async function registerPreferenceChannels(
     async () => (await preferences.get('autoUpdatesEnabled')) ?? true,
   );
   handle(IPC_CHANNELS.SAVE_AUTO_UPDATES_ENABLED, (_event, on) => save('autoUpdatesEnabled', Boolean(on)));
-  handle(
-    IPC_CHANNELS.IS_AUTO_UPDATE_SUPPORTED,
-    () =>
-      !application.isPackaged ||
-      process.platform === 'win32' ||
-      (process.platform === 'linux' && Boolean(process.env.APPIMAGE)),
-  );
 
   handle(IPC_CHANNELS.GET_OPEN_ON_STARTUP, async () => (await preferences.get('openOnStartup')) ?? false);
   handle(IPC_CHANNELS.SAVE_OPEN_ON_STARTUP, async (_event, on) => {

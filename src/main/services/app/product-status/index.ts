@@ -13,7 +13,10 @@ export function registerProductStatusHandlers(): void {
       const { statusPage } = services();
       // The page is known to its maker by the name of its host.
       const url = `${statusPage}/status-page-api/overview/${new URL(statusPage).hostname}`;
-      return { success: true, data: await requestJson(url, { method: 'POST', body: {}, timeoutMs: ANSWER_MS }) };
+      return {
+        success: true,
+        data: await requestJson(url, { method: 'POST', body: {}, timeoutMs: ANSWER_MS }),
+      };
     } catch (error) {
       return refusalOf(error);
     }

@@ -39,5 +39,8 @@ export function registerClientLauncherHandlers({ road }: { readonly road: Launch
   );
 }
 
+/** Whether a launch is still being prepared. */
+export const isGameLaunching = (): boolean => launches?.isPreparing ?? false;
+
 /** Ends a launch that is still being prepared. A game that is being played goes on without the application. */
 export const endLaunchPreparation = async (): Promise<void> => launches?.cancelPreparation();

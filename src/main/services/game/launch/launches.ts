@@ -50,6 +50,10 @@ export class Launches {
     this.#game = undefined;
   }
 
+  get isPreparing(): boolean {
+    return this.#preparation !== undefined;
+  }
+
   async cancelPreparation(): Promise<void> {
     this.#preparation?.cancellation.abort();
     await this.#preparation?.over;

@@ -1,12 +1,16 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { FailureError } from '#node/failure';
+import { services } from '#node/services';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { backendClient } from '../backend';
 import { getSupabaseCache } from '../mirror';
 
 /** The signed-in user with the client that asks for them. Fails when nobody is signed in. */
 export async function signedIn(): Promise<{ readonly client: SupabaseClient; readonly user: CacheUser }> {
-  const { user } = getSupabaseCache();
+  const { user, account } = getSupabaseCache();
+  // Signed in, but the account could not be read since the start.
+  if (account && !user)
+    throw new FailureError('serviceSilent', { service: new URL(services().backend.url).host });
   const client = user && (await backendClient());
   if (!client) throw new FailureError('notAuthenticated');
   return { client, user };

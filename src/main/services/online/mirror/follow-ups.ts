@@ -7,7 +7,13 @@ import type { RowChange } from './changes';
 import { KINDS, type MirroredTable } from './kinds';
 import { runQuery } from './queries';
 import { fetchSupabaseWithCache } from './reading';
-import { getSupabaseCache, onRowChange, sameAccount, updateTableCache } from './state';
+import {
+  getSupabaseCache,
+  mergeFetchedDataIntoCache,
+  onRowChange,
+  sameAccount,
+  updateTableCache,
+} from './state';
 
 const RETRY = { initialDelayMs: 1000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
 
@@ -53,15 +59,22 @@ class LookUp {
   }
 }
 
-const profiles = new LookUp('Profiles', (ids) =>
-  fetchSupabaseWithCache({
+const profiles = new LookUp('Profiles', async (ids) => {
+  const { fetchedEntries } = await fetchSupabaseWithCache({
     query: {
       table: 'users',
       select: ['id', 'username', 'profile_icon', 'status'],
       filters: [{ column: 'id', operator: 'in', value: ids }],
     },
-  }),
-);
+  });
+  // An account that is gone has no name, which is something else than one that is not known yet.
+  const found = new Set(fetchedEntries.map(({ id }) => id));
+  const gone = ids.filter((id) => !found.has(id));
+  mergeFetchedDataIntoCache(
+    'users',
+    gone.map((id) => ({ id, username: null, profile_icon: null })),
+  );
+});
 
 /** Answers when the profiles are there that the rows of this moment refer to. */
 export const profilesKnown = profiles.idle;

@@ -31,7 +31,10 @@ export async function createEntry(
   cloudServerId: string,
   { name, cloudOnly }: { readonly name?: string; readonly cloudOnly?: boolean },
 ): Promise<void> {
-  if (cloudOnly) return nameCloudVersion(cloudServerId, name);
+  if (cloudOnly) {
+    await nameCloudVersion(cloudServerId, name);
+    return;
+  }
   await hostedWorldOf(serverId).upload();
   await nameCloudVersion(cloudServerId, name).catch((cause) => {
     throw new FailureError('backupEntryNotMade', { detail: messageOf(cause) }, { cause });

@@ -146,7 +146,8 @@ export class HostedWorld {
     const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice });
     if (need === 'wait') throw new FailureError('ownerUploadsFirst');
     if (need === 'keep own') {
-      await nameCloudVersion(cloudServerId, 'Before local changes');
+      const kept = await nameCloudVersion(cloudServerId, 'Before local changes');
+      if (kept !== cloud) throw new FailureError('cloudVersionNotKept');
       await chooseLocal(note, await fetchCloudWorld(cloudServerId), isShared);
     }
     if (need !== 'fetch') return;

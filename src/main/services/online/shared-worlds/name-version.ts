@@ -3,8 +3,8 @@ import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { mergeFetchedDataIntoCache } from '../mirror';
 
-/** Keeps the version that the cloud has now, whatever is uploaded later. */
-export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<void> {
+/** Keeps the version that the cloud has now, whatever is uploaded later. Answers which one that is. */
+export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<number> {
   const client = await backendClient();
   if (!client) throw new FailureError('accountServiceNotSetUp');
   const { data } = await withSupabaseRetry(() =>
@@ -12,4 +12,5 @@ export async function nameCloudVersion(cloudServerId: string, name?: string): Pr
   );
   const entry = data as CloudBackupEntry | null;
   if (entry?.id) mergeFetchedDataIntoCache('backups', [{ ...entry }]);
+  return Date.parse(entry?.timestamp ?? '');
 }

@@ -19,12 +19,17 @@ export async function stopSharedServers(): Promise<void> {
   await Promise.all(active.map(({ id }) => stopExistingServer(id, { waitForFullState: true })));
 }
 
+const movingWorlds = () => hostedWorlds().filter(({ turn, isBusy }) => turn === 'leaving' || isBusy);
+
+/** Whether anything is on its way to the cloud or from it. */
+export const areWorldsMoving = (): boolean => movingWorlds().length > 0;
+
 /** Answers when everything played has arrived in the cloud, nothing moves any more, or the user does not want to wait. */
 export async function worldsSettled(
   header: 'Signing Out' | 'Closing App',
   signal?: AbortSignal,
 ): Promise<void> {
-  const leaving = hostedWorlds().filter(({ turn, isBusy }) => turn === 'leaving' || isBusy);
+  const leaving = movingWorlds();
   if (leaving.length === 0) return;
   const message = 'Waiting for servers to stop and uploads to finish...';
   const tell = (wait: SignOutWait) => sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, wait);

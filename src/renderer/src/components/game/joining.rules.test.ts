@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest';
+import { stageOf } from '#shared/texts/stages';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
 import { isSignInRequiredForServer } from './account-need';
 import { optionsForCloudServer, optionsForOwnServer } from './join-options';
 import { launchObstacle } from './launch-obstacle';
+import { packAfter } from './pack-progress';
 
 const cove = {
   id: 'cloud-cove',
@@ -79,4 +81,13 @@ it('a shared world is joined where it is played', () => {
     serverAddress: 'cove.example',
     serverId: 'local',
   });
+});
+
+it('a modpack is on its way from its name to its last file', () => {
+  const file = (number: number) => stageOf('packFile', { number, count: 2, name: 'lantern.jar' });
+  const begun = packAfter(undefined, stageOf('installingClientPack', { name: 'Quiet Valley', count: 2 }));
+  expect(begun).toEqual({ name: 'Quiet Valley', done: 0, total: 2 });
+  expect(packAfter(begun, stageOf('downloadingJava'))).toBe(begun);
+  expect(packAfter(begun, file(1))).toEqual({ name: 'Quiet Valley', done: 1, total: 2 });
+  expect(packAfter(begun, file(2))).toBeUndefined();
 });

@@ -14,8 +14,10 @@ export function packAfter(before: PackProgress | undefined, stage: Stage): PackP
       return { name: String(name), done: 0, total: Number(count) };
     }
     case 'packFile':
-    case 'packFilePresent':
-      return before && { ...before, done: Number(stage.values.number), total: Number(stage.values.count) };
+    case 'packFilePresent': {
+      const [done, total] = [Number(stage.values.number), Number(stage.values.count)];
+      return before && done < total ? { ...before, done, total } : undefined;
+    }
     case 'clientModsReady':
       return undefined;
     default:

@@ -23,7 +23,7 @@ export function CopyLine({ label, value, isPath, badge }: Props) {
       title={value}
       onClick={() => copy(value)}
       className={cx(
-        'flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-left text-xs transition-colors hover:bg-raised',
+        'relative flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-left text-xs transition-colors hover:bg-raised',
         copied !== undefined && 'bg-raised',
       )}
     >

@@ -21,7 +21,9 @@ export function CopyableAddress({ address, port, label, labelClass, className }:
   const { t } = useTranslation('dashboard');
   const { copied, copy } = useCopy();
   const whole = port === undefined ? address : `${address}:${port}`;
-  const title = t('serverHeader.clickToCopyAddress', { type: label ?? '' }).replace(/ {2,}/g, ' ');
+  const title = label
+    ? t('serverHeader.clickToCopyAddress', { type: label })
+    : t('externalServerDetail.copyAddress');
   return (
     <span className={cx('inline-flex min-w-0 items-center gap-1.5 text-xs', className)}>
       {label && <span className={cx('shrink-0 text-muted', labelClass)}>{label}</span>}

@@ -103,12 +103,14 @@ export function Dialog(props: Props) {
                 )}
               >
                 <Radix.Title
-                  className={header ? 'sr-only' : cx('font-semibold', picture ? 'text-xl' : 'text-base')}
+                  className={
+                    header ? 'sr-only' : cx('font-semibold wrap-anywhere', picture ? 'text-xl' : 'text-base')
+                  }
                 >
                   {title}
                 </Radix.Title>
                 {description && (
-                  <Radix.Description className={header ? 'sr-only' : 'text-muted'}>
+                  <Radix.Description className={header ? 'sr-only' : 'text-muted wrap-anywhere'}>
                     {description}
                   </Radix.Description>
                 )}
@@ -135,8 +137,9 @@ export function Dialog(props: Props) {
               </div>
               {(footer || footerNote) && (
                 <footer className="flex shrink-0 items-center justify-end gap-2 border-t px-5 py-3">
-                  {footerNote && <div className="mr-auto min-w-0">{footerNote}</div>}
                   {footer}
+                  {/* After the buttons, for the focus: what stands apart is never done by whoever just presses Enter. */}
+                  {footerNote && <div className="order-first mr-auto min-w-0">{footerNote}</div>}
                 </footer>
               )}
               {/* Last, so that the focus first goes to what the dialog asks. */}

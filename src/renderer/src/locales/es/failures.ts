@@ -10,6 +10,7 @@ import { esResourcePackFailures } from './resource-pack-failures';
 import { esSharedWorldFailures } from './shared-world-failures';
 import { esSocialFailures } from './social-failures';
 import { esTunnelFailures } from './tunnel-failures';
+import { esUpdateFailures } from './update-failures';
 
 export const esFailures: Translated<typeof FAILURES> = {
   unexpected: '{{detail}}',
@@ -237,4 +238,5 @@ export const esFailures: Translated<typeof FAILURES> = {
   ...esHostingFailures,
   ...esSocialFailures,
   ...esTunnelFailures,
+  ...esUpdateFailures,
 };

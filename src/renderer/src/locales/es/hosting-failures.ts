@@ -13,6 +13,8 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   sharedWorldInUse: 'Detén antes el servidor: los archivos de su mundo están a punto de sustituirse.',
   unsentPlay:
     'Se han detectado cambios locales que difieren de la versión en la nube. Elige con cuáles quieres seguir jugando.',
+  cloudVersionNotKept:
+    'No se pudo conservar la versión de la nube como copia de seguridad, y por eso la de este equipo no la sustituye. Juega con la de la nube o inténtalo más tarde.',
   notLinkedYet:
     'El servidor debe sincronizarse con la nube antes de vincularlo. Espera un momento e inténtalo de nuevo.',
   linkRefused: 'No se pudo vincular el servidor: {{detail}}',

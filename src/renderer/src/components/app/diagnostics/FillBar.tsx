@@ -1,5 +1,5 @@
-import { useTranslation } from '../../../locales/useTranslation';
 import { cx } from '../../../lib/cx';
+import { useTranslation } from '../../../locales/useTranslation';
 import { useCopy } from '../../ui/useCopy';
 
 const TONES = { accent: 'bg-accent', warning: 'bg-starting', danger: 'bg-danger' } as const;
@@ -27,7 +27,7 @@ export function FillBar({ label, note, used, tone = 'accent', value, report, hin
       title={hint}
       onClick={() => copy(report)}
       className={cx(
-        'flex flex-col gap-1 rounded-md px-1.5 py-1 text-left text-xs transition-colors hover:bg-raised',
+        'relative flex flex-col gap-1 rounded-md px-1.5 py-1 text-left text-xs transition-colors hover:bg-raised',
         copied !== undefined && 'bg-raised',
       )}
     >

@@ -22,7 +22,9 @@ export function RecentFailures({ failures }: { readonly failures: readonly Error
       icon={TriangleAlert}
       isWarning
       title={t('diagnostics.failures')}
-      end={failures.length > 0 && <Badge>{t('diagnostics.errorsRecorded', { count: failures.length })}</Badge>}
+      end={
+        failures.length > 0 && <Badge>{t('diagnostics.errorsRecorded', { count: failures.length })}</Badge>
+      }
     >
       {failures.length === 0 && (
         <p className="px-1.5 py-1 text-xs text-muted">{t('diagnostics.noRecentFailures')}</p>

@@ -31,7 +31,7 @@ export const Report = ({ report }: Props) => (
         <Hardware report={report} />
         <Java report={report} />
       </div>
-      <div className="flex min-w-0 flex-col gap-3 *:last:flex-1">
+      <div className="flex min-w-0 flex-col gap-3 *:last:flex-1 min-[47.5rem]:max-[68.75rem]:col-span-2 min-[47.5rem]:max-[68.75rem]:flex-row min-[47.5rem]:max-[68.75rem]:*:flex-1">
         <PingSummary report={report} />
         <TunnelService report={report} />
       </div>
@@ -42,6 +42,9 @@ export const Report = ({ report }: Props) => (
     </div>
   </div>
 );
+
+/** Some programs put their name before it. */
+const versionIn = (text: string): string => text.replace(/^\D*(?=\d)/, 'v');
 
 function Application({ report: { app } }: Props) {
   const { t } = useTranslation('common');
@@ -56,9 +59,9 @@ function Application({ report: { app } }: Props) {
       />
       <CopyLine
         label={t('diagnostics.desktopShell')}
-        value={`v${app.shellVersion} / v${app.runtimeVersion.replace(/^v/, '')}`}
+        value={`${versionIn(app.shellVersion).replace(/^(v\d+\.\d+)\..*/, '$1')} / ${versionIn(app.runtimeVersion)}`}
       />
-      <CopyLine label={t('diagnostics.webEngine')} value={`v${app.webEngineVersion}`} />
+      <CopyLine label={t('diagnostics.webEngine')} value={versionIn(app.webEngineVersion)} />
       <CopyLine label={t('diagnostics.updateChannel')} value={t(channel)} />
     </Section>
   );

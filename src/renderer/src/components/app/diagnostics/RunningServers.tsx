@@ -20,7 +20,8 @@ const reportOf = (server: DiagnosedServer): string => {
   return `${name} (${status}): ${program} - MC ${gameVersion} - Players: ${players(server)}${ram}`;
 };
 
-const COLUMNS = 'grid grid-cols-[minmax(0,1.4fr)_minmax(0,1fr)_5.5rem_minmax(0,1fr)_5rem] gap-2 px-1.5 text-xs';
+const COLUMNS =
+  'grid grid-cols-[minmax(0,1.4fr)_minmax(0,1fr)_5.5rem_minmax(0,1fr)_5rem] gap-2 px-1.5 text-xs';
 
 export function RunningServers({ servers }: { readonly servers: SystemDiagnosticsReport['servers'] }) {
   const { t } = useTranslation('common');
@@ -63,7 +64,9 @@ export function RunningServers({ servers }: { readonly servers: SystemDiagnostic
             )}
           >
             <span className="min-w-0">
-              <span className="block truncate font-medium">{server.name || t('diagnostics.unnamedServer')}</span>
+              <span className="block truncate font-medium">
+                {server.name || t('diagnostics.unnamedServer')}
+              </span>
               <span
                 className={cx(
                   'flex items-center gap-1.5',

@@ -45,7 +45,6 @@ export function SystemDiagnosticsModal({ open, onOpenChange }: Props) {
       title={t('diagnostics.title')}
       description={t('diagnostics.description')}
       width="widest"
-      height={671}
       footerNote={
         <div className="flex flex-wrap gap-2">
           <Button

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
+import { useStableCallback } from '../../../hooks/useStableCallback';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
-import { useStableCallback } from '../../../hooks/useStableCallback';
 
 interface Gathered {
   /** The last one stays until the next is there. */

@@ -50,7 +50,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
       }
       footer={<Button onClick={() => onOpenChange(false)}>{t('common.help.close')}</Button>}
     >
-      <div className="flex flex-col gap-3 pt-2">
+      <div className="flex flex-col gap-3">
         <ServiceStatus />
         {server && <NotReachable serverId={server.id} name={server.name} />}
         <section aria-label={t('common.help.quickActions')} className="mt-1">
@@ -103,7 +103,9 @@ export function HelpDialog({ open, onOpenChange }: Props) {
                 <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-muted" />
                 <span className="min-w-0 flex-1">
                   <span className="block truncate font-medium">{t(`common.help.guides.${name}Title`)}</span>
-                  <span className="line-clamp-2 text-xs text-muted">{t(`common.help.guides.${name}Desc`)}</span>
+                  <span className="line-clamp-2 text-xs text-muted">
+                    {t(`common.help.guides.${name}Desc`)}
+                  </span>
                 </span>
                 <ArrowUpRight
                   aria-hidden

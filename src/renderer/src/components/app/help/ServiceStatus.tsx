@@ -3,10 +3,10 @@ import { type ReactNode, useState } from 'react';
 import { cx } from '../../../lib/cx';
 import { openProductPage, siteName } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
-import type { PlayitServiceStatus, ServiceIncident } from '../status/service-status';
-import { useServiceStatusStore } from '../status/useServiceStatusStore';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
+import type { PlayitServiceStatus, ServiceIncident } from '../status/service-status';
+import { useServiceStatusStore } from '../status/useServiceStatusStore';
 
 const DOTS = { unknown: 'bg-faint', operational: 'bg-online', degraded: 'bg-starting', offline: 'bg-danger' };
 

@@ -48,9 +48,7 @@ const OF_DASHBOARD: Readonly<Record<string, readonly GuideName[]>> = {
 
 function namesFor(path: string, tab: string | null): readonly GuideName[] {
   if (path.startsWith(ROUTES.dashboard)) {
-    return (
-      OF_DASHBOARD[tab ?? ''] ?? ['readingLogs', 'serverSettings', 'portForwarding', 'backups']
-    );
+    return OF_DASHBOARD[tab ?? ''] ?? ['readingLogs', 'serverSettings', 'portForwarding', 'backups'];
   }
   if (path.startsWith(ROUTES.setup) || path.startsWith(ROUTES.serverStartup)) {
     return ['howQuorlWorks', 'javaVersions', 'playitProvisioning'];

@@ -120,7 +120,9 @@ export function UploadAppLogsDialog({ open, onOpenChange }: Props) {
               <ExternalLink aria-hidden />
               {t('uploadLogs.openBrowser')}
             </Button>
-            <Button onClick={() => openProductPage('website', '/discord')}>{t('uploadLogs.goToDiscord')}</Button>
+            <Button onClick={() => openProductPage('website', '/discord')}>
+              {t('uploadLogs.goToDiscord')}
+            </Button>
           </div>
         </div>
       ) : (

@@ -1,14 +1,48 @@
 import { expect, it } from 'vitest';
-import { failureOf } from '#shared/texts/failures';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import { createInitialInstallState } from '../../../stores/install-state';
+import { createInitialInstallState, failed } from '../../../stores/install-state';
 import { installReport } from './wizard-install-report';
 
 const CONFIG: WizardConfig = {
-  serverType: 'fabric',
-  serverName: 'Cove',
-  selectedMinecraftVersion: '1.21.4',
-  serverDirectory: '/srv/cove',
-  ram: 0,
-  javaPath: '',
+  ...{ serverType: 'fabric', serverName: 'Cove', selectedMinecraftVersion: '1.21.4' },
+  ...{ serverDirectory: '/srv/cove', ram: 0, javaPath: '' },
 };
+const NOW = new Date(0);
+
+it('tells what was asked for, how far it got and why it failed', () => {
+  const [disk, port] = ['disk_full', 'port_conflict'].map((category) => ({
+    category,
+    title: `Title of ${category}`,
+    description: 'Free some space.',
+  }));
+  if (!disk || !port) throw new Error('Two were made');
+  const install = failed(createInitialInstallState('id-1', CONFIG), {
+    message: 'It did not work',
+    errorInfo: {
+      ...{ categories: [], matchedLines: ['No space left'], primaryCategory: 'disk_full' },
+      ...{ title: disk.title, description: disk.description, descriptions: [disk, port] },
+    },
+  });
+  const lines = installReport({ config: CONFIG, install }, NOW).split('\n');
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      '- **Report Generated**: 1970-01-01T00:00:00.000Z',
+      '- **Server ID**: `id-1`',
+      '- **Server Type / Flavor**: `fabric`',
+      '- **Failed State**: Yes',
+      '- **Selected Mods**: None',
+      '- Step 1: **[ERROR]** Preparing server files...',
+      '- **Error**: It did not work',
+      '  > No space left',
+      '  - **Title of port_conflict** (`port_conflict`): Free some space.',
+    ]),
+  );
+  expect(lines.join()).not.toContain('RAM');
+});
+
+it('tells of a creation that has not begun', () => {
+  const report = installReport({ config: CONFIG }, NOW);
+  expect(report).toContain('`unassigned`');
+  expect(report).toContain('- No step messages recorded.');
+  expect(report).not.toContain('## Error Details');
+});

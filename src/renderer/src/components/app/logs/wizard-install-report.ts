@@ -45,7 +45,7 @@ function contentLines(config: WizardConfig): readonly string[] {
     ),
   ];
   const plugins = (config.selectedPlugins ?? []).map(
-    ({ name, id }) => `  - ${name || id || 'Plugin'} (ID: ${code(id || 'N/A')})`,
+    ({ name, projectId }) => `  - ${name || 'Plugin'} (ID: ${code(projectId || 'N/A')})`,
   );
   return [
     '## Configuration & Add-ons',

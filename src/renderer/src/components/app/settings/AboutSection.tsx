@@ -8,6 +8,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useShortcutsStore } from '../../../stores/useShortcutsStore';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
+import { UpdateCheckButton } from '../updates/UpdateCheckButton';
 import { SettingsGroup } from './SettingsGroup';
 import { SupportIds } from './SupportIds';
 
@@ -58,6 +59,7 @@ export function AboutSection() {
           </p>
           <p className="text-xs text-muted">{t('about.tagline')}</p>
         </div>
+        <UpdateCheckButton />
         <div className="grid grid-cols-2 gap-2">
           <Button onClick={() => openDialog('whats-new')}>
             <Newspaper aria-hidden />

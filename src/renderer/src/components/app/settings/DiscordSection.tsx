@@ -13,10 +13,7 @@ const DETAILS = [
 export function DiscordSection({ draft }: { readonly draft: SettingsDraft }) {
   const { t } = useTranslation('settings');
   const isShown = draft.values.discordPresenceEnabled;
-  const rows = [
-    ['discordPresenceEnabled', 'discord.activityEnabled'] as const,
-    ...(isShown ? DETAILS : []),
-  ];
+  const rows = [['discordPresenceEnabled', 'discord.activityEnabled'] as const, ...(isShown ? DETAILS : [])];
   return (
     <SettingsGroup title={t('discord.title')}>
       {rows.map(([key, label]) => (

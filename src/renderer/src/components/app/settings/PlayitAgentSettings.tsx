@@ -17,7 +17,9 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
   const { t } = useTranslation('common');
   const [settings, setSettings] = useState<PlayitAgentSettingsState | 'failed'>();
   const [isApplying, setIsApplying] = useState(false);
-  const regions = useRegionNames().flatMap(({ value, label }) => (value === 'global' ? [] : [{ value, label }]));
+  const regions = useRegionNames().flatMap(({ value, label }) =>
+    value === 'global' ? [] : [{ value, label }],
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account has other settings.
   useEffect(() => {
@@ -67,7 +69,7 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
           onValueChange={(chosen) => setSettings({ ...settings, region: chosen })}
           options={[{ value: 'automatic', label: t('playitRegion.automatic') }, ...regions]}
           disabled={isResting}
-          className="w-48 shrink-0"
+          className="w-48! shrink-0"
         />
       </SettingRow>
       <SettingRow

@@ -10,7 +10,10 @@ interface Props {
 }
 
 /** How the regions are called, in the order of their table. */
-export function useRegionNames(): readonly { readonly value: PlayitCreationRegion; readonly label: string }[] {
+export function useRegionNames(): readonly {
+  readonly value: PlayitCreationRegion;
+  readonly label: string;
+}[] {
   const { t } = useTranslation('common');
   return PLAYIT_CREATION_REGIONS.map((value) => ({
     value,
@@ -25,7 +28,7 @@ export function PlayitRegionSelect({ value, onChange, disabled }: Props) {
       onValueChange={onChange}
       options={useRegionNames()}
       disabled={disabled}
-      className="w-48 shrink-0"
+      className="w-48! shrink-0"
     />
   );
 }

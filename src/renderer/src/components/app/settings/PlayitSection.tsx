@@ -112,7 +112,10 @@ function DefaultRegion() {
   };
 
   return (
-    <SettingRow label={asRowLabel(t('playitRegion.defaultLabel'))} description={t('playitRegion.defaultHint')}>
+    <SettingRow
+      label={asRowLabel(t('playitRegion.defaultLabel'))}
+      description={t('playitRegion.defaultHint')}
+    >
       <PlayitRegionSelect
         value={isPlayitCreationRegion(preferred) ? preferred : 'global'}
         onChange={(region) => void save(region)}

@@ -110,7 +110,7 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
     void setLanguage(chosen);
   };
   return (
-    <div className="flex flex-col gap-5 p-5">
+    <div className="relative flex flex-col gap-5 p-5">
       <Place section="behavior">
         <BehaviorSection draft={draft} />
       </Place>
@@ -134,7 +134,7 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
               onValueChange={chooseLanguage}
               options={SUPPORTED_LANGUAGES}
               placeholder={language}
-              className="w-48 shrink-0"
+              className="w-48! shrink-0"
             />
           </SettingRow>
         </Place>

@@ -21,8 +21,7 @@ function useAnalyticsIds(): AnalyticsIds {
     host()
       .analytics.getIds()
       .then(
-        ({ installId, distinctId }) =>
-          setIds({ installId: known(installId), distinctId: known(distinctId) }),
+        ({ installId, distinctId }) => setIds({ installId: known(installId), distinctId: known(distinctId) }),
         () => {}, // then there is nothing to show
       );
   }, []);
@@ -31,7 +30,9 @@ function useAnalyticsIds(): AnalyticsIds {
 
 /** Minecraft accounts that belong to the user's account, signed in here or not. */
 function useLinkedAccounts(userId: string | undefined) {
-  const [linked, setLinked] = useState<readonly { readonly uuid: string; readonly name: string | null }[]>([]);
+  const [linked, setLinked] = useState<readonly { readonly uuid: string; readonly name: string | null }[]>(
+    [],
+  );
   useEffect(() => {
     setLinked([]);
     if (!userId) return;

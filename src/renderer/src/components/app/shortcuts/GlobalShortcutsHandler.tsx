@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { loadLater } from '../../../lib/load-later';
 import { ROUTES } from '../../../lib/routes';
+import { waitsForAgreement } from '../../../stores/useNoticeStore';
 import { useShortcutsStore } from '../../../stores/useShortcutsStore';
 import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
 import { useGlobalKeyboardShortcuts } from './useGlobalKeyboardShortcuts';
@@ -16,10 +17,10 @@ export function GlobalShortcutsHandler() {
   useGlobalKeyboardShortcuts();
   const navigate = useNavigate();
   // Leads back into a wizard that was left half-way.
-  useRegisterShortcut(
-    'global.new-server',
-    () => void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup)),
-  );
+  const openWizard = () => {
+    if (!waitsForAgreement(openWizard)) void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup));
+  };
+  useRegisterShortcut('global.new-server', openWizard);
   const isOpen = useShortcutsStore((state) => state.isReferenceModalOpen);
   const [wasOpened, setWasOpened] = useState(false);
   if (isOpen && !wasOpened) setWasOpened(true);

@@ -22,9 +22,7 @@ const LOOKS = {
 /** Says why this computer does not reach the internet, and what helps. */
 export function NetworkStatusBanner() {
   const trouble = useNetworkStatusStore(selectNetworkTrouble);
-  return trouble && trouble.state !== 'online' ? (
-    <Trouble diagnosis={trouble} state={trouble.state} />
-  ) : null;
+  return trouble && trouble.state !== 'online' ? <Trouble diagnosis={trouble} state={trouble.state} /> : null;
 }
 
 interface Props {

@@ -20,7 +20,9 @@ interface ServiceStatusState extends QuorlStatus {
 }
 
 /** What somebody told; undefined when nobody did. */
-const told = async (asked: Promise<{ readonly success: boolean; readonly data?: unknown }>): Promise<unknown> => {
+const told = async (
+  asked: Promise<{ readonly success: boolean; readonly data?: unknown }>,
+): Promise<unknown> => {
   try {
     const answer = await asked;
     return answer.success ? (answer.data ?? undefined) : undefined;

@@ -28,7 +28,7 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
     ...(lan && !lan.isOnlyHere
       ? [{ label: 'LAN', host: lan.text, port: undefined, tunnelId: undefined }]
       : []),
-    ...(bedrockLan ? [{ label: 'LAN Bedrock', ...bedrockLan, tunnelId: undefined }] : []),
+    ...(lan && bedrockLan ? [{ label: 'LAN Bedrock', ...bedrockLan, tunnelId: undefined }] : []),
   ];
   if (!first) {
     if (lan) return <NoNetwork address={lan.text} className="px-2.5 text-xs text-muted" />;

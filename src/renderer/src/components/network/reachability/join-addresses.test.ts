@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { publicJoinAddresses } from './join-addresses';
+import { bedrockLanAddress, publicJoinAddresses } from './join-addresses';
 
 const tunnel = (change: Partial<TunnelInfo>) => ({ localPort: 1, ...change }) as TunnelInfo;
 const PLACE = { ipv4: '203.0.113.2', portStart: 4000 };
@@ -31,4 +31,22 @@ it.each([
   expect(
     addresses.map(({ label, host, port }) => `${label} ${[host, port].filter(Boolean).join(':')}`),
   ).toEqual(expected);
+});
+
+it('tells Bedrock players in the same network where Geyser is, unless a tunnel of theirs takes them there', () => {
+  const geyser = {
+    type: 'mod',
+    source: 'modrinth',
+    id: 'g',
+    name: 'Geyser',
+    fileName: 'geyser.jar',
+  } as const;
+  const server = { id: 'one', serverType: 'fabric', required_mods: [geyser], tunnels: links } as const;
+  const ip = '192.168.1.5';
+  const [java] = publicJoinAddresses(server, [JAVA]);
+  expect(bedrockLanAddress(server, java ? [java] : [], ip)).toEqual({ host: ip, port: 19132 });
+  expect(bedrockLanAddress({ ...server, bedrockPort: 19140 }, [], ip)?.port).toBe(19140);
+  const both = publicJoinAddresses(server, [JAVA, { ...NETHERNET, domain: 'fox.example' }]);
+  expect(bedrockLanAddress(server, both, ip)).toBeUndefined();
+  expect(bedrockLanAddress({ ...server, required_mods: [] }, [], ip)).toBeUndefined();
 });

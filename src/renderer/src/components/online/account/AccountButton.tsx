@@ -2,7 +2,7 @@ import { LogIn, LogOut, User } from 'lucide-react';
 import { toast } from 'sonner';
 import { openDialog } from '../../../lib/dialog-events';
 import { useTranslation } from '../../../locales/useTranslation';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import { UserAvatar } from '../shared/UserAvatar';
@@ -12,11 +12,13 @@ import { useSignOut } from './useSignOut';
 /** The way to the account: who is signed in, or the way in. */
 export function AccountButton() {
   const { t } = useTranslation('common');
+  const account = useSupabaseCacheStore(selectAccount);
   const user = useSupabaseCacheStore(selectUser);
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const { isSigningOut, signOut } = useSignOut();
   const label = t('common.sidebar.quorlAccount');
 
-  if (!user) {
+  if (!account) {
     return (
       <IconButton label={label} tooltipSide="right" onClick={() => openDialog('login')}>
         <LogIn aria-hidden />
@@ -32,7 +34,14 @@ export function AccountButton() {
       side="right"
       entries={[
         { kind: 'heading', id: 'account', label },
-        { kind: 'heading', id: 'name', label: displayName(user) ?? t('common.sidebar.account') },
+        {
+          kind: 'heading',
+          id: 'name',
+          label: (user ? displayName(user) : account.email) ?? t('common.sidebar.account'),
+        },
+        ...(isOutOfReach
+          ? [{ kind: 'heading', id: 'reach', label: t('common.offline.silentTitle') } as const]
+          : []),
         {
           kind: 'action',
           id: 'profile',
@@ -52,7 +61,9 @@ export function AccountButton() {
       ]}
     >
       <IconButton label={label} tooltipSide="right" loading={isSigningOut}>
-        {!isSigningOut && <UserAvatar userId={user.id} size="small" />}
+        {!isSigningOut && (
+          <UserAvatar userId={account.id} username={user ? undefined : account.email} size="small" />
+        )}
       </IconButton>
     </Menu>
   );

@@ -7,8 +7,10 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { CodeField } from '../../ui/CodeField';
+import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Field } from '../../ui/Field';
 import { Input } from '../../ui/Input';
+import { Notice } from '../../ui/Notice';
 import { GoogleLogo } from './GoogleLogo';
 import { tellWarnings } from './sign-in-warnings';
 
@@ -29,6 +31,8 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
   const [code, setCode] = useState('');
   const [running, setRunning] = useState<Work>();
   const [failure, setFailure] = useState<{ readonly work: Work; readonly text: string }>();
+  /** The page of Google, when no browser shows it. */
+  const [unopened, setUnopened] = useState<string>();
   const errorOf = (work: Work) => (failure?.work === work ? failure.text : undefined);
 
   /** One thing at a time. Nothing is answered when it did not work. */
@@ -76,6 +80,7 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.AUTH_OAUTH_GOOGLE);
       if (!answer.success) throw answer;
+      setUnopened(answer.isOpened ? undefined : (answer.url ?? undefined));
     } catch (problem) {
       toastFailure(t('auth.errorGoogleSignIn'), problem);
     }
@@ -144,6 +149,12 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
         <GoogleLogo />
         Google
       </Button>
+      {unopened && (
+        <Notice tone="warning" className="mt-3" title={t('auth.noBrowserTitle')}>
+          <p className="text-muted">{t('auth.noBrowserDesc')}</p>
+          <CopyableAddress address={unopened} className="max-w-full" />
+        </Notice>
+      )}
     </>
   );
 }

@@ -18,12 +18,13 @@ import { validateUsername } from './username-rules';
 /** How others see the user. */
 export function ProfileTab({ user }: { readonly user: CacheUser }) {
   const { t } = useTranslation('common');
-  const saved = displayName(user) ?? t('account.profile.defaultUserName');
+  const saved = user.username ?? '';
   /** Undefined while the user has changed nothing. */
   const [typed, setTyped] = useState<string>();
   const [isSaving, setIsSaving] = useState(false);
   const [isPictureOpen, setIsPictureOpen] = useState(false);
-  const name = typed ?? saved;
+  // Nobody finds an account without a name, so one is proposed, ready to be saved.
+  const name = typed ?? displayName(user) ?? '';
   const isDirty = name !== saved;
   const faults = isDirty ? validateUsername(name).map((key) => t(key)) : [];
 

@@ -2,10 +2,13 @@ import { Bell, LogOut, Server, User } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { useTranslation } from '../../../locales/useTranslation';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
+import { LoadingState } from '../../ui/LoadingState';
+import { OfflineState } from '../../ui/OfflineState';
 import { Tabs } from '../../ui/Tabs';
+import { askBackendAgain } from '../shared/ask-again';
 import { displayName } from './display-name';
 import { NotificationsTab } from './NotificationsTab';
 import { ProfileTab } from './ProfileTab';
@@ -19,13 +22,14 @@ interface Props {
 
 export function UserAccountDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
+  const account = useSupabaseCacheStore(selectAccount);
   const user = useSupabaseCacheStore(selectUser);
   const { isSigningOut, signOut } = useSignOut();
   // Without an account there is nothing to set.
   useEffect(() => {
-    if (open && !user) onOpenChange(false);
-  }, [open, user, onOpenChange]);
-  if (!user) return null;
+    if (open && !account) onOpenChange(false);
+  }, [open, account, onOpenChange]);
+  if (!account) return null;
   return (
     <Dialog
       open={open}
@@ -37,7 +41,7 @@ export function UserAccountDialog({ open, onOpenChange }: Props) {
         <p className="truncate text-muted">
           {t('account.dialog.loggedInAs')}
           <strong className="font-medium text-text">
-            {displayName(user) ?? t('account.profile.defaultUserName')}
+            {(user ? displayName(user) : account.email) ?? t('account.profile.defaultUserName')}
           </strong>
         </p>
       }
@@ -48,9 +52,15 @@ export function UserAccountDialog({ open, onOpenChange }: Props) {
         </Button>
       }
     >
-      <AccountTabs user={user} />
+      {user ? <AccountTabs user={user} /> : <AwaitedAccount />}
     </Dialog>
   );
+}
+
+/** Signed in, but nothing of the account could be read since the start. */
+function AwaitedAccount() {
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
+  return isOutOfReach ? <OfflineState onRetry={askBackendAgain} /> : <LoadingState />;
 }
 
 function AccountTabs({ user }: { readonly user: CacheUser }) {

@@ -13,14 +13,18 @@ import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
+import { Notice } from '../../ui/Notice';
+import { Skeleton } from '../../ui/Skeleton';
 import { StatusDot } from '../../ui/StatusDot';
 import { Tooltip } from '../../ui/Tooltip';
+import { askBackendAgain } from '../shared/ask-again';
 import { attempt } from '../shared/attempt';
-import { useCloudServersOf } from '../shared/cloud-row-hooks';
+import { type Reading, useCloudServersOf } from '../shared/cloud-row-hooks';
 import { isOnline, parseRequiredMods } from '../shared/cloud-servers';
 import { ServerFacts } from '../shared/ServerFacts';
 import { UserAvatar } from '../shared/UserAvatar';
 import { useQuickplayPins } from '../shared/useQuickplayPins';
+import { ConfirmDialog } from '../shared-world/ConfirmDialog';
 import type { FriendEntry } from './friend-entries';
 import { InviteToServerDialog } from './InviteToServerDialog';
 
@@ -36,6 +40,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const profile = useSupabaseCacheStore(({ snapshot }) => snapshot.users.find(({ id }) => id === friend.id));
   const username = profile?.username || friend.username;
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const isThere = profile?.status === 'online';
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
   const servers = useMemo(
@@ -45,12 +50,13 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
         .sort((a, b) => Number(isOnline(b)) - Number(isOnline(a))),
     [rows, friend.id],
   );
-  useCloudServersOf(friend.id, open);
+  const reading = useCloudServersOf(friend.id, open);
   const hasServers = useServerListStore((state) => state.servers.length > 0);
   const { pinned, changing, toggle } = useQuickplayPins();
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   useOnOpening(open, () => setExpanded(new Set()));
   const [isInviting, setIsInviting] = useState(false);
+  const [isAsking, setIsAsking] = useState(false);
   const [isRemoving, setIsRemoving] = useState(false);
 
   const toggleServerExpanded = (id: string) =>
@@ -93,14 +99,21 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
             <UserAvatar userId={friend.id} username={username} size="large" />
             <div className="min-w-0">
               <h2 className="truncate text-base font-semibold">{username}</h2>
-              <StatusDot state={isThere ? 'online' : 'offline'}>
-                {t(isThere ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
-              </StatusDot>
+              {profile && !isOutOfReach && (
+                <StatusDot state={isThere ? 'online' : 'offline'}>
+                  {t(isThere ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
+                </StatusDot>
+              )}
             </div>
           </div>
         }
         footerNote={
-          <Button variant="quietDanger" className="-ml-3" loading={isRemoving} onClick={() => void remove()}>
+          <Button
+            variant="quietDanger"
+            className="-ml-3"
+            loading={isRemoving}
+            onClick={() => setIsAsking(true)}
+          >
             <UserMinus aria-hidden />
             {t('friendDetail.removeFriend')}
           </Button>
@@ -119,7 +132,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
         }
       >
         <h3 className="mb-2 text-xs text-muted">{t('friendDetail.serversHeading')}</h3>
-        {servers.length === 0 && <p>{t('friendDetail.noServersYet')}</p>}
+        {servers.length === 0 && <NoServers reading={reading} />}
         <ul className="flex flex-col gap-2">
           {servers.map((server) => (
             <ServerListItem
@@ -136,7 +149,27 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
         </ul>
       </Dialog>
       <InviteToServerDialog username={username} open={isInviting} onOpenChange={setIsInviting} />
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title={`${t('friendDetail.removeFriend')}: ${username}`}
+        description={t('friendDetail.confirmRemove')}
+        confirmLabel={t('friendDetail.removeFriend')}
+        onConfirm={() => void remove()}
+      />
     </>
+  );
+}
+
+function NoServers({ reading }: { readonly reading: Reading }) {
+  const { t } = useTranslation('dashboard');
+  if (reading === 'read') return <p>{t('friendDetail.noServersYet')}</p>;
+  if (reading === 'reading') return <Skeleton className="h-18 rounded-xl" />;
+  return (
+    <Notice
+      title={t('common.offline.silentTitle')}
+      action={<Button onClick={askBackendAgain}>{t('errorPanel.tryAgain')}</Button>}
+    />
   );
 }
 

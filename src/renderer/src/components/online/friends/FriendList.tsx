@@ -1,5 +1,6 @@
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
+import { Skeleton } from '../../ui/Skeleton';
 import { UserAvatar } from '../shared/UserAvatar';
 import type { FriendEntry } from './friend-entries';
 
@@ -13,25 +14,32 @@ export function FriendList({ friends, onOpen }: Props) {
   return (
     <ul>
       {friends.map((friend) => {
-        const { id, username, status } = friend;
+        const { id, username, status, isAwaited } = friend;
         const isOnline = status === 'online';
         return (
           <li key={id}>
             <button
               type="button"
-              title={username}
+              title={isAwaited ? t('common.loading') : username}
+              disabled={isAwaited}
               onClick={() => onOpen(friend)}
               className="flex h-11 w-full items-center gap-2.5 rounded-lg px-2 text-left transition-colors hover:bg-raised"
             >
               <UserAvatar userId={id} username={username} state={status} />
-              <span className="min-w-0">
-                <span className={cx('block truncate font-medium', !isOnline && 'text-muted')}>
-                  {username}
+              {isAwaited ? (
+                <Skeleton className="h-3.5 w-24" />
+              ) : (
+                <span className="min-w-0">
+                  <span className={cx('block truncate font-medium', !isOnline && 'text-muted')}>
+                    {username}
+                  </span>
+                  {status && (
+                    <span className={cx('block text-xs', isOnline ? 'text-online' : 'text-muted')}>
+                      {t(isOnline ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
+                    </span>
+                  )}
                 </span>
-                <span className={cx('block text-xs', isOnline ? 'text-online' : 'text-muted')}>
-                  {t(isOnline ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
-                </span>
-              </span>
+              )}
             </button>
           </li>
         );

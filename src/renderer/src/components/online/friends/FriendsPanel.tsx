@@ -1,13 +1,16 @@
-import { Bell, UserPlus, Users } from 'lucide-react';
+import { Bell, CloudOff, UserPlus, Users } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Button } from '../../ui/Button';
 import { ScrollArea } from '../../ui/ScrollArea';
+import { Skeleton } from '../../ui/Skeleton';
 import { TabPanel, Tabs } from '../../ui/Tabs';
+import { askBackendAgain } from '../shared/ask-again';
 import { AddFriendForm } from './AddFriendForm';
 import { FriendList } from './FriendList';
-import type { FriendEntry } from './friend-entries';
+import { type FriendEntry, useListState } from './friend-entries';
 import { NotificationCard } from './NotificationCard';
 import type { NotificationItem } from './notification-items';
 
@@ -33,7 +36,11 @@ export function FriendsPanel(props: FriendsViewProps) {
   const { t } = useTranslation('dashboard');
   const nameField = useRef<HTMLInputElement>(null);
   const isFriends = tab === 'friends';
+  const listState = useListState(tab);
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const cards = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
+
+  const shown = cards.length + (isFriends ? friends.length : 0);
 
   return (
     <>
@@ -66,7 +73,14 @@ export function FriendsPanel(props: FriendsViewProps) {
             </ul>
           )}
           {isFriends && <FriendList friends={friends} onOpen={onOpenFriend} />}
-          {isFriends && friends.length === 0 && (
+          {shown === 0 && listState === 'awaited' && <AwaitedRows />}
+          {shown === 0 && listState === 'outOfReach' && <OutOfReach />}
+          {shown > 0 && isOutOfReach && (
+            <p role="status" className="px-2 py-3 text-xs text-muted">
+              {t('friendsSidebar.asKnownLast')}
+            </p>
+          )}
+          {isFriends && friends.length === 0 && listState === 'known' && (
             <NothingYet
               icon={<Users aria-hidden />}
               title={t('friendsSidebar.noFriendsYet')}
@@ -79,7 +93,7 @@ export function FriendsPanel(props: FriendsViewProps) {
               }
             />
           )}
-          {!isFriends && cards.length === 0 && (
+          {!isFriends && cards.length === 0 && listState === 'known' && (
             <NothingYet
               icon={<Bell aria-hidden />}
               title={t('friendsSidebar.noNotifications')}
@@ -100,6 +114,37 @@ const Count = ({ children }: { readonly children: number }) => (
     {children}
   </span>
 );
+
+/** Keeps the place of people who are on their way. */
+function AwaitedRows() {
+  const { t } = useTranslation('dashboard');
+  return (
+    <div role="status" aria-label={t('common.loading')} className="flex animate-appear-late flex-col">
+      {[0, 1, 2].map((row) => (
+        <span key={row} className="flex h-11 items-center gap-2.5 px-2">
+          <Skeleton className="size-8 rounded-full" />
+          <Skeleton className="h-3.5 w-24" />
+        </span>
+      ))}
+    </div>
+  );
+}
+
+function OutOfReach() {
+  const { t } = useTranslation('common');
+  return (
+    <NothingYet
+      icon={<CloudOff aria-hidden />}
+      title={t('common.offline.silentTitle')}
+      description={t('common.offline.description')}
+      action={
+        <Button variant="soft" onClick={askBackendAgain}>
+          {t('errorPanel.tryAgain')}
+        </Button>
+      }
+    />
+  );
+}
 
 interface SignedOutProps {
   readonly onSignIn: () => void;

@@ -62,7 +62,8 @@ export function FriendsRail(props: Props) {
               const { id, username, status } = friend;
               const state = t(status === 'online' ? 'friendsSidebar.online' : 'friendsSidebar.offline');
               const picture = <UserAvatar userId={id} username={username} state={status} />;
-              return person(id, `${username} · ${state}`, picture, () => onOpenFriend(friend));
+              const label = status ? `${username} · ${state}` : username;
+              return person(id, label, picture, () => onOpenFriend(friend));
             })
           : notifications.map(({ id, senderId, sender }) => {
               const picture = <UserAvatar userId={senderId} username={sender} />;

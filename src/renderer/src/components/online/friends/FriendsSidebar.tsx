@@ -4,7 +4,7 @@ import { cx } from '../../../lib/cx';
 import { openDialog } from '../../../lib/dialog-events';
 import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { FriendsPanel, type FriendsTab, SignedOutPanel } from './FriendsPanel';
@@ -32,7 +32,7 @@ interface Props {
 /** Friends and notifications on the home screen. */
 export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
   const { t } = useTranslation('dashboard');
-  const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
+  const isSignedIn = Boolean(useSupabaseCacheStore(selectAccount));
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.notifications);
   const users = useSupabaseCacheStore(({ snapshot }) => snapshot.users);
   const notifications = useMemo(() => notificationItems({ notifications: rows, users }), [rows, users]);

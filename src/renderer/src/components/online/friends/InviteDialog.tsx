@@ -24,7 +24,9 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
   const [inviting, setInviting] = useState<string>();
   const typed = search.trim();
   const isTyped = (username: string) => username.toLowerCase() === typed.toLowerCase();
-  const shown = friends.filter(({ username }) => username.toLowerCase().includes(typed.toLowerCase()));
+  const shown = friends.filter(
+    ({ username, isAwaited }) => !isAwaited && username.toLowerCase().includes(typed.toLowerCase()),
+  );
 
   const send = async (username: string) => {
     if (inviting !== undefined) return false;
@@ -74,9 +76,11 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
             <UserAvatar userId={id} username={username} state={status} />
             <span className="min-w-0 flex-1">
               <span className="block truncate font-medium">{username}</span>
-              <span className="block text-xs text-muted">
-                {t(status === 'online' ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
-              </span>
+              {status && (
+                <span className="block text-xs text-muted">
+                  {t(status === 'online' ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
+                </span>
+              )}
             </span>
             <IconButton
               label={`${t('inviteDialog.title')}: ${username}`}

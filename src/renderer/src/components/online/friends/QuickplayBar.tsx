@@ -5,8 +5,9 @@ import { cx } from '../../../lib/cx';
 import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useRecentlyJoinedStore } from '../../../stores/useRecentlyJoinedStore';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Avatar } from '../../ui/Avatar';
+import { Skeleton } from '../../ui/Skeleton';
 import { Tooltip } from '../../ui/Tooltip';
 import { useCloudServers, useProfiles } from '../shared/cloud-row-hooks';
 import { useQuickplayPins } from '../shared/useQuickplayPins';
@@ -23,7 +24,13 @@ export function QuickplayBar() {
   const { pinned: pinnedIds } = useQuickplayPins();
   const joined = useRecentlyJoinedStore((state) => state.servers);
   const recentIds = joined.map(({ id }) => id).filter((id) => !pinnedIds.includes(id));
-  useCloudServers([...pinnedIds, ...recentIds]);
+  const ids = [...pinnedIds, ...recentIds];
+  const reading = useCloudServers(ids);
+  // What somebody has pinned stands in their account.
+  const isAccountAwaited = useSupabaseCacheStore((state) =>
+    Boolean(selectAccount(state) && !selectUser(state)),
+  );
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
 
   const byId = new Map(rows.map((row) => [row.id, row]));
   const tiles = (ids: readonly string[]) =>
@@ -36,6 +43,16 @@ export function QuickplayBar() {
     { label: t('quickplayBar.recent'), servers: tiles(recentIds) },
   ].filter(({ servers }) => servers.length > 0);
   useProfiles(groups.flatMap(({ servers }) => servers.map(({ owner }) => owner)));
+
+  let nothing = <p className="text-muted">{t('quickplayBar.noQuickplayServers')}</p>;
+  if (isAccountAwaited || (ids.length > 0 && reading !== 'read')) {
+    nothing =
+      isOutOfReach || reading === 'failed' ? (
+        <p className="text-muted">{t('quickplayBar.notRead')}</p>
+      ) : (
+        <Skeleton className="h-7 w-48" />
+      );
+  }
 
   const [opened, setOpened] = useState<string>();
   const [isOpen, setIsOpen] = useState(false);
@@ -52,7 +69,7 @@ export function QuickplayBar() {
       }}
       className="flex h-14 shrink-0 items-center gap-1 overflow-x-auto border-t bg-surface px-5 [scrollbar-width:none]"
     >
-      {groups.length === 0 && <p className="text-muted">{t('quickplayBar.noQuickplayServers')}</p>}
+      {groups.length === 0 && nothing}
       {groups.length > 0 && (
         <h2 className="mr-3 shrink-0 border-r pr-4 font-semibold whitespace-nowrap max-[1000px]:sr-only">
           {t('quickplayBar.quickplay')}

@@ -6,7 +6,10 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 export interface FriendEntry {
   readonly id: string;
   readonly username: string;
-  readonly status: PresenceStatus;
+  /** Nobody knows it while the backend is out of reach. */
+  readonly status?: PresenceStatus;
+  /** The profile is on its way: there is no name yet. */
+  readonly isAwaited?: true;
 }
 
 const UNKNOWN = 'Unknown';
@@ -20,7 +23,8 @@ export function friendEntries({
   user,
   friends,
   users,
-}: Pick<CacheSnapshot, 'user' | 'friends' | 'users'>): readonly FriendEntry[] {
+  isOutOfReach,
+}: Pick<CacheSnapshot, 'user' | 'friends' | 'users' | 'isOutOfReach'>): readonly FriendEntry[] {
   if (!user) return [];
   const ids = friends.map(({ requester_user, receiver_user }) =>
     requester_user === user.id ? receiver_user : requester_user,
@@ -28,19 +32,30 @@ export function friendEntries({
   const profiles = new Map(users.map((profile) => [profile.id, profile]));
   const entries = [...new Set(ids)].filter(Boolean).map((id): FriendEntry => {
     const profile = profiles.get(id);
-    return {
-      id,
-      username: profile?.username || UNKNOWN,
-      status: profile?.status === 'online' ? 'online' : 'offline',
-    };
+    if (!profile) return { id, username: UNKNOWN, isAwaited: true };
+    const username = profile.username || UNKNOWN;
+    if (isOutOfReach) return { id, username };
+    return { id, username, status: profile.status === 'online' ? 'online' : 'offline' };
   });
   return entries.sort((a, b) => Number(b.status === 'online') - Number(a.status === 'online'));
 }
 
+/** What an empty list means: there is nothing in it, it is on its way, or nobody answers. */
+export type ListState = 'known' | 'awaited' | 'outOfReach';
+
+export const useListState = (table: 'friends' | 'notifications'): ListState =>
+  useSupabaseCacheStore(({ snapshot: { complete = [], isOutOfReach } }) => {
+    if (complete.includes(table)) return 'known';
+    return isOutOfReach ? 'outOfReach' : 'awaited';
+  });
+
 /** The user's friends, and whether they are there at this moment. */
 export function useFriends(): readonly FriendEntry[] {
-  const { user, friends: pairs, users } = useSupabaseCacheStore(({ snapshot }) => snapshot);
-  const friends = useMemo(() => friendEntries({ user, friends: pairs, users }), [user, pairs, users]);
+  const { user, friends: pairs, users, isOutOfReach } = useSupabaseCacheStore(({ snapshot }) => snapshot);
+  const friends = useMemo(
+    () => friendEntries({ user, friends: pairs, users, isOutOfReach }),
+    [user, pairs, users, isOutOfReach],
+  );
   // In an order that stays when somebody comes or goes.
   const ids = friends.map(({ id }) => id).sort();
   useSupabaseRealtime({

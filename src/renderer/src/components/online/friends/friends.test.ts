@@ -31,7 +31,10 @@ it('lists friends once, whoever asked, those who are there first', () => {
     { id: 'bob', username: 'BOB', status: 'online' },
     { id: 'dan', username: 'Unknown', status: 'online' },
     { id: 'ann', username: 'ANN', status: 'offline' },
-    { id: 'cleo', username: 'Unknown', status: 'offline' },
+    { id: 'cleo', username: 'Unknown', isAwaited: true },
+  ]);
+  expect(friendEntries({ user: me, friends: friends.slice(1, 2), users, isOutOfReach: true })).toEqual([
+    { id: 'bob', username: 'BOB' },
   ]);
   expect(friendEntries({ friends, users })).toEqual([]);
 });

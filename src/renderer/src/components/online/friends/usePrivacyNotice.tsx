@@ -55,7 +55,7 @@ export function usePrivacyNotice(): PrivacyNotice {
       }
     >
       <p className="font-semibold">{t('friendsSidebar.onlyAddPeopleYouTrust')}</p>
-      <p className="mt-1 mb-4 text-muted">
+      <p className="mt-1 mb-4 wrap-anywhere text-muted">
         {t('friendsSidebar.privacyDesc', { username: pending?.username ?? '' })}
       </p>
       <Checkbox checked={isLast} onCheckedChange={setIsLast}>

@@ -12,6 +12,9 @@ import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
+import { Notice } from '../../ui/Notice';
+import { Skeleton } from '../../ui/Skeleton';
+import { askBackendAgain } from './ask-again';
 import { attempt } from './attempt';
 import { useCloudServers, useProfiles } from './cloud-row-hooks';
 import { parseRequiredMods } from './cloud-servers';
@@ -39,7 +42,7 @@ export function ExternalServerDetailDialog(props: Props) {
   const owner = useSupabaseCacheStore(({ snapshot }) =>
     snapshot.users.find(({ id }) => id === server?.owner),
   );
-  useCloudServers(open ? [serverId] : NOWHERE);
+  const reading = useCloudServers(open ? [serverId] : NOWHERE);
   useProfiles(open && server ? [server.owner] : NOWHERE);
   const { pinned, changing, toggle } = useQuickplayPins();
   const [isRemoving, setIsRemoving] = useState(false);
@@ -103,23 +106,43 @@ export function ExternalServerDetailDialog(props: Props) {
         </>
       }
     >
-      <dl className="flex flex-col gap-4">
-        <Fact about={t('externalServerDetail.owner')}>
-          <span className="flex items-center gap-2.5 font-medium">
-            <UserAvatar userId={server?.owner} username={ownerName ?? '?'} />
-            <span className="truncate">{ownerName ?? t('externalServerDetail.unknownOwner')}</span>
-          </span>
-        </Fact>
-        <Fact about={t('externalServerDetail.serverAddress')}>
-          {address ? (
-            <CopyableAddress address={address} className="-my-0.5 max-w-full" />
-          ) : (
-            <span className="text-muted">{t('externalServerDetail.noAddressAvailable')}</span>
-          )}
-        </Fact>
-      </dl>
-      <RequiredMods key={serverId} mods={parseRequiredMods(server?.required_mods)} isShown={open} />
+      {!server && reading !== 'read' ? (
+        <Awaited isFailed={reading === 'failed'} />
+      ) : (
+        <>
+          <dl className="flex flex-col gap-4">
+            <Fact about={t('externalServerDetail.owner')}>
+              <span className="flex items-center gap-2.5 font-medium">
+                <UserAvatar userId={server?.owner} username={ownerName ?? '?'} />
+                <span className="min-w-0 wrap-anywhere">
+                  {ownerName ?? t('externalServerDetail.unknownOwner')}
+                </span>
+              </span>
+            </Fact>
+            <Fact about={t('externalServerDetail.serverAddress')}>
+              {address ? (
+                <CopyableAddress address={address} className="-my-0.5 max-w-full" />
+              ) : (
+                <span className="text-muted">{t('externalServerDetail.noAddressAvailable')}</span>
+              )}
+            </Fact>
+          </dl>
+          <RequiredMods key={serverId} mods={parseRequiredMods(server?.required_mods)} isShown={open} />
+        </>
+      )}
     </Dialog>
+  );
+}
+
+/** Nothing is known of the server yet. */
+function Awaited({ isFailed }: { readonly isFailed: boolean }) {
+  const { t } = useTranslation('dashboard');
+  if (!isFailed) return <Skeleton className="h-28 rounded-xl" />;
+  return (
+    <Notice
+      title={t('common.offline.silentTitle')}
+      action={<Button onClick={askBackendAgain}>{t('errorPanel.tryAgain')}</Button>}
+    />
   );
 }
 

@@ -1,18 +1,23 @@
 import { Users } from 'lucide-react';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { StatusDot } from '../../ui/StatusDot';
 import { isOnline, kindText, playersText } from './cloud-servers';
 
 /** Whether somebody else's server is there, what it runs and how full it is, in one line. */
 export function ServerFacts({ server }: { readonly server: CloudServerRow }) {
   const { t } = useTranslation('dashboard');
+  // Then nobody knows whether it is there.
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const kind = kindText(server);
   return (
     <span className="flex min-w-0 items-center gap-3 text-xs text-muted">
-      <StatusDot state={isOnline(server) ? 'online' : 'offline'}>
-        {t(isOnline(server) ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
-      </StatusDot>
+      {!isOutOfReach && (
+        <StatusDot state={isOnline(server) ? 'online' : 'offline'}>
+          {t(isOnline(server) ? 'friendsSidebar.online' : 'friendsSidebar.offline')}
+        </StatusDot>
+      )}
       {kind && <span className="truncate">{kind}</span>}
       <span className="flex shrink-0 items-center gap-1">
         <Users className="size-3.5" aria-hidden />

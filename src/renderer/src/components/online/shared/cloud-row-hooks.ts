@@ -1,10 +1,35 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import type { BackendFilter } from '#shared/types/contract/online/data';
+import { useStableCallback } from '../../../hooks/useStableCallback';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { mergeCloudServersByIds, mergeCloudServersByOwner, mergeProfiles } from '../../../lib/cloud-rows';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 
 const log = (error: unknown) => console.error('[Window] Rows of the backend were not asked for:', error);
+
+/** How far the reading of rows has come. While it fails, the rows that are there are as old as the last answer. */
+export type Reading = 'reading' | 'read' | 'failed';
+
+/** Reads rows for each key, and once more whenever the backend answers again. */
+function useReading(key: string, read: () => Promise<boolean>): Reading {
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
+  const [ended, setEnded] = useState<{ readonly key: string; readonly isRead: boolean }>();
+  const readNow = useStableCallback(read);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same key is read again when it may work again.
+  useEffect(() => {
+    let isWanted = true;
+    const end = (isRead: boolean) => isWanted && setEnded({ key, isRead });
+    readNow().then(end, (error) => {
+      log(error);
+      end(false);
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [key, isOutOfReach, readNow]);
+  if (ended?.key === key && ended.isRead) return 'read';
+  return isOutOfReach || ended?.key === key ? 'failed' : 'reading';
+}
 
 /** Servers are read at once, and again when their changes can be followed: some may have been missed in between. */
 function useServers(filter: BackendFilter, enabled: boolean): void {
@@ -17,21 +42,18 @@ function useServers(filter: BackendFilter, enabled: boolean): void {
 }
 
 /** Keeps these servers of others up to date while they are shown. */
-export function useCloudServers(ids: readonly string[]): void {
+export function useCloudServers(ids: readonly string[]): Reading {
   const value = [...new Set(ids)].sort();
   const key = value.join();
   useServers({ column: 'id', operator: 'in', value }, value.length > 0);
-  useEffect(() => {
-    mergeCloudServersByIds(key.split(','), `servers_shown_${key}`).catch(log);
-  }, [key]);
+  return useReading(key, () => mergeCloudServersByIds(value, `servers_shown_${key}`));
 }
 
 /** The same with all servers of one user that are open to the one who is signed in. */
-export function useCloudServersOf(ownerId: string, enabled: boolean): void {
+export function useCloudServersOf(ownerId: string, enabled: boolean): Reading {
   useServers({ column: 'owner', operator: 'eq', value: ownerId }, enabled);
-  useEffect(() => {
-    if (enabled) mergeCloudServersByOwner(ownerId, `servers_owner_${ownerId}`).catch(log);
-  }, [ownerId, enabled]);
+  const owner = enabled ? ownerId : '';
+  return useReading(owner, () => mergeCloudServersByOwner(owner, `servers_owner_${owner}`));
 }
 
 /** Has the names and pictures of these users looked up that have not been so far. */
@@ -40,7 +62,5 @@ export function useProfiles(userIds: readonly string[]): void {
   const known = new Set(users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)));
   const missing = [...new Set(userIds)].filter((id) => id && !known.has(id)).sort();
   const key = missing.join();
-  useEffect(() => {
-    mergeProfiles(key.split(','), `users_shown_${key}`).catch(log);
-  }, [key]);
+  useReading(key, () => mergeProfiles(missing, `users_shown_${key}`));
 }

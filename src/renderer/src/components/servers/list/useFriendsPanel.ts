@@ -3,27 +3,28 @@ import { useMediaQuery } from '../../../hooks/useMediaQuery';
 
 const FRIENDS_PANEL_COLLAPSED_SESSION_KEY = 'vezorivarive-friends-panel-collapsed';
 
-function isCollapsed(): boolean {
+/** What the user has chosen since the start, if anything. */
+function wasExpanded(): boolean | undefined {
   try {
-    return sessionStorage.getItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY) === 'true';
+    const isCollapsed = sessionStorage.getItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY);
+    return isCollapsed === null ? undefined : isCollapsed !== 'true';
   } catch {
-    return false;
+    return undefined;
   }
 }
 
 function remember(isExpanded: boolean): void {
   try {
-    if (isExpanded) sessionStorage.removeItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY);
-    else sessionStorage.setItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY, 'true');
+    sessionStorage.setItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY, String(!isExpanded));
   } catch {
-    // Then it is open again on the next visit.
+    // Then it is on the next visit as it was at first.
   }
 }
 
 /** The friends beside the servers. In a small window they are a bar below them, until the user wants more of them. */
 export function useFriendsPanel() {
   const isFlat = useMediaQuery('(max-width: 1000px)');
-  const [isWanted, setIsWanted] = useState(() => (isCollapsed() ? false : undefined));
+  const [isWanted, setIsWanted] = useState(wasExpanded);
   const isExpanded = isWanted ?? !isFlat;
   const onToggleExpand = () => {
     setIsWanted(!isExpanded);

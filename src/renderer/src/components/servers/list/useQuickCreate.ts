@@ -5,6 +5,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { isScreenCovered } from '../../../lib/open-layer';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
+import { waitsForAgreement } from '../../../stores/useNoticeStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
 import { tunnelNeedsOf } from '../creation/tunnel-needs';
@@ -42,7 +43,7 @@ export function useQuickCreate(): QuickCreate {
   }, []);
 
   const create = async (kind: TemplateKind, version?: string) => {
-    if (isPreparing) return;
+    if (isPreparing || waitsForAgreement(() => void create(kind, version))) return;
     const folder = useUserPreferencesGlobalStore.getState().defaultServerDirectory;
     if (!folder) {
       toast.error(t('localServers.serverLocationRequired'), {

@@ -9,6 +9,7 @@ import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { failureIn } from '../../../locales/useHostTexts';
+import { waitsForAgreement } from '../../../stores/useNoticeStore';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
@@ -121,6 +122,9 @@ export async function controlServer(
   control: ServerControl,
   openConsole?: () => void,
 ): Promise<boolean> {
+  if (control !== 'cancel' && waitsForAgreement(() => void controlServer(serverId, control, openConsole))) {
+    return false;
+  }
   const at = performance.now();
   const before = latest.get(serverId);
   if (before && at - before.at < ONE_PRESS_MS) {

@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
+import { waitsForAgreement } from '../../../stores/useNoticeStore';
 import { useServerConfigStore } from '../../../stores/useServerConfigStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
@@ -17,7 +18,8 @@ export function useOpenWizard(): () => void {
     const timer = setTimeout(() => void import('./SetupWizard').catch(() => {}), PREFETCH_MS);
     return () => clearTimeout(timer);
   }, []);
-  return () => {
+  const open = () => {
+    if (waitsForAgreement(open)) return;
     if (!useServerStartupStore.getState().canStartInstallation()) {
       toast.warning(t('sidebar.installationLimitReached'), {
         description: t('sidebar.installationLimitDesc'),
@@ -27,4 +29,5 @@ export function useOpenWizard(): () => void {
     useServerConfigStore.getState().reset();
     navigate(ROUTES.setup);
   };
+  return open;
 }

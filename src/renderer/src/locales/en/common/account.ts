@@ -27,6 +27,8 @@ export const account = {
     welcomeBack: 'Welcome back!',
     signedInSuccess: 'You have been successfully signed in.',
     linkFailed: 'The sign-in link did not work',
+    noBrowserTitle: 'No browser could be opened',
+    noBrowserDesc: 'Open this address in a browser of this computer to go on:',
     isYourAccount: 'Is this your account?',
   },
   account: {

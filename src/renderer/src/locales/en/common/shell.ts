@@ -79,6 +79,8 @@ export const shell = {
     startingUpdate: 'Starting update...',
     updateNow: 'Update VezorIvarive Now',
     viewChangelog: 'View Changelog',
+    ready: 'VezorIvarive v{{version}} is ready',
+    readyDesc: 'It is installed when you next close the app.',
   },
   updateScreen: {
     body: 'Please wait while we install the latest version...',

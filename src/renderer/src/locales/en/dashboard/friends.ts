@@ -7,6 +7,7 @@ export const friends = {
     signInDesc: 'Sign in to see and add friends. Friends may have better connection to your servers.',
     signIn: 'Sign In',
     noFriendsYet: 'No friends yet',
+    asKnownLast: 'The account service does not answer. This is what was known last.',
     noFriendsDesc:
       'Add friends to play together, doing so can help create a more direct and reliable connection with less lag.',
     addFriend: 'Add a friend',
@@ -93,6 +94,8 @@ export const friends = {
     inviteToServer: 'Invite to Server',
     addServerToInvite: 'Add a server to invite friends.',
     removeFriend: 'Remove Friend',
+    confirmRemove:
+      'You disappear from each other’s lists. To be friends again, one of you has to send a new request.',
     inviteToServerTitle: 'Invite to Server',
     notWhitelistedTitle: 'Not Whitelisted',
     notWhitelistedPrompt:
@@ -151,6 +154,7 @@ export const friends = {
     searchPlaceholder: 'Search players...',
   },
   quickplayBar: {
+    notRead: 'Quickplay servers cannot be read at the moment',
     noQuickplayServers: 'No quickplay servers',
     quickplay: 'Quickplay',
     pinned: 'Pinned',

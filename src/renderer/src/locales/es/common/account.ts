@@ -30,6 +30,8 @@ export const account: Translated<typeof english> = {
     welcomeBack: '¡Te damos la bienvenida de nuevo!',
     signedInSuccess: 'Has iniciado sesión correctamente.',
     linkFailed: 'El enlace de inicio de sesión no funcionó',
+    noBrowserTitle: 'No se pudo abrir ningún navegador',
+    noBrowserDesc: 'Abre esta dirección en un navegador de este equipo para continuar:',
     isYourAccount: '¿Es esta tu cuenta?',
   },
   account: {

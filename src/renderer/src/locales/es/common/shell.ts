@@ -83,6 +83,8 @@ export const shell: Translated<typeof english> = {
     startingUpdate: 'Iniciando la actualización...',
     updateNow: 'Actualizar VezorIvarive ahora',
     viewChangelog: 'Ver registro de cambios',
+    ready: 'VezorIvarive v{{version}} está listo',
+    readyDesc: 'Se instalará la próxima vez que cierres la aplicación.',
   },
   updateScreen: {
     body: 'Espera mientras instalamos la última versión...',

@@ -11,6 +11,7 @@ export const friends: Translated<typeof english> = {
       'Inicia sesión para ver y agregar amigos. Los amigos pueden tener mejor conexión a tus servidores.',
     signIn: 'Iniciar sesión',
     noFriendsYet: 'Aún no tienes amigos',
+    asKnownLast: 'El servicio de cuentas no responde. Esto es lo último que se supo.',
     noFriendsDesc:
       'Agrega amigos para jugar juntos, esto puede ayudar a crear una conexión más directa y confiable con menos lag.',
     addFriend: 'Agregar un amigo',
@@ -98,6 +99,8 @@ export const friends: Translated<typeof english> = {
     inviteToServer: 'Invitar a un servidor',
     addServerToInvite: 'Añade un servidor para invitar a amigos.',
     removeFriend: 'Eliminar amigo',
+    confirmRemove:
+      'Desapareceréis de la lista del otro. Para volver a ser amigos, uno de los dos tendrá que enviar otra solicitud.',
     inviteToServerTitle: 'Invitar a un servidor',
     notWhitelistedTitle: 'No estás en la lista blanca',
     notWhitelistedPrompt:
@@ -156,6 +159,7 @@ export const friends: Translated<typeof english> = {
     searchPlaceholder: 'Buscar jugadores...',
   },
   quickplayBar: {
+    notRead: 'Los servidores de juego rápido no se pueden leer en este momento',
     noQuickplayServers: 'Sin servidores de inicio rápido',
     quickplay: 'Inicio Rápido',
     pinned: 'Anclados',

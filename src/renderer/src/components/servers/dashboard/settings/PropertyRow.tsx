@@ -56,7 +56,7 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
           onValueChange={change}
           placeholder={t('settingField.selectPlaceholder', { label })}
           options={options.map((option) => ({ value: option, label: nameOf(option) }))}
-          className="max-w-32"
+          className="max-w-36"
         />
       );
     }

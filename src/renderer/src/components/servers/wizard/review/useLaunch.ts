@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { ROUTES } from '../../../../lib/routes';
+import { waitsForAgreement } from '../../../../stores/useNoticeStore';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useServerStartupStore } from '../../../../stores/useServerStartupStore';
 import { tunnelNeedsOf } from '../../creation/tunnel-needs';
@@ -52,7 +53,7 @@ export function useLaunch(): Launch {
     return true;
   };
   const launch = async () => {
-    if (isBegun.current) return;
+    if (isBegun.current || waitsForAgreement(() => void launch())) return;
     isBegun.current = true;
     setIsLaunching(true);
     isBegun.current = await begin();

@@ -1,0 +1,109 @@
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { npmPackage } from './npm-packages.mjs';
+import { ownSystem, SYSTEMS } from './systems.mjs';
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
+export const { productName, version, description } = JSON.parse(
+  readFileSync(join(root, 'package.json'), 'utf8'),
+);
+
+const lock = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
+
+/** Packages with compiled code cannot be part of our own files: the package, then its code for each system. */
+const NATIVE = [
+  ['@napi-rs/keyring', '@napi-rs/keyring-'],
+  ['node-datachannel', '@node-datachannel/'],
+];
+/** What they need of others. */
+const NEEDED = ['detect-libc'];
+const isRunnable = (path) => !/(\.d\.ts|\.map|\.md|jest\.config\.ts|\/(src|esm|types))$/.test(path);
+
+/** Made by others, and taken from `bin` or the folder that VEZORIVARIVE_PROGRAMS names: where from, where to. */
+const PROGRAMS = {
+  'the tunnel agent': { from: 'playit', to: 'playit_binaries' },
+  'the game launcher': { from: 'portablemc', to: 'portablemc' },
+};
+
+function copyPackage(from, folder, name) {
+  cpSync(from, join(folder, 'node_modules', name), {
+    recursive: true,
+    dereference: true,
+    filter: isRunnable,
+  });
+}
+
+async function addNativePackages(folder, system, sources) {
+  for (const name of [...NATIVE.map(([main]) => main), ...NEEDED]) {
+    copyPackage(join(root, 'node_modules', name), folder, name);
+  }
+  for (const name of NATIVE.map(([, start]) => start + SYSTEMS[system].native)) {
+    const installed = join(root, 'node_modules', name);
+    const known = { name, ...lock[`node_modules/${name}`] };
+    copyPackage(existsSync(installed) ? installed : await npmPackage(known, sources), folder, name);
+  }
+}
+
+async function addNode(folder, system, { usesOwnNode, ...sources }) {
+  const isWindows = SYSTEMS[system].family === 'win';
+  const file = isWindows ? 'node.exe' : 'node';
+  if (usesOwnNode && system !== ownSystem())
+    throw new Error(`The Node of this computer cannot run on ${system}`);
+  const from = usesOwnNode
+    ? process.execPath
+    : join(await npmPackage(SYSTEMS[system].node, sources), 'bin', file);
+  const target = join(folder, 'node', file);
+  mkdirSync(dirname(target), { recursive: true });
+  cpSync(from, target, { dereference: true });
+  chmodSync(target, 0o755);
+  if (isWindows) writeFileSync(target, withoutConsole(readFileSync(target)));
+}
+
+/** Windows opens a console for a program that asks for one. The field lies in the header of every program. */
+export function withoutConsole(program) {
+  const header = program.readUInt32LE(0x3c);
+  if (program.toString('latin1', header, header + 4) !== 'PE\0\0')
+    throw new Error('This is no program of Windows');
+  const windowed = Buffer.from(program);
+  windowed.writeUInt16LE(2, header + 4 + 20 + 68);
+  return windowed;
+}
+
+function addPrograms(folder, system) {
+  const programs = process.env.VEZORIVARIVE_PROGRAMS ?? join(root, 'bin');
+  const ending = SYSTEMS[system].family === 'win' ? '.exe' : '';
+  return Object.entries(PROGRAMS).flatMap(([what, { from, to }]) => {
+    const source = join(programs, from, SYSTEMS[system].programs, from + ending);
+    if (!existsSync(source)) return [`${what} (${source})`];
+    const target = join(folder, 'resources', to, from + ending);
+    cpSync(source, target, { dereference: true });
+    chmodSync(target, 0o755);
+    return [];
+  });
+}
+
+/** Finds its own folder, so that the application can lie and be moved anywhere. */
+const START_SCRIPT = `#!/bin/sh
+here=$(dirname "$(readlink -f "$0")")
+UV_THREADPOOL_SIZE=16 exec "$here/node/node" "$here/dist/main.js" "$@"
+`;
+
+/**
+ * Puts everything that a player needs into a folder, and nothing else. Answers what it could not find. `kind` tells the
+ * application how it was installed, and so how it is renewed.
+ */
+export async function writeApplication(folder, { system, kind, build, ...sources }) {
+  mkdirSync(folder, { recursive: true });
+  const isShipped = (path) => !/(\.map|\/\.[a-z]+)$/.test(path);
+  cpSync(build, join(folder, 'dist'), { recursive: true, filter: isShipped });
+  cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true });
+  const about = { name: 'vezorivarive', productName, version, type: 'module', installation: kind };
+  writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`);
+  await addNativePackages(folder, system, sources);
+  await addNode(folder, system, sources);
+  if (SYSTEMS[system].family !== 'win') {
+    writeFileSync(join(folder, 'vezorivarive'), START_SCRIPT, { mode: 0o755 });
+  }
+  return addPrograms(folder, system);
+}

@@ -1,0 +1,101 @@
+; Installs for the present user, without an administrator. With /UPDATE it asks nothing and starts the application
+; again, with /CLOSED as well it does not start it.
+; The new files lie complete beside the old ones before these make way, and come back if something fails.
+Unicode true
+Name "${NAME}"
+OutFile "${OUT}"
+InstallDir "$LOCALAPPDATA\Programs\${NAME}"
+RequestExecutionLevel user
+SetCompressor /SOLID lzma
+!include "MUI2.nsh"
+!include "FileFunc.nsh"
+!define MUI_ICON "${ICON}"
+!define REGISTRY "Software\Microsoft\Windows\CurrentVersion\Uninstall\${NAME}"
+
+Var isUpdate
+Var starts
+
+!insertmacro MUI_PAGE_INSTFILES
+!define MUI_PAGE_CUSTOMFUNCTION_PRE skipWhenUpdating
+!define MUI_FINISHPAGE_RUN "$INSTDIR\${NAME}.exe"
+!insertmacro MUI_PAGE_FINISH
+!insertmacro MUI_UNPAGE_CONFIRM
+!insertmacro MUI_UNPAGE_INSTFILES
+!insertmacro MUI_LANGUAGE "English"
+!insertmacro MUI_LANGUAGE "Spanish"
+
+Function .onInit
+  StrCpy $isUpdate 0
+  ${GetParameters} $0
+  ClearErrors
+  ${GetOptions} $0 "/UPDATE" $1
+  IfErrors +2
+  StrCpy $isUpdate 1
+  StrCpy $starts $isUpdate
+  ClearErrors
+  ${GetOptions} $0 "/CLOSED" $1
+  IfErrors +2
+  StrCpy $starts 0
+FunctionEnd
+
+Function skipWhenUpdating
+  StrCmp $isUpdate 1 0 +2
+  Abort
+FunctionEnd
+
+Section
+  RMDir /r "$INSTDIR.new"
+  SetOutPath "$INSTDIR.new"
+  ClearErrors
+  File /r "${APPLICATION}\*"
+  WriteUninstaller "$INSTDIR.new\uninstall.exe"
+  SetOutPath "$TEMP" ; a folder that a program works in cannot be renamed
+  IfErrors failed
+
+  IfFileExists "$INSTDIR\*.*" 0 place
+  RMDir /r "$INSTDIR.old"
+  ; The application may still be saving its worlds.
+  StrCpy $R0 0
+away:
+  ClearErrors
+  Rename "$INSTDIR" "$INSTDIR.old"
+  IfErrors 0 place
+  IntOp $R0 $R0 + 1
+  IntCmp $R0 120 failed
+  Sleep 500
+  Goto away
+
+place:
+  ClearErrors
+  Rename "$INSTDIR.new" "$INSTDIR"
+  IfErrors 0 placed
+  Rename "$INSTDIR.old" "$INSTDIR"
+failed:
+  RMDir /r "$INSTDIR.new"
+  StrCmp $starts 1 0 +2
+  Exec '"$INSTDIR\${NAME}.exe"'
+  Abort "${NAME} was not installed. Close it if it is running, check that the disk has space, and try again."
+
+placed:
+  RMDir /r "$INSTDIR.old"
+  CreateShortcut "$SMPROGRAMS\${NAME}.lnk" "$INSTDIR\${NAME}.exe"
+  StrCmp $isUpdate 1 +2
+  CreateShortcut "$DESKTOP\${NAME}.lnk" "$INSTDIR\${NAME}.exe"
+  WriteRegStr HKCU "${REGISTRY}" "DisplayName" "${NAME}"
+  WriteRegStr HKCU "${REGISTRY}" "DisplayVersion" "${VERSION}"
+  WriteRegStr HKCU "${REGISTRY}" "DisplayIcon" "$INSTDIR\${NAME}.exe"
+  WriteRegStr HKCU "${REGISTRY}" "UninstallString" '"$INSTDIR\uninstall.exe"'
+  StrCmp $isUpdate 1 0 done
+  SetAutoClose true
+  StrCmp $starts 1 0 done
+  Exec '"$INSTDIR\${NAME}.exe"'
+done:
+SectionEnd
+
+; Servers and settings lie elsewhere and stay.
+Section "Uninstall"
+  Delete "$SMPROGRAMS\${NAME}.lnk"
+  Delete "$DESKTOP\${NAME}.lnk"
+  DeleteRegKey HKCU "${REGISTRY}"
+  RMDir /r "$INSTDIR"
+SectionEnd

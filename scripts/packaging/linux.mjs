@@ -1,0 +1,82 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { create } from 'tar';
+import { description, productName, root, version } from './application.mjs';
+import { sizeOf } from './sizes.mjs';
+
+const DEBIAN_ARCH = { x64: 'amd64', arm64: 'arm64' };
+const BROWSERS = 'chromium | google-chrome-stable | microsoft-edge-stable | brave-browser';
+
+const entryFor = (program) => `[Desktop Entry]
+Type=Application
+Name=${productName}
+Comment=${description}
+Exec=${program} %u
+Icon=vezorivarive
+Categories=Game;
+MimeType=x-scheme-handler/vezorivarive;
+StartupWMClass=vezorivarive
+Terminal=false
+`;
+
+function write(path, text, mode = 0o644) {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text, { mode });
+}
+
+/** A folder to unpack anywhere, which renews itself. */
+export async function packFolder({ application, file }) {
+  await create({ file, gzip: true, cwd: dirname(application), portable: true }, [productName]);
+}
+
+/** For Debian, Ubuntu and their relatives. */
+export function packDebian({ application, file, arch, work }) {
+  const tree = join(work, 'tree');
+  const place = join(tree, 'opt', productName);
+  mkdirSync(dirname(place), { recursive: true });
+  cpSync(application, place, { recursive: true });
+  write(join(tree, 'usr/share/applications/vezorivarive.desktop'), entryFor('/usr/bin/vezorivarive'));
+  const icon = join(tree, 'usr/share/icons/hicolor/512x512/apps/vezorivarive.png');
+  mkdirSync(dirname(icon), { recursive: true });
+  cpSync(join(root, 'resources/icon.png'), icon);
+  mkdirSync(join(tree, 'usr/bin'));
+  symlinkSync(`/opt/${productName}/vezorivarive`, join(tree, 'usr/bin/vezorivarive'));
+  const control = {
+    Package: 'vezorivarive',
+    Version: version.replace('-', '~'), // there, too, what comes before a release is older than the release
+    Architecture: DEBIAN_ARCH[arch],
+    Maintainer: `${productName} <support@vezorivarive.com>`,
+    'Installed-Size': Math.ceil(sizeOf(tree) / 1024),
+    Depends: 'libc6 (>= 2.28), libstdc++6',
+    Recommends: `${BROWSERS}, xdg-utils`,
+    Section: 'games',
+    Priority: 'optional',
+    Description: description,
+  };
+  const lines = Object.entries(control).map(([name, value]) => `${name}: ${value}\n`);
+  write(join(tree, 'DEBIAN/control'), lines.join(''));
+  execFileSync('chmod', ['-R', 'u=rwX,go=rX', tree]); // whatever this user's own settings are
+  execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', tree, file], { stdio: 'pipe' });
+}
+
+/** One file that runs without being installed: a small program of the AppImage project, then our files as an image. */
+export function packAppImage({ application, file, work, runtime }) {
+  const image = join(work, 'image');
+  cpSync(application, image, { recursive: true });
+  write(join(image, 'vezorivarive.desktop'), entryFor('vezorivarive'));
+  cpSync(join(root, 'resources/icon.png'), join(image, 'vezorivarive.png'));
+  symlinkSync('vezorivarive', join(image, 'AppRun'));
+  const packed = join(work, 'image.squashfs');
+  const args = [image, packed, '-root-owned', '-noappend', '-no-progress', '-comp', 'zstd'];
+  execFileSync('mksquashfs', args, { stdio: 'pipe' });
+  writeFileSync(file, Buffer.concat([readFileSync(runtime), readFileSync(packed)]));
+  chmodSync(file, 0o755);
+}
+
+/** The program that an AppImage begins with, which only its makers' releases hold. */
+export function findRuntime() {
+  const runtime = process.env.VEZORIVARIVE_APPIMAGE_RUNTIME;
+  if (runtime && !existsSync(runtime)) throw new Error(`There is no AppImage runtime at ${runtime}`);
+  return runtime;
+}

@@ -1,0 +1,70 @@
+import { createPublicKey, verify } from 'node:crypto';
+import { parse } from 'yaml';
+import { FailureError } from '#node/failure';
+import { HttpError, requestText } from '#node/http';
+import { services } from '#node/services';
+import type { UpdateChannel } from '#shared/types/preferences';
+
+export interface ReleaseFile {
+  /** Relative to the feed. */
+  readonly url: string;
+  /** In Base64. */
+  readonly sha512: string;
+  readonly size?: number;
+  readonly signature?: string;
+}
+
+export interface Release {
+  readonly version: string;
+  readonly releaseDate?: string;
+  readonly files: readonly ReleaseFile[];
+}
+
+const TIMEOUT_MS = 10_000;
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: '', darwin: '-mac' };
+
+/** Where new versions of a channel are told of, for a kind of computer. */
+export function feedUrl(
+  channel: UpdateChannel,
+  platform: NodeJS.Platform = process.platform,
+  arch: string = process.arch,
+): string {
+  const { feed } = services().updates;
+  if (!feed) throw new FailureError('updateFeedNotSetUp');
+  const system = SYSTEMS[platform] ?? (arch === 'arm64' ? '-linux-arm64' : '-linux');
+  return `${feed.replace(/\/$/, '')}/${channel}${system}.yml`;
+}
+
+const isFile = (file: unknown): file is ReleaseFile => {
+  const { url, sha512 } = (file ?? {}) as Partial<ReleaseFile>;
+  return typeof url === 'string' && typeof sha512 === 'string';
+};
+
+/** The newest version of a channel. */
+export async function readFeed(channel: UpdateChannel): Promise<Release> {
+  const ask = (url: string) =>
+    requestText(url, { headers: { 'cache-control': 'no-cache' }, timeoutMs: TIMEOUT_MS });
+  const text = await ask(feedUrl(channel)).catch((error) => {
+    // Between two trials, there is nothing newer than the latest release.
+    const isWithoutTrial = channel !== 'latest' && error instanceof HttpError && error.status === 404;
+    if (isWithoutTrial) return ask(feedUrl('latest'));
+    throw error;
+  });
+  const { version, releaseDate, files } = (parse(text) ?? {}) as Record<string, unknown>;
+  if (typeof version !== 'string' || !version) throw new FailureError('updateFeedInvalid');
+  return {
+    version,
+    ...(releaseDate ? { releaseDate: String(releaseDate) } : {}),
+    files: Array.isArray(files) ? files.filter(isFile) : [],
+  };
+}
+
+/** Fails when the makers have a key and did not sign this very file of this version with it. */
+export function checkSignature(version: string, { url, sha512, signature = '' }: ReleaseFile): void {
+  const { signingKey } = services().updates;
+  if (!signingKey) return;
+  const text = Buffer.from(`${version}\n${url}\n${sha512}\n`);
+  if (verify(null, text, createPublicKey(signingKey), Buffer.from(signature, 'base64'))) return;
+  throw new FailureError('updateUntrusted', { version });
+}

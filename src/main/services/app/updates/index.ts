@@ -1,0 +1,70 @@
+/*
+ * New versions of the application. Where it can renew itself, it brings them and changes places with them when it is
+ * closed; elsewhere it tells the user how. The order of the steps stands in `src/main/roads/update.ts`.
+ */
+import { FailureError, refusalOf } from '#node/failure';
+import { services } from '#node/services';
+import type { ManualUpdateCheckResult } from '#shared/types/contract/app/updates';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
+import { handle } from '../../../channels';
+import { sendToRenderer } from '../broadcast';
+import { findInstallation } from './installation';
+import { checkForManualUpdate } from './manual-check';
+import { renewalOf } from './renewal';
+import { type Trigger, Updater, type UpdaterParts } from './updater';
+
+export { checkOrigin, downloadUpdate, prepareUpdate, type Update, type UpdaterParts } from './updater';
+
+const SIX_HOURS_MS = 6 * 60 * 60 * 1000;
+const FIRST_MANUAL_CHECK_MS = 10_000;
+
+/** Undefined where somebody else renews the application. */
+let updater: Promise<Updater | undefined> = Promise.resolve(undefined);
+
+function offerByHand(result: ManualUpdateCheckResult): void {
+  if (result.hasUpdate && result.updateInfo) sendToRenderer('UPDATE_AVAILABLE_MANUAL', result.updateInfo);
+}
+
+export function registerUpdateHandlers(parts: UpdaterParts): void {
+  updater = findInstallation().then(({ installation, place }) => {
+    const renewal = renewalOf(installation, place);
+    return renewal && new Updater(renewal, parts);
+  });
+  handle(
+    IPC_CHANNELS.IS_AUTO_UPDATE_SUPPORTED,
+    async () => !application.isPackaged || Boolean(await updater),
+  );
+  handle(IPC_CHANNELS.START_APP_UPDATE, async () => {
+    const own = await updater;
+    return own ? own.startUpdate() : refusalOf(new FailureError('updaterNotActive'));
+  });
+  handle('CHECK_FOR_MANUAL_UPDATE', async (_event, force) => {
+    const result = await checkForManualUpdate(Boolean(force));
+    offerByHand(result);
+    return result;
+  });
+  handle('CHECK_FOR_APP_UPDATES', async () => {
+    const own = await updater;
+    if (own) return own.checkForUser();
+    const result = await checkForManualUpdate();
+    offerByHand(result);
+    const { updateInfo, ...answer } = result;
+    return { type: 'manual', ...answer };
+  });
+}
+
+/** Looks for new versions from now on. A checkout is renewed by its developer. */
+export async function followUpdates(): Promise<void> {
+  if (!application.isPackaged) return;
+  const own = await updater;
+  await own?.takeUp();
+  if (!services().updates.feed) return;
+  const check = async (trigger: Trigger) =>
+    own ? own.runAutoUpdateCheck(trigger) : offerByHand(await checkForManualUpdate(false, trigger));
+  setTimeout(check, own ? 0 : FIRST_MANUAL_CHECK_MS, 'startup').unref();
+  setInterval(check, SIX_HOURS_MS, 'interval').unref();
+}
+
+/** The last step of closing the application: a version that lies ready takes its place. */
+export const installWaitingUpdate = async (): Promise<void> => (await updater)?.install();

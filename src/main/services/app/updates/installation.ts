@@ -1,0 +1,72 @@
+import { constants } from 'node:fs';
+import { access, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { PackageManager } from '#shared/types/contract/app/updates';
+import { application } from '../../../application';
+
+/** How the application was installed, as its package says. A checkout has no package. */
+export type Installation = 'folder' | 'appimage' | 'installer' | 'apt' | 'brew' | 'checkout';
+
+export const applicationFolder = dirname(application.resourcesDir);
+
+async function readInstallation(): Promise<Installation> {
+  if (!application.isPackaged) return 'checkout';
+  try {
+    const about = JSON.parse(await readFile(join(applicationFolder, 'package.json'), 'utf8'));
+    return (about as { installation: Installation }).installation;
+  } catch {
+    return 'apt'; // it stays as it is, and the user is told of new versions
+  }
+}
+
+/** What an update replaces; undefined where the application does not renew itself. */
+async function findPlace(installation: Installation): Promise<string | undefined> {
+  if (installation === 'installer') return applicationFolder;
+  if (installation !== 'folder' && installation !== 'appimage') return undefined;
+  const place = installation === 'folder' ? applicationFolder : application.launcher;
+  // Others may have put it where this user cannot write.
+  return access(dirname(place), constants.W_OK).then(
+    () => place,
+    () => undefined,
+  );
+}
+
+export interface Installed {
+  readonly installation: Installation;
+  readonly place: string | undefined;
+}
+
+let found: Promise<Installed> | undefined;
+
+export function findInstallation(): Promise<Installed> {
+  found ??= readInstallation().then(async (installation) => ({
+    installation,
+    place: await findPlace(installation),
+  }));
+  return found;
+}
+
+/** Who renews the application on this computer. */
+export function detectPackageManager(
+  platform: NodeJS.Platform,
+  env: NodeJS.ProcessEnv,
+  installation?: Installation,
+): PackageManager {
+  if (platform === 'darwin') return 'brew';
+  if (platform === 'win32' || env.APPIMAGE || installation === 'folder') return 'direct';
+  if (env.SNAP) return 'snap';
+  return env.FLATPAK_ID ? 'flatpak' : 'apt';
+}
+
+const APT = 'sudo apt update && sudo apt --only-upgrade install vezorivarive';
+
+const COMMANDS: Readonly<Record<PackageManager, string>> = {
+  snap: 'sudo snap refresh vezorivarive',
+  flatpak: 'flatpak update com.vezorivarive.app',
+  brew: 'brew upgrade --cask vezorivarive',
+  apt: APT,
+  direct: APT,
+};
+
+/** What the user types into a terminal. The application itself never runs it. */
+export const getUpdateCommandForManager = (manager: PackageManager): string => COMMANDS[manager];

@@ -1,0 +1,61 @@
+import { messageOf } from '#node/errors';
+import { refusalOf } from '#node/failure';
+import { services } from '#node/services';
+import type { ManualUpdateCheckResult, UpdateInfo } from '#shared/types/contract/app/updates';
+import { application } from '../../../application';
+import { analyticsService } from '../analytics';
+import { feedUrl, readFeed } from './feed';
+import { detectPackageManager, findInstallation, getUpdateCommandForManager } from './installation';
+import type { Trigger } from './updater';
+import { isNewer } from './version';
+
+/** Looks for a newer version that the user installs. Never fails. */
+export async function checkForManualUpdate(
+  force = false,
+  trigger: Trigger = 'user_initiated',
+): Promise<ManualUpdateCheckResult> {
+  const { version: currentVersion } = application;
+  const { installation } = await findInstallation();
+  const manager = detectPackageManager(process.platform, process.env, installation);
+  const track = (event: string, properties: object) =>
+    void analyticsService.track(event, {
+      check_type: 'manual',
+      trigger,
+      package_manager: manager,
+      ...properties,
+    });
+  try {
+    track('app_update_check_started', { feed_url: feedUrl('latest') });
+    const { version: latestVersion, releaseDate } = await readFeed('latest');
+    const hasNewer = isNewer(latestVersion, currentVersion);
+    const about = { currentVersion, latestVersion };
+    if (!hasNewer && !force) {
+      track('app_update_not_available', { current_version: currentVersion });
+      return { hasUpdate: false, isUpToDate: true, ...about };
+    }
+    track('app_update_available', {
+      latest_version: latestVersion,
+      current_version: currentVersion,
+      release_date: releaseDate,
+    });
+    const updateInfo: UpdateInfo = {
+      ...about,
+      ...(releaseDate ? { releaseDate } : {}),
+      platform: process.platform,
+      detectedManager: manager,
+      updateCommand: getUpdateCommandForManager(manager),
+      downloadUrl: `https://${services().webDomain}/download`,
+    };
+    return { hasUpdate: true, isUpToDate: !hasNewer, ...about, updateInfo };
+  } catch (error) {
+    track('app_update_check_failed', { error_message: messageOf(error) });
+    const { error: reason, failure } = refusalOf(error);
+    return {
+      hasUpdate: false,
+      isUpToDate: false,
+      currentVersion,
+      error: reason || 'Unknown network error',
+      failure,
+    };
+  }
+}

@@ -1,0 +1,260 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { download } from '#node/download';
+import { messageOf } from '#node/errors';
+import { FailureError, failureOf, plainAnswer, refusalOf } from '#node/failure';
+import { JsonFile } from '#node/json-file';
+import { SingleFlight } from '#node/single-flight';
+import { type Step, walk } from '#node/steps';
+import type { AppUpdateCheckResult, UpdateInfo, UpdateProgress } from '#shared/types/contract/app/updates';
+import type { PlainResult } from '#shared/types/result';
+import { application } from '../../../application';
+import { analyticsService } from '../analytics';
+import { sendToRenderer } from '../broadcast';
+import { userPreferencesService } from '../preferences';
+import { checkSignature, feedUrl, type Release, type ReleaseFile, readFeed } from './feed';
+import type { Renewal } from './renewal';
+import { isNewer } from './version';
+
+export type Trigger = 'startup' | 'interval' | 'user_initiated';
+
+/** A newer version on its way to this computer. */
+export interface Update {
+  readonly release: Release;
+  readonly file: ReleaseFile;
+  readonly renewal: Renewal;
+  /** Where it is downloaded to. */
+  readonly archive: string;
+  readonly onProgress: (progress: UpdateProgress) => void;
+}
+
+export interface UpdaterParts {
+  readonly road: readonly Step<Update>[];
+  /** Whether closing the application now would break something off. */
+  readonly isInTheWay: () => Promise<boolean>;
+  /** Closes the application. Its last step calls `install`. */
+  readonly quit: () => void;
+  /** How the next version is to be started. */
+  readonly startArguments: () => readonly string[];
+}
+
+interface Notes {
+  /** Lies ready to be installed. */
+  readonly ready?: string;
+  /** Was put in place, and did not stay there if an older one reads this. Only the user may have it tried again. */
+  readonly tried?: string;
+  /** What went wrong with it, until the user was told. */
+  readonly problem?: string;
+}
+
+/** Long enough for the window to say what happens. */
+const BEFORE_QUIT_MS = 1000;
+const folder = join(application.userDataDir, 'updates');
+
+export const checkOrigin = ({ release, file }: Update): void => checkSignature(release.version, file);
+
+/** Only a whole and right file gets its name. */
+export async function downloadUpdate(
+  { file, archive, onProgress }: Update,
+  signal: AbortSignal,
+): Promise<void> {
+  const url = new URL(file.url, feedUrl('latest'));
+  await mkdir(folder, { recursive: true });
+  await download(url.href, archive, {
+    signal,
+    size: file.size,
+    digests: { sha512: Buffer.from(file.sha512, 'base64').toString('hex') },
+    onProgress: ({ received, total = file.size ?? 0 }) => {
+      const percent = total > 0 ? Math.round((received / total) * 100) : 0;
+      onProgress({ percent, transferred: received, total });
+    },
+  });
+}
+
+export async function prepareUpdate({ renewal, archive, release }: Update): Promise<void> {
+  await renewal.prepare(archive, release.version);
+  await rm(archive, { force: true });
+}
+
+/** Renews an installation that can renew itself. */
+export class Updater {
+  readonly #notes = new JsonFile<Notes>(join(folder, 'notes.json'), {
+    parse: (read) => (typeof read === 'object' && read ? read : undefined),
+    initial: () => ({}),
+  });
+  readonly #preparations = new SingleFlight<string, void>();
+  #isClosingForIt = false;
+
+  constructor(
+    private readonly renewal: Renewal,
+    private readonly parts: UpdaterParts,
+  ) {}
+
+  /** What an earlier run has left: a version that waits to be installed, one that did not start, or the one before this. */
+  async takeUp(): Promise<void> {
+    const { ready, tried, problem } = await this.#notes.read();
+    const hasFailed = tried !== undefined && isNewer(tried, application.version);
+    if (hasFailed && problem) {
+      this.#tellError(new FailureError('updateDoesNotRun', { version: tried, detail: problem }));
+    }
+    const isWaiting = ready && isNewer(ready, application.version) && (await this.renewal.isPrepared());
+    if (!isWaiting) await this.renewal.clear();
+    const notes = { ...(isWaiting ? { ready } : {}), ...(hasFailed ? { tried } : {}) };
+    if (ready || tried) await this.#notes.update(() => notes);
+  }
+
+  /** A check that nobody waits for. The window hears of what it finds. */
+  async runAutoUpdateCheck(trigger: Trigger): Promise<void> {
+    await this.#check(trigger).catch(() => {});
+  }
+
+  /** A check whose outcome the user reads. */
+  async checkForUser(): Promise<AppUpdateCheckResult> {
+    const { version: currentVersion } = application;
+    try {
+      const { release, hasUpdate } = await this.#check('user_initiated');
+      const latestVersion = release.version;
+      return { type: 'auto', hasUpdate, isUpToDate: !hasUpdate, currentVersion, latestVersion };
+    } catch (error) {
+      const { error: reason, failure } = refusalOf(error);
+      return { type: 'auto', hasUpdate: false, isUpToDate: false, currentVersion, error: reason, failure };
+    }
+  }
+
+  /** Downloads the newest version, as the user wishes. */
+  startUpdate(): Promise<PlainResult> {
+    this.#track('app_update_manual_download_started');
+    return plainAnswer(async () => {
+      sendToRenderer('UPDATE_DOWNLOADING', { percent: 0, transferred: 0, total: 100 });
+      try {
+        const release = await readFeed(this.#channel);
+        if (!isNewer(release.version, application.version)) {
+          throw new FailureError('updateNotFound', { version: application.version });
+        }
+        await this.#bring(release);
+      } catch (error) {
+        this.#tellError(error);
+        throw error;
+      }
+    });
+  }
+
+  /** The last step of closing the application. */
+  async install(): Promise<void> {
+    const { ready } = await this.#notes.read();
+    if (!ready || !(await this.renewal.isPrepared())) return;
+    const restart = this.#isClosingForIt ? this.parts.startArguments() : undefined;
+    // Noted first: this process may not live to see how it goes.
+    await this.#notes.update(() => ({ tried: ready, problem: 'It was not put in place.' }));
+    try {
+      await this.renewal.install(restart);
+    } catch (error) {
+      console.error(`[Updates] Version ${ready} was not installed:`, error);
+      await this.#notes.update(() => ({ tried: ready, problem: messageOf(error) }));
+    }
+  }
+
+  get #channel() {
+    return userPreferencesService.getSnapshot().updateChannel ?? 'latest';
+  }
+
+  async #check(trigger: Trigger): Promise<{ readonly release: Release; readonly hasUpdate: boolean }> {
+    this.#track('app_update_check_started', { check_type: 'auto', trigger });
+    try {
+      const release = await readFeed(this.#channel);
+      const hasUpdate = isNewer(release.version, application.version);
+      const about = { check_type: 'auto', trigger, latest_version: release.version };
+      if (hasUpdate) {
+        this.#track('app_update_available', { ...about, release_date: release.releaseDate });
+        this.#offer(release, trigger).catch((error) => this.#tellError(error));
+      } else {
+        this.#track('app_update_not_available', about);
+        sendToRenderer('UPDATE_NOT_AVAILABLE');
+      }
+      return { release, hasUpdate };
+    } catch (error) {
+      this.#track('app_update_check_failed', {
+        check_type: 'auto',
+        trigger,
+        error_message: messageOf(error),
+      });
+      this.#tellError(error);
+      throw error;
+    }
+  }
+
+  /** Brings a newer version by itself, or tells the user of it. */
+  async #offer(release: Release, trigger: Trigger): Promise<void> {
+    const { autoUpdatesEnabled = true } = userPreferencesService.getSnapshot();
+    const { ready, tried } = await this.#notes.read();
+    if (!autoUpdatesEnabled || tried === release.version) {
+      // It did not start here, and another try is the user's choice.
+      if (autoUpdatesEnabled && trigger !== 'user_initiated') return;
+      return sendToRenderer('UPDATE_AVAILABLE_MANUAL', infoOf(release));
+    }
+    if (ready !== release.version) sendToRenderer('UPDATE_AVAILABLE');
+    await this.#bring(release);
+  }
+
+  /** Whoever asks for a version that is on its way shares it. */
+  #bring(release: Release): Promise<void> {
+    return this.#preparations.run(release.version, async () => {
+      const { version } = release;
+      const { ready } = await this.#notes.read();
+      if (ready !== version || !(await this.renewal.isPrepared())) {
+        const file = release.files.find(({ url }) => url.endsWith(this.renewal.ending));
+        if (!file) throw new FailureError('updateWithoutFile', { version });
+        const update: Update = {
+          release,
+          file,
+          renewal: this.renewal,
+          archive: join(folder, `update${this.renewal.ending}`),
+          onProgress: (progress) => sendToRenderer('UPDATE_DOWNLOADING', progress),
+        };
+        await this.#notes.update(() => ({})); // what lay ready makes room
+        await walk('Update', this.parts.road, { on: update });
+        await this.#notes.update(() => ({ ready: version }));
+        this.#track('app_update_downloaded', { target_version: version });
+      }
+      await this.#installAtRightMoment(version);
+    });
+  }
+
+  /** At once when nothing is broken off by it, else when the application is next closed. */
+  async #installAtRightMoment(version: string): Promise<void> {
+    const isLater = await this.parts.isInTheWay();
+    sendToRenderer('UPDATE_DOWNLOADED', { version, installs: isLater ? 'later' : 'now' });
+    if (isLater) return;
+    setTimeout(async () => {
+      if (application.isQuiting) return;
+      if (await this.parts.isInTheWay()) {
+        return sendToRenderer('UPDATE_DOWNLOADED', { version, installs: 'later' }); // begun in this second
+      }
+      this.#track('app_update_installing', { target_version: version });
+      this.#isClosingForIt = true;
+      this.parts.quit();
+    }, BEFORE_QUIT_MS);
+  }
+
+  #tellError(error: unknown): void {
+    console.error('[Updates]', messageOf(error));
+    this.#track('app_update_error', { check_type: 'auto', error_message: messageOf(error) });
+    sendToRenderer('UPDATE_ERROR', failureOf(error));
+  }
+
+  #track(event: string, properties: Readonly<Record<string, unknown>> = {}): void {
+    const about = { current_version: application.version, update_channel: this.#channel };
+    void analyticsService.track(event, { ...about, ...properties });
+  }
+}
+
+/** For a version that the application brings as soon as the user wants it. */
+const infoOf = ({ version, releaseDate }: Release): UpdateInfo => ({
+  currentVersion: application.version,
+  latestVersion: version,
+  ...(releaseDate ? { releaseDate } : {}),
+  platform: process.platform,
+  detectedManager: 'direct',
+  updateCommand: '',
+  downloadUrl: new URL('updates', feedUrl('latest')).href,
+});

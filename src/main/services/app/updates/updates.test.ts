@@ -1,0 +1,202 @@
+import { generateKeyPairSync } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { create } from 'tar';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Failure } from '#shared/texts/failures';
+import type { DownloadedUpdate, UpdateInfo } from '#shared/types/contract/app/updates';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { createUpdateFeed } from '../../../../../sandbox/stand-ins/updates';
+import { writeFeed } from '../../../../../scripts/packaging/feed.mjs';
+import { WatchingWindow } from '../../servers/running/testing/window';
+
+let folder: string;
+const after: (() => unknown)[] = [];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'updates-'));
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  vi.resetModules();
+});
+afterEach(async () => {
+  for (const end of after.splice(0).reverse()) await end();
+  process.argv.pop();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** An application that tells its version and notes each start. */
+function writeApplication(place: string, version: string, start = 'exec sleep 0.1'): void {
+  mkdirSync(place, { recursive: true });
+  const script = `#!/bin/sh
+[ "$1" = --version ] && echo ${version} && exit
+echo "${version} $*" >> '${join(folder, 'starts')}'
+${start}
+`;
+  writeFileSync(join(place, 'vezorivarive'), script, { mode: 0o755 });
+}
+
+const starts = () => readFileSync(join(folder, 'starts'), 'utf8').trim().split('\n');
+
+interface Offer {
+  readonly version?: string;
+  /** What the new version does when it is started. */
+  readonly start?: string;
+  /** What it says of itself. */
+  readonly says?: string;
+  readonly isSigned?: boolean;
+  /** Changes the feed's text. */
+  readonly damage?: (feed: string) => string;
+  readonly isBusy?: boolean;
+  readonly preferences?: object;
+}
+
+/** An installed version 0 whose feed offers another. */
+async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }: Offer) {
+  const place = join(folder, 'app');
+  writeApplication(place, '0');
+  const shop = join(folder, 'shop');
+  writeApplication(join(shop, 'app'), offer.says ?? version, offer.start);
+  const archive = join(shop, 'app.tar.gz');
+  await create({ file: archive, gzip: true, cwd: shop }, ['app']);
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519');
+  const key = join(folder, 'key.pem');
+  writeFileSync(key, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+  vi.stubEnv('VEZORIVARIVE_SIGNING_KEY', offer.isSigned === false ? '' : key);
+  const system = `linux-${process.arch}`;
+  const name = writeFeed(shop, { system, family: 'linux', version, files: [archive], channel: 'latest' });
+  writeFileSync(join(shop, name), damage(readFileSync(join(shop, name), 'utf8')));
+  const signingKey = publicKey.export({ type: 'spki', format: 'pem' }).toString();
+  const feed = await createUpdateFeed(shop, signingKey).start();
+  after.push(() => feed.stop());
+  const services = join(folder, 'services.json');
+  writeServicesFile([feed], services);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', services);
+  mkdirSync(join(folder, 'user-data'), { recursive: true });
+  writeFileSync(join(folder, 'user-data/user-preferences.json'), JSON.stringify(offer.preferences ?? {}));
+
+  const { receiveFromPage } = await import('../../../channels');
+  const { setBroadcastRendererWindow } = await import('../broadcast');
+  const { userPreferencesService } = await import('../preferences');
+  const { Exchange } = await import('./renewal');
+  const { Updater } = await import('./updater');
+  const { updateRoad: road } = await import('../../../roads/update');
+  await userPreferencesService.initialize();
+  const page = new WatchingWindow(receiveFromPage);
+  setBroadcastRendererWindow(page.window);
+  const quit = vi.fn();
+  const isInTheWay = async () => offer.isBusy ?? false;
+  const parts = { road, isInTheWay, quit, startArguments: () => ['--again'] };
+  const run = () => new Updater(new Exchange(place, '.tar.gz'), parts);
+  const present = () => /echo (\S+) &&/.exec(readFileSync(join(place, 'vezorivarive'), 'utf8'))?.[1];
+  return { updater: run(), run, page, quit, present };
+}
+
+const failureOf = (page: WatchingWindow) => page.until(() => page.heard<Failure>('UPDATE_ERROR')[0]);
+
+it('installs an update at once when nothing is in the way, and starts it', async () => {
+  const { updater, page, quit, present } = await install({});
+  await updater.runAutoUpdateCheck('startup');
+  const downloaded = await page.until(() => page.heard<DownloadedUpdate>('UPDATE_DOWNLOADED')[0]);
+  expect(downloaded).toEqual({ version: '99.0.0', installs: 'now' });
+  expect(present()).toBe('0');
+  await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
+  await updater.install();
+  expect(present()).toBe('99.0.0');
+  expect(starts()).toEqual(['99.0.0 --again']);
+});
+
+it('lets a server run on, and installs when the application is closed', async () => {
+  const { updater, page, quit, present } = await install({ isBusy: true });
+  expect(await updater.startUpdate()).toEqual({ success: true });
+  expect(page.heard('UPDATE_DOWNLOADED')).toEqual([{ version: '99.0.0', installs: 'later' }]);
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(quit).not.toHaveBeenCalled();
+  await updater.install();
+  expect(present()).toBe('99.0.0');
+  expect(existsSync(join(folder, 'starts')), 'the user has closed it').toBe(false);
+});
+
+const other = (text: string) =>
+  text.replace(/sha512: ./, (start) => `${start.slice(0, -1)}${start.endsWith('A') ? 'B' : 'A'}`);
+
+it.each<[string, Offer, string]>([
+  ['was not signed', { isSigned: false }, 'updateUntrusted'],
+  [
+    'bears another version than was signed',
+    { damage: (feed) => feed.replace('99.0.0', '99.0.1') },
+    'updateUntrusted',
+  ],
+  ['has another digest than was signed', { damage: other }, 'updateUntrusted'],
+  ['has another size', { damage: (feed) => feed.replace(/size: /, 'size: 1') }, 'unexpected'],
+  ['does not run here', { says: 'Segmentation fault' }, 'updateDoesNotRun'],
+  [
+    'is not for this installation',
+    { damage: (feed) => feed.replace('.tar.gz', '.deb') },
+    'updateWithoutFile',
+  ],
+  ['comes from a damaged feed', { damage: () => 'sorry: true' }, 'updateFeedInvalid'],
+])('keeps the present version when the new one %s', async (_what, offer, code) => {
+  const { updater, page, quit, present } = await install(offer);
+  await updater.runAutoUpdateCheck('interval');
+  expect((await failureOf(page)).code).toBe(code);
+  await updater.install();
+  expect(present()).toBe('0');
+  expect(quit).not.toHaveBeenCalled();
+  expect(readdirSync(folder).filter((name) => name.startsWith('app'))).toEqual(['app']);
+});
+
+it('comes back as it was when the new version does not start, tells so once, and does not try it again', async () => {
+  const { updater, run, page, quit, present } = await install({ start: 'exit 3' });
+  await updater.runAutoUpdateCheck('startup');
+  await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
+  await updater.install();
+  expect(present()).toBe('0');
+  await vi.waitUntil(() => starts().length === 2);
+  expect(starts()).toEqual(['99.0.0 --again', '0 --again']);
+
+  const later = run();
+  await later.takeUp();
+  expect(await failureOf(page)).toEqual({
+    code: 'updateDoesNotRun',
+    values: { version: '99.0.0', detail: 'It ended with 3' },
+  });
+  page.said.length = 0;
+  await later.runAutoUpdateCheck('startup');
+  await run().takeUp();
+  expect(page.said).toEqual([]);
+  await later.checkForUser();
+  await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+});
+
+it('offers the update when it may not download by itself', async () => {
+  const { updater, page } = await install({ preferences: { autoUpdatesEnabled: false } });
+  expect(await updater.checkForUser()).toMatchObject({
+    type: 'auto',
+    hasUpdate: true,
+    latestVersion: '99.0.0',
+  });
+  const info = await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+  expect(info).toMatchObject({ latestVersion: '99.0.0', detectedManager: 'direct', updateCommand: '' });
+  expect(page.heard('UPDATE_DOWNLOADED')).toEqual([]);
+});
+
+it.each<[string, boolean, object]>([
+  ['99.0.0', false, { hasUpdate: true, isUpToDate: false }],
+  ['0.0.1', false, { hasUpdate: false, isUpToDate: true }],
+  ['0.0.1', true, { hasUpdate: true, isUpToDate: true }],
+  ['soon', false, { hasUpdate: false, isUpToDate: false, error: 'Invalid Version: soon' }],
+])('a check by hand that finds %s, forced: %s', async (version, force, expected) => {
+  await install({ version });
+  const { checkForManualUpdate } = await import('./manual-check');
+  expect(await checkForManualUpdate(force)).toMatchObject(expected);
+});

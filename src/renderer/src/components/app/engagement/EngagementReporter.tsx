@@ -1,0 +1,46 @@
+import { useEffect } from 'react';
+import { useLocation } from 'react-router';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { host } from '../../../lib/host';
+import { followIdleness } from './idleness';
+import { createInputPinger } from './input-pinger';
+import { screenForPath } from './screen-for-path';
+
+const INPUT_EVENTS = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const;
+
+/** What only the window can see of how it is used. The host measures nothing without the user's consent. */
+function followUse(): () => void {
+  const { ipc } = host();
+  const tellPresence = () =>
+    ipc.send(IPC_CHANNELS.ENGAGEMENT_RENDERER_VISIBILITY, {
+      visible: document.visibilityState === 'visible',
+      focused: document.hasFocus(),
+    });
+  const pinger = createInputPinger((agoMs) => ipc.send(IPC_CHANNELS.ENGAGEMENT_INPUT, { agoMs }));
+  /** Not what a script has made up. */
+  const onInput = (event: Event) => event.isTrusted && pinger.ping();
+  tellPresence();
+  document.addEventListener('visibilitychange', tellPresence);
+  addEventListener('focus', tellPresence);
+  addEventListener('blur', tellPresence);
+  for (const name of INPUT_EVENTS) addEventListener(name, onInput, { capture: true, passive: true });
+  return () => {
+    document.removeEventListener('visibilitychange', tellPresence);
+    removeEventListener('focus', tellPresence);
+    removeEventListener('blur', tellPresence);
+    for (const name of INPUT_EVENTS) removeEventListener(name, onInput, { capture: true });
+    pinger.dispose();
+  };
+}
+
+/** Tells the host which screen is shown and whether anybody is there. Shows nothing. */
+export function EngagementReporter() {
+  const { pathname } = useLocation();
+  useEffect(
+    () => host().ipc.send(IPC_CHANNELS.ENGAGEMENT_SCREEN, { screen: screenForPath(pathname) }),
+    [pathname],
+  );
+  useEffect(followUse, []);
+  useEffect(followIdleness, []);
+  return null;
+}

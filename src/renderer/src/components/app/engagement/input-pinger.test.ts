@@ -1,0 +1,28 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createInputPinger } from './input-pinger';
+
+beforeEach(() => void vi.useFakeTimers({ now: 0 }));
+afterEach(() => void vi.useRealTimers());
+
+/** When something was sent, and how long ago the input was. */
+function sentFor(inputs: readonly number[], disposeAt = 10_000) {
+  const sent: (readonly [at: number, ago: number])[] = [];
+  const pinger = createInputPinger((ago) => sent.push([Date.now(), ago]), Date.now);
+  for (const at of inputs) setTimeout(pinger.ping, at);
+  setTimeout(pinger.dispose, disposeAt);
+  vi.advanceTimersByTime(20_000);
+  return sent;
+}
+
+it('tells of input once a second at most, and how old the newest is', () => {
+  expect(sentFor([0, 300, 600, 1500])).toEqual([
+    [0, 0],
+    [1000, 400],
+    [2000, 500],
+  ]);
+  expect(sentFor([0, 1000, 2000]).map(([, ago]) => ago)).toEqual([0, 0, 0]);
+});
+
+it('says nothing more once it was disposed of', () => {
+  expect(sentFor([0, 300], 500)).toHaveLength(1);
+});

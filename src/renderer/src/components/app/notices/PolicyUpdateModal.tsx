@@ -1,0 +1,83 @@
+import { useState } from 'react';
+import { toastFailure } from '../../../lib/failure-text';
+import { useTranslation } from '../../../locales/useTranslation';
+import type { PolicyUpdate } from '../../../stores/notice-rules';
+import { acceptPolicyUpdate, useNoticeStore } from '../../../stores/useNoticeStore';
+import { ProjectText } from '../../content/shared/ProjectText';
+import { Button } from '../../ui/Button';
+import { Checkbox } from '../../ui/Checkbox';
+import { Dialog } from '../../ui/Dialog';
+import { quitApplication } from '../quit-application';
+
+/** New terms, to which the user agrees line by line, or leaves. */
+export function PolicyUpdateModal() {
+  const policy = useNoticeStore((state) => state.activePolicyModal);
+  return policy ? <Agreement key={policy.id} policy={policy} /> : null;
+}
+
+function Agreement({ policy }: { readonly policy: PolicyUpdate }) {
+  const { t } = useTranslation('common');
+  const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
+  const [isSaving, setIsSaving] = useState(false);
+  // Without a line to tick, nobody could ever agree.
+  const items = policy.items?.length
+    ? policy.items
+    : [
+        { id: 'tos', label: t('policy.fallbackTos') },
+        { id: 'privacy', label: t('policy.fallbackPrivacy') },
+        { id: 'eula', label: t('policy.fallbackEula') },
+      ];
+  const isAgreed = items.every(({ id }) => ticked.has(id));
+
+  const tick = (id: string, isOn: boolean) => {
+    const next = new Set(ticked);
+    if (isOn) next.add(id);
+    else next.delete(id);
+    setTicked(next);
+  };
+  const accept = async () => {
+    setIsSaving(true);
+    try {
+      await acceptPolicyUpdate(policy.id);
+    } catch (error) {
+      toastFailure(t('common.failedToSaveSettings'), error);
+    }
+    setIsSaving(false);
+  };
+
+  return (
+    <Dialog
+      open
+      // There are two ways out, and both are buttons.
+      onOpenChange={() => {}}
+      isPersistent
+      width="medium"
+      title={policy.title || t('policy.fallbackTitle')}
+      footer={
+        <>
+          <Button variant="quiet" onClick={quitApplication}>
+            {t('policy.exitApp')}
+          </Button>
+          <Button
+            variant="main"
+            disabled={!isAgreed}
+            loading={isSaving}
+            title={isAgreed ? undefined : t('policy.checkAllTooltip')}
+            onClick={() => void accept()}
+          >
+            {t('policy.agreeContinue')}
+          </Button>
+        </>
+      }
+    >
+      <ProjectText>{policy.description || t('policy.fallbackDescription')}</ProjectText>
+      <div className="mt-4 flex flex-col gap-2 border-t pt-4">
+        {items.map(({ id, label }) => (
+          <Checkbox key={id} checked={ticked.has(id)} onCheckedChange={(isOn) => tick(id, isOn)}>
+            <ProjectText>{label}</ProjectText>
+          </Checkbox>
+        ))}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,36 @@
+import { expect, it, vi } from 'vitest';
+import { type AppSettings, changesOf, saveChanges } from './settings-draft';
+
+const STORED: AppSettings = {
+  ...{ theme: 'quorl', defaultServerDirectory: '/srv', closeBehavior: undefined, analyticsEnabled: true },
+  ...{ discordPresenceEnabled: true, discordShowServers: true, discordShowSiteLink: true },
+  ...{ updateChannel: 'latest', openOnStartup: false, autoUpdatesEnabled: true },
+};
+
+it('counts as changed only what differs from what is stored', () => {
+  expect(changesOf({ closeBehavior: 'tray', openOnStartup: false, theme: 'quorl' }, STORED)).toEqual({
+    closeBehavior: 'tray',
+  });
+});
+
+it('saves in a fixed order, and nothing after what was refused', async () => {
+  const asked: unknown[] = [];
+  const invoke = async (channel: string, value: unknown) => {
+    asked.push([channel, value]);
+    if (channel === 'save-update-channel') throw new Error('disk full');
+  };
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke } } });
+  const setTheme = vi.fn();
+  const changes = {
+    openOnStartup: true,
+    updateChannel: 'beta',
+    closeBehavior: 'quit',
+    theme: 'dark',
+  } as const;
+  await expect(saveChanges(changes, setTheme)).rejects.toThrow('disk full');
+  expect(setTheme).toHaveBeenCalledWith('dark');
+  expect(asked).toEqual([
+    ['save-close-behavior', 'quit'],
+    ['save-update-channel', 'beta'],
+  ]);
+});

@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react';
+import { toast } from 'sonner';
+import { host } from '../../../lib/host';
+import { useTranslation } from '../../../locales/useTranslation';
+import { seasonalLogo } from '../theme/seasonal-pictures';
+import { useTheme } from '../theme/ThemeProvider';
+
+/** Stands over everything for the moment in which the application closes to come back as a new version. */
+export function UpdateScreen() {
+  const { t } = useTranslation('common');
+  const { theme } = useTheme();
+  const [isInstalling, setIsInstalling] = useState(false);
+  useEffect(() => {
+    const { ipc } = host();
+    const ends = [
+      ipc.on('UPDATE_DOWNLOADED', ({ version, installs }) => {
+        setIsInstalling(installs === 'now');
+        if (installs === 'later') {
+          toast.info(t('update.ready', { version }), { description: t('update.readyDesc') });
+        }
+      }),
+      ipc.on('UPDATE_ERROR', () => setIsInstalling(false)),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [t]);
+  if (!isInstalling) return null;
+  return (
+    <div
+      role="alert"
+      className="fixed inset-0 z-50 grid place-content-center gap-2 bg-background text-center"
+    >
+      <img
+        src={seasonalLogo(theme)}
+        alt={t('updateScreen.logoAlt')}
+        className="mx-auto mb-4 size-24 animate-wait rounded-2xl [image-rendering:pixelated]"
+      />
+      <h1 className="text-xl font-semibold">{t('updateScreen.heading')}</h1>
+      <p className="text-muted">{t('updateScreen.body')}</p>
+    </div>
+  );
+}

@@ -1,0 +1,15 @@
+import type { UPDATE_FAILURES } from '#shared/texts/update-failures';
+import type { Translated } from '../catalogue';
+
+export const esUpdateFailures: Translated<typeof UPDATE_FAILURES> = {
+  updaterNotActive: 'El actualizador automático no está activo en esta instalación.',
+  updateFeedInvalid: 'Respuesta no válida del servidor de actualizaciones',
+  updateFeedNotSetUp: 'Esta aplicación no tiene ningún servicio que informe de versiones nuevas.',
+  updateNotFound: 'No hay ninguna versión más nueva que la {{version}}.',
+  updateWithoutFile:
+    'La versión {{version}} no se ofrece para este tipo de instalación. Descárgala manualmente.',
+  updateUntrusted:
+    'La versión {{version}} no está firmada por los creadores de esta aplicación y no se instala. Inténtalo más tarde.',
+  updateDoesNotRun:
+    'La versión {{version}} no funciona en este ordenador, así que se mantiene la actual. {{detail}}',
+};

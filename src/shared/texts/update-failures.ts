@@ -1,0 +1,12 @@
+/** Why the application could not be renewed. Part of the table of all failures. */
+export const UPDATE_FAILURES = {
+  updaterNotActive: 'Auto-updater is not active on this installation.',
+  updateFeedInvalid: 'Invalid response from update server',
+  updateFeedNotSetUp: 'This application has no service that tells about new versions.',
+  updateNotFound: 'There is no newer version than {{version}}.',
+  updateWithoutFile: 'Version {{version}} is not offered for this kind of installation. Download it by hand.',
+  updateUntrusted:
+    'Version {{version}} was not signed by the makers of this application and is not installed. Try again later.',
+  updateDoesNotRun:
+    'Version {{version}} does not run on this computer, so that the present one stays. {{detail}}',
+} as const;

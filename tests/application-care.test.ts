@@ -1,0 +1,131 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { HostedBackend } from '../sandbox/backend';
+import { logReports } from '../sandbox/stand-ins/log-reports';
+import { productStatus } from '../sandbox/stand-ins/product-status';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+let user: TestUser;
+let world: OutsideWorld | undefined;
+beforeEach(() => {
+  user = new TestUser();
+  world = undefined;
+});
+afterEach(async () => {
+  await user.leave();
+  await world?.stop();
+});
+
+const preferences = (): Record<string, unknown> =>
+  JSON.parse(readFileSync(join(user.userData, 'user-preferences.json'), 'utf8'));
+
+it('asks a newcomer once, tells what is new once, and saves changed settings together', async () => {
+  const first = await user.open({ isNewcomer: true });
+  const button = (name: string) => first.page.getByRole('button', { name, exact: true });
+  const dialog = (name: string) => first.page.getByRole('dialog', { name });
+  await dialog('Welcome to VezorIvarive').waitFor();
+  await first.page.keyboard.press('Escape');
+  await first.page.getByRole('switch', { name: 'Anonymous Analytics' }).click();
+  expect(preferences().initialSetupCompleted).toBe(false);
+  await button('Accept & Continue').click();
+  await button('Awesome, Got it!').click();
+  expect(preferences()).toMatchObject({
+    ...{ initialSetupCompleted: true, analyticsEnabled: false, discordPresenceEnabled: true },
+    installedAt: expect.stringMatching(/Z$/),
+  });
+
+  await first.page.keyboard.press('Control+,');
+  await first.page.getByRole('radio', { name: 'Close to System Tray' }).click();
+  await first.page.getByRole('radio', { name: 'Light' }).click();
+  await first.page.getByRole('switch', { name: 'Beta Channel' }).click();
+  const startup = first.page.getByRole('switch', { name: /on System Startup/ });
+  await startup.click();
+  await startup.click();
+  expect(preferences()).not.toHaveProperty('closeBehavior');
+  await first.page.keyboard.press('Control+s');
+  await first.page.getByText('Settings saved').waitFor();
+  expect(await button('Save Settings').isDisabled()).toBe(true);
+  expect(preferences()).toMatchObject({ closeBehavior: 'tray', updateChannel: 'beta' });
+  // Nobody has changed it in the end.
+  expect(preferences()).not.toHaveProperty('openOnStartup');
+  expect(await first.page.evaluate(() => document.documentElement.className)).toContain('light');
+  first.application.process.kill('SIGTERM');
+  await first.application.exited;
+
+  const { page } = await user.open({ isNewcomer: true });
+  await page.getByRole('heading', { name: /ocean/i }).waitFor();
+  await page.waitForTimeout(600);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+it('says what is down, helps, and gives support a report', async () => {
+  const status = productStatus();
+  const reports = logReports();
+  const incident = { _id: 'i1', title: 'Friends appear offline', incidentSeverity: { name: 'Major Outage' } };
+  status.state.overview = {
+    overallStatus: { name: 'Degraded', priority: 2 },
+    activeIncidents: [{ ...incident, description: 'Since **noon**' }],
+  };
+  world = await OutsideWorld.start(user, [status, reports]);
+  const { page } = await user.open({ env: world.env });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.getByRole('alert').getByText('Friends appear offline').waitFor();
+  await page.keyboard.press('F1');
+  const help = page.getByRole('dialog', { name: 'Help & Support' });
+  await help.getByText('VezorIvarive: Degraded').waitFor();
+  await help.getByText('Since noon').waitFor();
+  status.state.overview = {
+    overallStatus: { name: 'Operational', isOperationalState: true },
+    activeIncidents: [],
+  };
+  await button('Refresh').click();
+  await help.getByText('VezorIvarive: Operational').waitFor();
+
+  await button('Diagnostics').click();
+  const diagnostics = page.getByRole('dialog', { name: 'System & Diagnostic Specs' });
+  await diagnostics.getByText('v0.11.3').waitFor();
+  expect(await page.getByRole('alert').count()).toBe(0);
+  await button('Upload Logs').click();
+  await button('Upload').click();
+  await page.getByText('Logs uploaded successfully!', { exact: true }).waitFor();
+  expect([...(reports.reports.get('1')?.logs.keys() ?? [])]).toEqual([
+    'diagnostics',
+    'application',
+    'playit',
+  ]);
+});
+
+it('asks for agreement to new terms before a server is made, and goes on with it', async () => {
+  const cloud = new HostedBackend();
+  world = await OutsideWorld.start(user, [cloud]);
+  await cloud.query(`insert into policy_updates (title, description, items, is_active, published_at) values
+    ('New terms', 'Read **this**', '[{"id": "a", "label": "I agree"}]', true, now()),
+    ('Older terms', 'And this', '[]', true, now() - interval '1 day')`);
+  await cloud.query(
+    `insert into app_banners (title, is_active, priority) values ('Second', true, 1), ('First', true, 2)`,
+  );
+  const { page } = await user.open({ env: world.env });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Review & Agree').waitFor();
+  await button('Custom Server Setup').click();
+  const agree = button('I Agree & Continue');
+  await page.getByRole('dialog', { name: 'New terms' }).waitFor();
+  await page.keyboard.press('Escape');
+  expect(await agree.isDisabled()).toBe(true);
+  await page.getByRole('checkbox').click();
+  await agree.click();
+  await page.getByRole('dialog', { name: 'Older terms' }).waitFor();
+  for (const box of await page.getByRole('checkbox').all()) await box.click();
+  await agree.click();
+  await page.getByRole('radio', { checked: true }).waitFor();
+  expect(preferences().acceptedPolicyIds).toHaveLength(2);
+
+  await button('Close and return to server list').click();
+  const notice = page.locator('strong', { hasText: 'First' });
+  await notice.waitFor();
+  await button('Close').click();
+  await page.locator('strong', { hasText: 'Second' }).waitFor();
+  expect(preferences().dismissedBannerIds).toHaveLength(1);
+});
