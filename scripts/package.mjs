@@ -38,7 +38,14 @@ const PACKAGES = {
 };
 
 /** Makes the packages for one system, and the feed by which installed applications learn of them. */
-export async function makePackages({ system, out, kinds, usesOwnNode, say = console.log }) {
+export async function makePackages({
+  system,
+  out,
+  kinds,
+  usesOwnNode,
+  cache = join(root, 'dist', 'packages', '.npm'),
+  say = console.log,
+}) {
   const { family, arch } = SYSTEMS[system];
   mkdirSync(out, { recursive: true });
   const work = mkdtempSync(join(out, '.work-'));
@@ -56,8 +63,7 @@ export async function makePackages({ system, out, kinds, usesOwnNode, say = cons
       }
       const place = join(work, kind);
       const application = join(place, productName);
-      const sources = { usesOwnNode, cache: join(root, 'dist', 'packages', '.npm') };
-      const absent = await writeApplication(application, { system, kind, build, ...sources });
+      const absent = await writeApplication(application, { system, kind, build, usesOwnNode, cache });
       for (const program of absent) missing.add(program);
       const file = join(out, `${productName}-${version}-${system}${ending}`);
       await pack({ application, file, arch, work: place, ...needed });

@@ -38,6 +38,12 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   'upload-app-logs': loadLater(
     async () => (await import('../components/app/logs/UploadAppLogsDialog')).UploadAppLogsDialog,
   ),
+  'link-server': loadLater(async () => {
+    const { MultihostLinkServerFlow } = await import('../components/online/account/MultihostLinkServerFlow');
+    return ({ open, onOpenChange }: DialogProps) => (
+      <MultihostLinkServerFlow selectOpen={open} onSelectOpenChange={onOpenChange} />
+    );
+  }),
   'whats-new': loadLater(
     async () => (await import('../components/app/whats-new/WhatsNewModal')).WhatsNewModal,
   ),
@@ -50,7 +56,7 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
 function openable(name: DialogName): DialogName {
   const state = useSupabaseCacheStore.getState();
   const account = selectAccount(state);
-  if (name === 'my-account' && !account) return 'login';
+  if ((name === 'my-account' || name === 'link-server') && !account) return 'login';
   // Signed in, but out of reach: there is nobody to sign in with either.
   return name === 'login' && account && !selectUser(state) ? 'my-account' : name;
 }

@@ -12,7 +12,8 @@ export type DialogName =
   | 'help'
   | 'diagnostics'
   | 'upload-app-logs'
-  | 'whats-new';
+  | 'whats-new'
+  | 'link-server';
 
 const OPEN_DIALOG = 'OPEN_DIALOG';
 

@@ -5,6 +5,7 @@ import { openDialog } from '../../../lib/dialog-events';
 import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectAccount, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { AdComponent } from '../../app/promotion/AdComponent';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { FriendsPanel, type FriendsTab, SignedOutPanel } from './FriendsPanel';
@@ -95,6 +96,7 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
       className={cx('flex shrink-0 bg-surface', FORMS[form])}
     >
       {content}
+      {form === 'beside' && <AdComponent placement="home" className="m-3 mt-auto" />}
       {friend && (
         <Suspense>
           <FriendDetailDialog friend={friend} open={isFriendOpen} onOpenChange={setIsFriendOpen} />

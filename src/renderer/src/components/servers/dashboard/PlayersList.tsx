@@ -8,6 +8,7 @@ import { openDialog } from '../../../lib/dialog-events';
 import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { AdComponent } from '../../app/promotion/AdComponent';
 import { Button } from '../../ui/Button';
 import { Head } from '../../ui/Head';
 import { IconButton } from '../../ui/IconButton';
@@ -104,6 +105,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
           {t(isOffline ? 'players.serverOffline' : 'players.nobodyOnline')}
         </p>
       )}
+      <AdComponent placement="server_dashboard" className="m-2 mt-auto" />
       {clicked && (
         <OnlinePlayerActions
           server={server}

@@ -100,6 +100,7 @@ export const notices = {
     downloadFailed: 'Cloud download failed',
   },
   ad: {
+    freeMultihost: 'Free Razez-Eziv',
     learnMultihost: 'Learn about free Razez-Eziv',
   },
 } as const;

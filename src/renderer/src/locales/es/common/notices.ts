@@ -107,6 +107,7 @@ export const notices: Translated<typeof english> = {
     downloadFailed: 'No se pudo descargar de la nube',
   },
   ad: {
+    freeMultihost: 'Razez-Eziv gratis',
     learnMultihost: 'Más información sobre Razez-Eziv gratis',
   },
 };

@@ -1,0 +1,90 @@
+import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { People } from './people';
+
+let people: People;
+beforeEach(() => {
+  people = new People();
+});
+afterEach(() => people.leave());
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const text = (page: Page, words: string) => page.getByText(words, { exact: true }).first();
+
+it('two people host one world in turns', async () => {
+  const mara = await people.open('Mara', 'Cove');
+  const ilja = await people.open('Ilja', 'Hills');
+
+  // Mara shares her server, and the first upload begins by itself.
+  await button(mara, 'Cove').click();
+  await button(mara, 'Razez-Eziv').click();
+  await button(mara, 'Link Server to Cloud').click();
+  await text(mara, 'State Synced').waitFor();
+  await button(mara, 'Add Users').click();
+  const username = mara.getByPlaceholder('Enter username');
+  for (const name of ['nobody', 'Ilja']) {
+    await username.fill(name);
+    await username.press('Enter');
+    await text(mara, name === 'Ilja' ? 'Ready to add' : 'User not found').waitFor();
+  }
+  await button(mara, 'Add 1 User(s)').click();
+  await text(mara, 'Users added').waitFor();
+
+  // Ilja brings it to his computer and plays.
+  await button(ilja, 'Add Locally').click();
+  await button(ilja, 'Set Up Server').click();
+  await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
+  await button(ilja, 'Cove').click();
+  await button(ilja, 'Razez-Eziv').click();
+  await text(ilja, 'Download Available').waitFor();
+  await button(ilja, 'Start').click();
+  await button(ilja, 'Stop').waitFor({ timeout: 45_000 }).catch(async (e) => { await ilja.screenshot({ path: '/tmp/w4/sw.png' }); throw e; });
+  await text(mara, 'Server is Active').waitFor();
+  expect(await button(mara, 'Start').isDisabled()).toBe(true);
+  await button(ilja, 'Stop').click();
+
+  // What he has played belongs to both, and Mara keeps a moment of it.
+  await text(mara, 'Download Available').waitFor();
+  await button(mara, 'Download').click();
+  await text(mara, 'State Synced').waitFor();
+  await button(mara, 'Create Backup Entry').click();
+  await mara.getByLabel('Backup name').fill('First evening');
+  await mara.keyboard.press('Enter');
+  await mara.getByRole('row', { name: /First evening/ }).waitFor();
+
+  // Both go on with the world at the same time, and Mara is asked which of the two she wants.
+  appendFileSync(join(people.serversOf('Mara'), 'Cove', 'stand-in.properties'), '# Mara was here\n');
+  writeFileSync(join(people.serversOf('Ilja'), 'Cove', 'notes.txt'), 'The door is open');
+  await button(ilja, 'Upload').click();
+  await text(mara, 'Download Available').waitFor();
+  await button(mara, 'Start').click();
+  await button(mara, 'Override with Cloud').click();
+  await button(mara, 'Stop').waitFor({ timeout: 60_000 });
+  const notes = join(people.serversOf('Mara'), 'Cove', 'notes.txt');
+  expect(existsSync(notes)).toBe(true);
+
+  // She goes back to the evening before that, and on from there.
+  await button(mara, 'Stop').click();
+  await text(mara, 'State Synced').waitFor();
+  await button(mara, 'Restore Backup').click();
+  await mara.getByRole('dialog').getByRole('button', { name: 'Restore Backup' }).click();
+  await mara.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(existsSync(notes)).toBe(false);
+  await button(mara, 'Start').click();
+  await button(mara, 'Stop').waitFor({ timeout: 60_000 });
+
+  await button(ilja, 'Leave Server').click();
+  await button(ilja, 'Leave Server').last().click();
+  await text(ilja, 'Link Your Server').waitFor();
+  await text(mara, 'Ilja').waitFor({ state: 'detached' });
+
+  // What she has played is on its way when she signs out.
+  people.cloud.behave({ delayMs: 1500 });
+  const signedOut = mara.evaluate(() => window.hostBridge.ipc.invoke('auth-sign-out'));
+  await button(mara, 'Skip waiting').click();
+  people.cloud.behave({});
+  expect(await signedOut).toEqual({ success: true });
+  await text(mara, 'Sign In Required').waitFor();
+}, 300_000);
