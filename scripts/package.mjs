@@ -22,7 +22,8 @@ const PACKAGES = {
       ending: '.AppImage',
       pack: packAppImage,
       needs: () => ({ runtime: findRuntime() }),
-      missing: 'the AppImage runtime (VEZORIVARIVE_APPIMAGE_RUNTIME names its file)',
+      missing:
+        'the AppImage runtime (VEZORIVARIVE_APPIMAGE_RUNTIME names its file) or mksquashfs (on Debian: apt install squashfs-tools)',
     },
   ],
   win: [
@@ -66,8 +67,9 @@ export async function makePackages({
       const absent = await writeApplication(application, { system, kind, build, usesOwnNode, cache });
       for (const program of absent) missing.add(program);
       const file = join(out, `${productName}-${version}-${system}${ending}`);
+      const installed = megabytes(sizeOf(application));
       await pack({ application, file, arch, work: place, ...needed });
-      say(`${basename(file)}: ${megabytes(sizeOf(file))}, installed ${megabytes(sizeOf(application))}`);
+      say(`${basename(file)}: ${megabytes(sizeOf(file))}, installed ${installed}`);
       files.push(file);
     }
     const channel = version.includes('-') ? 'beta' : 'latest';

@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { npmPackage } from './npm-packages.mjs';
@@ -18,7 +18,10 @@ const NATIVE = [
 ];
 /** What they need of others. */
 const NEEDED = ['detect-libc'];
-const isRunnable = (path) => !/(\.d\.ts|\.map|\.md|jest\.config\.ts|\/(src|esm|types))$/.test(path);
+const isRunnable = (path) =>
+  statSync(path).isDirectory()
+    ? !/\/(src|esm|types)$/.test(path)
+    : /(\.c?js|\.node|\/package\.json|\/LICENSE[^/]*)$/.test(path);
 
 /** Made by others, and taken from `bin` or the folder that VEZORIVARIVE_PROGRAMS names: where from, where to. */
 const PROGRAMS = {

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { create } from 'tar';
@@ -78,5 +78,5 @@ export function packAppImage({ application, file, work, runtime }) {
 export function findRuntime() {
   const runtime = process.env.VEZORIVARIVE_APPIMAGE_RUNTIME;
   if (runtime && !existsSync(runtime)) throw new Error(`There is no AppImage runtime at ${runtime}`);
-  return runtime;
+  return spawnSync('mksquashfs', ['-version']).error ? undefined : runtime;
 }

@@ -3,6 +3,7 @@ import {
   createWriteStream,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   statSync,
   writeFileSync,
@@ -10,7 +11,7 @@ import {
 import { dirname, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
-import { productName, version } from './application.mjs';
+import { productName, root, version } from './application.mjs';
 
 const PROPERTIES = `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
@@ -34,6 +35,16 @@ const START_SCRIPT = `#!/bin/sh
 exec "$(dirname "$0")/../Resources/app/vezorivarive" "$@"
 `;
 
+/** Apple's format for icons: a frame around a picture of 512 by 512 points. */
+function iconOf(picture) {
+  const frame = (name, content) => {
+    const head = Buffer.from(`${name}\0\0\0\0`, 'latin1');
+    head.writeUInt32BE(head.length + content.length, 4);
+    return Buffer.concat([head, content]);
+  };
+  return frame('icns', frame('ic09', picture));
+}
+
 /** An application bundle, zipped: what a Mac unpacks with a double click. */
 export async function packMac({ application, file, work }) {
   const bundle = join(work, 'bundle');
@@ -43,6 +54,7 @@ export async function packMac({ application, file, work }) {
   mkdirSync(resources);
   renameSync(application, join(resources, 'app'));
   writeFileSync(join(contents, 'Info.plist'), PROPERTIES);
+  writeFileSync(join(resources, 'icon.icns'), iconOf(readFileSync(join(root, 'resources/icon.png'))));
   const program = join(contents, 'MacOS', productName);
   writeFileSync(program, START_SCRIPT);
   chmodSync(program, 0o755);

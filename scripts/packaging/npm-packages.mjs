@@ -10,7 +10,7 @@ const onWindows = process.platform === 'win32';
  * A package of npm that is not installed here because it is made for another system: fetched once, compared with the
  * digest that we know, and unpacked. Answers its folder.
  */
-export async function npmPackage({ name, version, integrity }, { cache, npmArgs = [] }) {
+export async function npmPackage({ name, version, integrity }, { cache }) {
   if (!integrity) throw new Error(`No digest is known for ${name}, so it is not shipped`);
   const folder = join(cache, `${name.replace('/', '+')}-${version}`);
   if (existsSync(folder)) return folder;
@@ -18,7 +18,7 @@ export async function npmPackage({ name, version, integrity }, { cache, npmArgs 
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
   try {
-    const args = ['pack', `${name}@${version}`, '--silent', '--pack-destination', unfinished, ...npmArgs];
+    const args = ['pack', `${name}@${version}`, '--silent', '--pack-destination', unfinished];
     execFileSync(onWindows ? 'npm.cmd' : 'npm', args, {
       stdio: ['ignore', 'ignore', 'inherit'],
       shell: onWindows,

@@ -9,7 +9,7 @@ import { useCopy } from '../../ui/useCopy';
 const COMMANDS = {
   apt: 'sudo apt update && sudo apt --only-upgrade install vezorivarive',
   snap: 'sudo snap refresh vezorivarive',
-  flatpak: 'flatpak update com.vezorivarive.VezorIvarive',
+  flatpak: 'flatpak update com.vezorivarive.app',
 } as const;
 
 type Manager = keyof typeof COMMANDS;
