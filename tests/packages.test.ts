@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { create, extract } from 'tar';
 import { afterEach, expect, test, vi } from 'vitest';
-import { isAlive } from '#node/processes';
+import { isAlive, runProgram } from '#node/processes';
 import { writeServicesFile } from '../sandbox/services-file';
 import { createUpdateFeed } from '../sandbox/stand-ins/updates';
 import { makePackages } from '../scripts/package.mjs';
@@ -77,6 +77,10 @@ test('a package runs where it is unpacked, and renews itself with servers and se
     ['dist', 'node', 'node_modules', 'package.json', 'resources', 'vezorivarive'].sort(),
   );
   expect(filesIn(application).filter((file) => /\.(tsx?|map)$/.test(file))).toEqual([]);
+  const native =
+    "import('@napi-rs/keyring').then(() => import('node-datachannel')).then(() => console.log('fine'))";
+  const loaded = await runProgram(join(application, 'node/node'), ['-e', native], { cwd: application });
+  expect(loaded).toMatchObject({ stdout: 'fine\n', stderr: '' });
 
   const { publicKey, privateKey } = generateKeyPairSync('ed25519');
   const keyFile = join(home, 'key.pem');

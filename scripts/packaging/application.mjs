@@ -20,8 +20,8 @@ const NATIVE = [
 const NEEDED = ['detect-libc'];
 const isRunnable = (path) =>
   statSync(path).isDirectory()
-    ? !/\/(src|esm|types)$/.test(path)
-    : /(\.c?js|\.node|\/package\.json|\/LICENSE[^/]*)$/.test(path);
+    ? !/\/(src|types)$/.test(path)
+    : /(\.[cm]?js|\.node|\/package\.json|\/LICENSE[^/]*)$/.test(path);
 
 /** Made by others, and taken from `bin` or the folder that VEZORIVARIVE_PROGRAMS names: where from, where to. */
 const PROGRAMS = {

@@ -82,8 +82,9 @@ export class Exchange implements Renewal {
         await rename(this.#fresh, this.place);
         if (restart) await start(this.#programOf(this.place), restart, START_MS);
       } catch (error) {
-        await this.#remove(this.place);
-        await rename(this.#old, this.place);
+        await rename(this.place, this.#fresh).catch(() => {}); // it may never have come there
+        // A version that ran for a while has cleared the old one away, and is better than none.
+        await rename(this.#old, this.place).catch(() => rename(this.#fresh, this.place));
         throw error;
       }
     } catch (error) {
