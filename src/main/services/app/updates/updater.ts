@@ -103,7 +103,7 @@ export class Updater {
     if (ready || tried) await this.#notes.update(() => notes);
   }
 
-  /** A check that nobody waits for. The window hears of what it finds. */
+  /** A check that nobody waits for. The window hears of what it finds, and nothing when there is no connection. */
   async runAutoUpdateCheck(trigger: Trigger): Promise<void> {
     await this.#check(trigger).catch(() => {});
   }
@@ -173,12 +173,12 @@ export class Updater {
       }
       return { release, hasUpdate };
     } catch (error) {
+      console.warn('[Updates] Whether there is a new version is not known:', messageOf(error));
       this.#track('app_update_check_failed', {
         check_type: 'auto',
         trigger,
         error_message: messageOf(error),
       });
-      this.#tellError(error);
       throw error;
     }
   }

@@ -144,7 +144,6 @@ it.each<[string, Offer, string]>([
     { damage: (feed) => feed.replace('.tar.gz', '.deb') },
     'updateWithoutFile',
   ],
-  ['comes from a damaged feed', { damage: () => 'sorry: true' }, 'updateFeedInvalid'],
 ])('keeps the present version when the new one %s', async (_what, offer, code) => {
   const { updater, page, quit, present } = await install(offer);
   await updater.runAutoUpdateCheck('interval');
@@ -176,6 +175,16 @@ it('comes back as it was when the new version does not start, tells so once, and
   expect(page.said).toEqual([]);
   await later.checkForUser();
   await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+});
+
+it('tells of a damaged feed whoever has asked, and nobody else', async () => {
+  const { updater, page } = await install({ damage: () => 'sorry: true' });
+  await updater.runAutoUpdateCheck('interval');
+  expect(page.said).toEqual([]);
+  expect(await updater.checkForUser()).toMatchObject({
+    isUpToDate: false,
+    error: 'Invalid response from update server',
+  });
 });
 
 it('offers the update when it may not download by itself', async () => {

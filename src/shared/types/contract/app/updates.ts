@@ -71,6 +71,6 @@ export interface UpdatePlainEvents {
   UPDATE_DOWNLOADING: [progress: UpdateProgress];
   UPDATE_DOWNLOADED: [update: DownloadedUpdate];
   UPDATE_NOT_AVAILABLE: [];
-  /** The check, the download or the installation has failed; the present version goes on. */
+  /** The download or the installation has failed; the present version goes on. A failed check is no event. */
   UPDATE_ERROR: [failure: Failure];
 }
