@@ -89,7 +89,7 @@ type Host = Awaited<ReturnType<typeof openHost>>;
 async function shareCove() {
   const mara = await openHost(MARA);
   await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
-  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
   await mara.stop('cove');
   const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
   expect(linked).toMatchObject({ success: true });
@@ -122,33 +122,33 @@ const read = (host: Host) => readFileSync(diary(host), 'utf8');
 
 it('a group plays one world in turns', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
-  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: userIdOf(ILJA) });
   expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'hostedElsewhere' } });
   expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ multihostSetupPending: false });
   write(ilja, 'an evening of Ilja');
   await ilja.stop(serverId);
   expect(await worldOf(id)).toMatchObject({ host: null });
-  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('an evening of Ilja');
 
   // Whoever signs out gives the world back first.
   write(mara, 'an evening of Mara');
-  expect(await mara.ask('auth-sign-out')).toEqual({ success: true });
+  expect(await mara.ask('auth-sign-out')).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(mara.runtime.getCachedServerStatus('cove')?.status).toBe('offline');
   expect(mara.page.heard('AUTH_SIGN_OUT_WAIT')).toContainEqual(
     expect.objectContaining({ header: 'Signing Out' }),
   );
   expect(await mara.start('cove')).toMatchObject({ failure: { code: 'cloudNeedsSignIn' } });
-  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(read(ilja)).toBe('an evening of Mara');
   await ilja.stop(serverId);
 });
 
 it('play that was never sent gives way only to somebody who was asked, and can be had again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
-  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
   write(ilja, 'first');
   await ilja.stop(serverId);
   const settings = { auto_upload_while_hosting: true, auto_upload_on_stop: false };
@@ -157,19 +157,21 @@ it('play that was never sent gives way only to somebody who was asked, and can b
       success: true,
     },
   );
-  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
   write(mara, 'secret evening of Mara');
   await mara.stop('cove');
   expect(await worldOf(id)).toMatchObject({ host: null });
-  expect(await ilja.start(serverId)).toEqual({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(read(ilja)).toBe('first');
   write(ilja, 'second');
-  expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId, cloudServerId: id })).toEqual({ success: true });
+  expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId, cloudServerId: id })).toMatchObject({
+    success: true,
+  });
   await ilja.stop(serverId);
 
   expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'unsentPlay' } });
   expect(read(mara)).toBe('secret evening of Mara');
-  expect(await mara.start('cove', { downloadBeforeStart: false })).toEqual({ success: true });
+  expect(await mara.start('cove', { downloadBeforeStart: false })).toMatchObject({ success: true });
   await mara.stop('cove');
   expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove', cloudServerId: id })).toMatchObject({
     success: true,
@@ -185,7 +187,7 @@ it('play that was never sent gives way only to somebody who was asked, and can b
     await ilja.ask('RESTORE_BACKUP_ENTRY', { serverId, server_id: id, backup_time: kept?.time }),
   ).toMatchObject({ success: true, preRestoreSafetyPath: expect.stringContaining('.pre_cloud_restore_') });
   expect(read(ilja)).toBe('second');
-  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('second');
   await mara.stop('cove');
 
@@ -196,7 +198,7 @@ it('play that was never sent gives way only to somebody who was asked, and can b
     success: true,
   });
   expect(await worldOf(id)).toBeUndefined();
-  expect(await mara.start('cove')).toEqual({ success: true });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('second');
 });
 

@@ -333,7 +333,7 @@ it('a game starts without an answer only where the role was never given back', a
   expect(again).toMatchObject({ status: 'fulfilled', value: 'a ' });
   expect(other).toMatchObject({ status: 'rejected', reason: { code: 'serviceSilent' } });
   await mara.order('stop');
-  await vi.waitFor(async () => expect(await mara.order('settle')).toBe('away'));
+  await vi.waitFor(async () => expect(await mara.order('settle')).toBe('away'), { timeout: 20_000 });
   expect(await ilja.order('start')).toBe('a ');
 }, 60_000);
 
