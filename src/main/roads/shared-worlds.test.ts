@@ -1,4 +1,13 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
@@ -85,6 +94,23 @@ const MARA = 'mara@example.org';
 const ILJA = 'ilja@example.org';
 type Host = Awaited<ReturnType<typeof openHost>>;
 
+/** Brings a shared world to the computer of a member. */
+async function addLocally({ ask, folder }: Host, supabaseId: string, name = 'cove') {
+  // Nobody keeps a server among temporary files, but tests do.
+  vi.stubEnv('TMPDIR', join(home, 'other-temp'));
+  const answer = await ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
+    serverName: 'Cove',
+    serverType: 'vanilla',
+    minecraftVersion: '1.21.4',
+    saveLocation: join(folder, name),
+    ramAllocation: 512,
+    javaPath: 'java',
+    supabaseId,
+  });
+  vi.stubEnv('TMPDIR', undefined);
+  return answer;
+}
+
 /** Mara shares a server with Ilja. Both have it, under ids of their own. */
 async function shareCove() {
   const mara = await openHost(MARA);
@@ -100,18 +126,7 @@ async function shareCove() {
 
   const ilja = await openHost(ILJA);
   await cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(ILJA)]);
-  // Nobody keeps a server among temporary files, but tests do.
-  vi.stubEnv('TMPDIR', join(home, 'other-temp'));
-  const setUp = await ilja.ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
-    serverName: 'Cove',
-    serverType: 'vanilla',
-    minecraftVersion: '1.21.4',
-    saveLocation: join(ilja.folder, 'cove'),
-    ramAllocation: 512,
-    javaPath: 'java',
-    supabaseId: id,
-  });
-  vi.stubEnv('TMPDIR', undefined);
+  const setUp = await addLocally(ilja, id);
   expect(setUp).toEqual({ success: true, serverId: expect.any(String) });
   return { id, mara, ilja, serverId: setUp.serverId };
 }
@@ -200,6 +215,100 @@ it('play that was never sent gives way only to somebody who was asked, and can b
   expect(await worldOf(id)).toBeUndefined();
   expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('second');
+});
+
+it('a drive that is away, and a restore from an old copy, cost nobody the world', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const cove = join(mara.folder, 'cove');
+  expect(await mara.start('cove')).toMatchObject({ success: true });
+  write(mara, 'a year');
+  await mara.stop('cove');
+  renameSync(cove, `${cove}.drive`);
+  mkdirSync(cove);
+  for (const choice of [{}, { downloadBeforeStart: false }]) {
+    expect(await mara.start('cove', choice)).toMatchObject({ failure: { code: 'sharedWorldLost' } });
+    await mara.settled();
+  }
+  expect(existsSync(join(cove, 'world'))).toBe(false);
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+    syncRelation: 'cloud_ahead',
+    canDownload: true,
+    canUpload: false,
+  });
+  expect(await mara.ask('DOWNLOAD_BACKUP', { serverId: 'cove' })).toMatchObject({ success: true });
+  expect(read(mara)).toBe('a year');
+  await mara.settled();
+  rmSync(cove, { recursive: true });
+  renameSync(`${cove}.drive`, cove);
+
+  const entry = { serverId: 'cove', server_id: id };
+  await mara.ask('CREATE_BACKUP_ENTRY', { ...entry, name: 'First' });
+  await mara.settled();
+  const backups = () =>
+    cloud.query<{ name: string; time: string }>(
+      `select name, to_json("timestamp")#>>'{}' as time from backups where server_id = $1 order by 2`,
+      [id],
+    );
+  const [first] = await backups();
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  write(ilja, 'an evening of Ilja');
+  await ilja.stop(serverId);
+  const restore = (time?: string) => mara.ask('RESTORE_BACKUP_ENTRY', { ...entry, backup_time: time });
+  expect(await restore(first?.time)).toMatchObject({ success: true });
+  await mara.settled();
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(read(ilja)).toBe('a year');
+  await ilja.stop(serverId);
+  const kept = (await backups()).at(-1);
+  expect(kept?.name).toBe('Before restoring a backup');
+  expect(await restore(kept?.time)).toMatchObject({ success: true });
+  expect(read(mara)).toBe('an evening of Ilja');
+});
+
+it('a computer has one copy of a world, also when the answer to the link was lost', async () => {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  const id = await vi.waitUntil(
+    async () => (await mara.list.getServerRecord('cove'))?.supabaseLocalServerId,
+    {
+      timeout: 10_000,
+    },
+  );
+  // The application ended before it heard that the world is shared.
+  await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [id, userIdOf(MARA)]);
+  const addAgain = () => addLocally(mara, id, 'again');
+  expect(await addAgain()).toMatchObject({ success: false, failure: { code: 'linkCutShort' } });
+  cloud.behave({ route: 'POST /rest/v1/rpc/:name', unanswered: 'done' });
+  const link = (localServerId: string) => mara.ask('LINK_SERVER_FULL', { localServerId });
+  expect(await link('cove')).toMatchObject({ success: true, data: { id } });
+  cloud.behave();
+  expect(await addAgain()).toMatchObject({ success: false, failure: { code: 'sharedCopyHere' } });
+  await mara.addServer('copy', { supabaseLocalServerId: id });
+  expect(await link('copy')).toMatchObject({ success: false, failure: { code: 'sharedCopyHere' } });
+  expect(readdirSync(mara.folder)).not.toContain('again');
+});
+
+it('a member waits for the first upload of the owner, and sends nothing in its place', async () => {
+  await cloud.accounts.open(MARA);
+  const ilja = await openHost(ILJA);
+  const [row] = await cloud.query<{ readonly id: string }>(
+    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
+    [userIdOf(MARA)],
+  );
+  const id = row?.id ?? '';
+  await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(ILJA)]);
+  const { serverId } = await addLocally(ilja, id);
+  const waits = { success: false, failure: { code: 'ownerUploadsFirst' } };
+  expect(await ilja.start(serverId)).toMatchObject(waits);
+  expect(readdirSync(join(ilja.folder, 'cove'))).not.toContain('server.jar');
+  mkdirSync(join(ilja.folder, 'cove/world'));
+  write(ilja, 'not the world of the group');
+  expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId, cloudServerId: id })).toMatchObject(waits);
+  await ilja.settled();
+  expect(await worldOf(id)).toEqual({ host: null, last: null });
 });
 
 it('no order of starts and ends with real games makes two hosts, or loses an evening', async () => {

@@ -13,6 +13,12 @@ export const HOSTING_FAILURES = {
     'Local changes have been detected that differ from the cloud version. Choose which of them to play on.',
   cloudVersionNotKept:
     'The version in the cloud could not be kept as a backup, and so the one on this computer does not replace it. Play on the one in the cloud, or try again later.',
+  sharedWorldLost:
+    'The world of this server is not in {{folder}} any more, and a new one would replace it for everybody. If the folder lies on an external or network drive, connect that drive. Otherwise download the world from the cloud again.',
+  sharedCopyHere:
+    'This shared world is on this computer already, as "{{server}}". A second copy would part it: use that one.',
+  linkCutShort:
+    'This shared world is on this computer already, as "{{server}}", but linking it was cut short. Link that server once more.',
   notLinkedYet: 'Server must be synced to cloud before linking. Please wait a moment and try again.',
   linkRefused: 'LINK_SERVER_FULL RPC failed: {{detail}}',
   uploadSettingsForbidden: 'You do not have access to change upload settings for this server',

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 
@@ -18,8 +18,24 @@ async function idIn(path: string, isTaken: (id: string) => boolean = () => false
   return id;
 }
 
+/**
+ * The id of this installation. User data that were copied to another computer get a new one: two installations with one
+ * id would host a shared world at the same time. A copied file has another number in its file system.
+ */
+async function installIdIn(userDataDir: string): Promise<string> {
+  const path = join(userDataDir, 'install_id.txt');
+  const mark = join(userDataDir, 'install_id_file.txt');
+  const numberOf = async () => String((await stat(path, { bigint: true }).catch(() => undefined))?.ino ?? '');
+  const known = await readFile(mark, 'utf8').catch(() => '');
+  const isCopied = known !== '' && known !== (await numberOf());
+  const id = await idIn(path, () => isCopied);
+  const number = await numberOf();
+  if (number !== known) await replaceFile(mark, number).catch(() => {});
+  return id;
+}
+
 export async function loadIds(userDataDir: string): Promise<AnalyticsIds> {
-  const installId = await idIn(join(userDataDir, 'install_id.txt'));
+  const installId = await installIdIn(userDataDir);
   const distinctId = await idIn(join(userDataDir, 'analytics_distinct_id.txt'), (id) => id === installId);
   return { installId, distinctId };
 }

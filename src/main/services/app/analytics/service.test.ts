@@ -1,9 +1,10 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { analytics as analyticsStandIn } from '../../../../../sandbox/stand-ins/analytics';
 import { UserPreferencesService } from '../preferences';
+import { loadIds } from './identifiers';
 import { getDetailedOsInfo } from './os-details';
 import { AnalyticsService } from './service';
 
@@ -164,6 +165,17 @@ it('tells of changed update settings', async () => {
     ['app_update_channel_changed', 'beta'],
     ['and then', 'this'],
   ]);
+});
+
+it('gives user data that were copied to another computer an id of their own, once', async () => {
+  const { installId } = await analytics.ensureIdsLoaded();
+  const copy = `${folder}-copy`;
+  await cp(folder, copy, { recursive: true });
+  const copied = await loadIds(copy);
+  expect(copied.installId).not.toBe(installId);
+  expect(await loadIds(copy)).toEqual(copied);
+  expect((await loadIds(folder)).installId).toBe(installId);
+  await rm(copy, { recursive: true });
 });
 
 it('keeps two ids that differ, and replaces those that cannot be used', async () => {

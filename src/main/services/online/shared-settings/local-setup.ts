@@ -11,11 +11,11 @@ import type { LocalSetupRequest } from '#shared/types/contract/online/shared-wor
 import type { StoredServer } from '#shared/types/server-record';
 import { beginServerFolder, discardServerFolder } from '../../servers/creation';
 import { evaluateForbiddenServerDirectory } from '../../servers/folders';
-import { updateServerInList, upsertServerInList } from '../../servers/list';
+import { getServerListSnapshot, updateServerInList, upsertServerInList } from '../../servers/list';
 import { startWatchers } from '../../servers/live';
 import { refreshServerProperties } from '../../servers/properties';
 import { getLog4jPatchInfo, placeLog4jSettings } from '../../servers/versions';
-import { backendClient } from '../backend';
+import { backendClient, withSupabaseRetry } from '../backend';
 import { setupRecord } from './setup-record';
 
 /** The folders that are being set up at this moment. */
@@ -58,6 +58,21 @@ async function protectLog({ id, serverType, version, jvmArgs = [], serverPath = 
   await placeLog4jSettings(serverPath, needed);
 }
 
+/** Both of two copies on one computer would have the role of the host at the same time, and part the world. */
+async function checkIsOnlyCopy(cloudServerId: string, userId: string): Promise<void> {
+  const here = getServerListSnapshot().filter((server) => server.supabaseLocalServerId === cloudServerId);
+  const copy = here.find(({ supabaseUserId }) => supabaseUserId === userId);
+  if (copy) throw new FailureError('sharedCopyHere', { server: copy.name });
+  const [unlinked] = here.filter(({ supabaseUserId }) => !supabaseUserId);
+  const client = unlinked && (await backendClient());
+  if (!client) return;
+  // Somebody else's is what is left of an earlier membership. One's own was shared, and the answer was lost.
+  const { data } = await withSupabaseRetry(() =>
+    client.from('servers').select('id').match({ id: cloudServerId, owner: userId }).maybeSingle(),
+  );
+  if (data) throw new FailureError('linkCutShort', { server: unlinked.name });
+}
+
 /** Gives a shared server a folder and a place in the list of this computer. Answers its id. */
 export async function setUpLocally(
   request: LocalSetupRequest,
@@ -65,6 +80,7 @@ export async function setUpLocally(
 ): Promise<string> {
   const session = (await (await backendClient())?.auth.getSession())?.data.session;
   if (!session) throw new FailureError('setupNeedsSignIn');
+  await checkIsOnlyCopy(request.supabaseId, session.user.id);
   const serverPath = checkedFolder(request.saveLocation);
   const now = Date.now();
   const server = setupRecord(request, { id: createServerId(now), userId: session.user.id, serverPath, now });

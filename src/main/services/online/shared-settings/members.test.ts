@@ -179,11 +179,11 @@ it('tells the record of one member what the other has changed in theirs', async 
   const record = async (member: Member) => member.list.getServerRecord('lagoon');
   await mara.list.updateServerInList('lagoon', {
     name: 'Lagoon',
-    jvmArgs: ['-Xfirst'],
+    jvmArgs: ['-Xmn1G'],
     visibility: 'public',
   });
   await until(async () =>
-    expect(await record(ilja)).toMatchObject({ name: 'Lagoon', jvmArgs: ['-Xfirst'], visibility: 'public' }),
+    expect(await record(ilja)).toMatchObject({ name: 'Lagoon', jvmArgs: ['-Xmn1G'], visibility: 'public' }),
   );
   await ilja.list.updateServerInList('lagoon', { name: 'My lagoon', jvmArgs: [] });
   await until(async () => expect((await record(mara))?.jvmArgs).toEqual([]));

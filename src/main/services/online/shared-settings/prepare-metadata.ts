@@ -1,5 +1,7 @@
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
+import { isSharedArgument } from './jvm-arguments';
+import type { Said } from './rule';
 
 /*
  * What a member's computer needs to prepare the folder of a shared server, beside what the server's own row says. The
@@ -37,7 +39,7 @@ export function buildMultihostPrepareMetadataFromLocalServer(server: Described):
     hasInstaller && installerVersion && ['fabric_installer_version', installerVersion],
     (loader || server.isModpack) && loaderVersion && ['fabric_loader_version', loaderVersion],
     // An empty list tells that there are none any more.
-    server.jvmArgs && ['jvm_args_json', JSON.stringify(server.jvmArgs)],
+    server.jvmArgs && ['jvm_args_json', JSON.stringify(server.jvmArgs.filter(isSharedArgument))],
     loader && ['loader_type', loader],
     paperBuild && ['paper_build', paperBuild],
     ['required_mods_json', listText(server.required_mods)],
@@ -94,21 +96,33 @@ function numberIn(value: unknown): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** What protects this computer from players who write into the log. */
-const isLogProtection = (argument: string): boolean => argument.startsWith('-Dlog4j');
+/** The arguments in a value that members share; undefined for one that makes no sense. */
+function argumentsIn(value: unknown): readonly string[] | undefined {
+  const given = listIn(value);
+  return given?.every((argument) => typeof argument === 'string')
+    ? given.filter(isSharedArgument)
+    : undefined;
+}
+
+/** What each entry says to this computer, to be compared. */
+export const saidBy = (metadata: MultihostPrepareMetadata): Said =>
+  new Map(
+    [...metadata].map(([key, value]) => {
+      const shared = key === 'jvm_args_json' ? argumentsIn(value) : undefined;
+      return [key, JSON.stringify(shared ? JSON.stringify(shared) : value) ?? ''];
+    }),
+  );
 
 type Change = { -readonly [Field in keyof ServerChange]: ServerChange[Field] };
 
 /** What members take over into their own records. A value that makes no sense changes nothing. */
-const TAKEN: Readonly<Record<string, (value: unknown, server: Described) => Change>> = {
+const TAKEN: Readonly<Record<string, (value: unknown, server: Described) => Change | undefined>> = {
   enable_nogui: (value) => ({ enableNogui: booleanIn(value) }),
   fabric_installer_version: (value) => ({ installerVersion: textIn(value) }),
   fabric_loader_version: (value) => ({ loaderVersion: textIn(value) }),
   jvm_args_json(value, { jvmArgs = [] }) {
-    const given = listIn(value);
-    if (!given?.every((argument) => typeof argument === 'string')) return {};
-    const kept = jvmArgs.filter((argument) => isLogProtection(argument) && !given.includes(argument));
-    return { jvmArgs: [...given, ...kept] };
+    const given = argumentsIn(value);
+    return given && { jvmArgs: [...given, ...jvmArgs.filter((argument) => !isSharedArgument(argument))] };
   },
   paper_build: (value) => ({ paperBuild: numberIn(value) }),
   selected_plugins_json: (value) => ({

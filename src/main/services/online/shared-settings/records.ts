@@ -16,10 +16,10 @@ import {
   buildMultihostPrepareMetadataFromLocalServer,
   changeOfMetadata,
   encodeMultihostPrepareMetadata,
-  type MultihostPrepareMetadata,
   parseMultihostPrepareMetadata,
+  saidBy,
 } from './prepare-metadata';
-import { agreement, compare, NOTHING_SAID, type Said } from './rule';
+import { agreement, compare, NOTHING_SAID } from './rule';
 import { changesOfRow, type Here, MIRRORED_COLUMNS } from './shared-record';
 
 /** The role of the host changes the same row. */
@@ -102,9 +102,6 @@ export const concernsRecord = (row: object): string =>
   JSON.stringify(MIRRORED_COLUMNS.map((column) => (row as Readonly<Record<string, unknown>>)[column]));
 
 const METADATA = 'metadata';
-
-const saidBy = (metadata: MultihostPrepareMetadata): Said =>
-  new Map([...metadata].map(([key, value]) => [key, JSON.stringify(value) ?? '']));
 
 /** Answers whether it was written: others may have changed the row since it was read. */
 async function writeMetadata(row: MultihostServerRow, metadata: readonly string[]): Promise<boolean> {

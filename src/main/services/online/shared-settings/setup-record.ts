@@ -2,6 +2,7 @@ import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import type { BackupFrequency, RequiredModRow, ServerType, StoredServer } from '#shared/types/server-record';
 import { MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
+import { isSharedArgument } from './jvm-arguments';
 
 const DEFAULT_NEW_SERVER_BACKUP = {
   autoBackupEnabled: true,
@@ -50,7 +51,8 @@ export function setupRecord(
     serverType: serverType as ServerType,
     javaPath: request.javaPath,
     enableNogui: request.enableNogui !== false,
-    jvmArgs: [...(listOf(request.jvmArgs) ?? [])],
+    // The window has them from the backend too.
+    jvmArgs: (listOf(request.jvmArgs) ?? []).filter(isSharedArgument),
     supabaseLocalServerId: request.supabaseId,
     supabaseUserId: userId,
     lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,

@@ -177,6 +177,7 @@ describe('metadata', () => {
     [{ paper_build: '12' }, { paperBuild: 12 }],
     [{ paper_build: 'x', enable_nogui: 'maybe', jvm_args_json: '["-a",1]' }, {}],
     [{ jvm_args_json: '[]' }, { jvmArgs: ['-Dlog4j2.formatMsgNoLookups=true'] }],
+    [{ jvm_args_json: '["-Xmn1G","-javaagent:mods/x.jar"]' }, {}],
     [
       { enable_nogui: 0, fabric_loader_version: ' 1 ' },
       { enableNogui: false, loaderVersion: '1' },
@@ -184,9 +185,30 @@ describe('metadata', () => {
     [{ server_type: 'paper', required_mods_json: '[]', loader_type: 'fabric' }, {}],
     [{ selected_plugins_json: '[{"name":"x"}]' }, { selectedPlugins: [{ name: 'x' }] }],
   ])('takes %o over as %o', (values, change) => {
-    const here = server({ jvmArgs: ['-Xa', '-Dlog4j2.formatMsgNoLookups=true'] });
+    const here = server({ jvmArgs: ['-Xmn1G', '-Dlog4j2.formatMsgNoLookups=true'] });
     const metadata = new Map<string, unknown>(Object.entries(values));
     expect(changeOfMetadata(metadata, new Set(metadata.keys()), here)).toEqual(change);
+  });
+
+  it.each([
+    ['-Xmx4G -Xss512k -XX:+UseG1GC -XX:+AlwaysPreTouch -XX:-UseAdaptiveSizePolicy', true],
+    [
+      '-XX:MaxGCPauseMillis=200 -XX:G1HeapRegionSize=8M -XX:G1MixedGCCountTarget=4 -XX:SurvivorRatio=32',
+      true,
+    ],
+    ['-javaagent:x.jar -agentlib:jdwp -agentpath:x -cp -jar @file -Xbootclasspath/a:x.jar', false],
+    ['-XX:OnError=1 -XX:OnOutOfMemoryError=sh -XX:Flags=1 -XX:VMOptionsFile=1 -XX:ErrorFile=1', false],
+    ['-Xlog:gc*:file=/tmp/x -Xloggc:x -XX:HeapDumpPath=/x -XX:+HeapDumpOnOutOfMemoryError', false],
+    ['-Djava.system.class.loader=X -Dlog4j.configurationFile=http://x -XX:ThreadStackSize=1;sh', false],
+  ])('of the arguments %s, members take over: %s', (given, isShared) => {
+    const list = given.split(' ');
+    const metadata = new Map([['jvm_args_json', JSON.stringify(list)]]);
+    const here = server({ jvmArgs: ['-javaagent:own.jar'] });
+    const change = changeOfMetadata(metadata, new Set(metadata.keys()), here);
+    expect(change).toEqual(isShared ? { jvmArgs: [...list, '-javaagent:own.jar'] } : {});
+    const encoded = encodePrepareMetadataFromLocalServer(server({ jvmArgs: [...list, '-cp'] }));
+    const [told] = encoded.filter((text) => text.includes('jvm_args_json'));
+    expect(JSON.parse(JSON.parse(told ?? '').value)).toEqual(isShared ? list : []);
   });
 });
 

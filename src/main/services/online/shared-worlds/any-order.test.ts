@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
@@ -357,4 +357,20 @@ it('another computer of the same account takes over only from one that is gone',
   expect(await laptop.order('start')).toBe('a ');
   await expect(desktop.order('upload')).rejects.toMatchObject({ code: 'hostedElsewhere' });
   await vi.waitFor(() => expect(desktop.isGameOn).toBe(false));
+}, 60_000);
+
+it('user data that were copied to another computer do not bring the role along', async () => {
+  const [owner = ''] = EMAILS;
+  const world = await createWorld([owner]);
+  const old = await open(owner, 'old', world);
+  await old.order('start');
+  await old.order('play', 'a');
+  await old.order('stop');
+  await vi.waitFor(async () => expect(await old.order('settle')).toBe('away'), { timeout: 20_000 });
+  await old.kill();
+  cpSync(join(place, 'old'), join(place, 'new'), { recursive: true, preserveTimestamps: true });
+  await old.boot();
+  const copy = await open(owner, 'new', world);
+  expect(await old.order('start')).toBe('a ');
+  await expect(copy.order('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
 }, 60_000);

@@ -102,6 +102,8 @@ async function rollBack(
     await rm(aside, { recursive: true, force: true });
     throw error;
   });
+  // Others may have played it since this copy was the newest, and their next start replaces their copies unasked.
+  await nameCloudVersion(cloudServerId, 'Before restoring a backup');
   // First: whatever happens from here on, the next start fetches what the cloud has then.
   await note.update((stored) => ({ ...stored, version: undefined }));
   const body = {

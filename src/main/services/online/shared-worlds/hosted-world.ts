@@ -13,6 +13,7 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
+import { checkWorldIsHere } from './lost-world';
 import { nameCloudVersion } from './name-version';
 import { type Candidate, type Claim, claimRole, releaseRole } from './role';
 import { TransferQueue } from './transfer-queue';
@@ -58,16 +59,18 @@ export interface HostWork {
   readonly kind: Kind;
 }
 
-const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou']);
+const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou', 'ownerUploadsFirst']);
 
-/** Whether a transfer has failed because others have gone on with the world. */
+/** Whether a transfer has failed because it is for others to go on with the world. */
 const isLost = (error: unknown): boolean => LOST.has(knownFailureOf(error)?.code ?? '');
 
 const eventOf = (error: unknown): TurnEvent => (isLost(error) ? 'lost' : 'failed');
 
 /** There is no copy here any more that could be sent. Whoever still has it elsewhere is asked when it is back. */
 const isCopyGone = (error: unknown): boolean =>
-  ['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone'].includes(knownFailureOf(error)?.code ?? '');
+  ['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone', 'sharedWorldReplaced'].includes(
+    knownFailureOf(error)?.code ?? '',
+  );
 
 /** How long the backend may take to say who has the role. */
 const PATIENCE_MS = 15_000;
@@ -109,6 +112,7 @@ export class HostedWorld {
     this.#happens('enter');
     const world = await this.#world();
     await settleMerge(world.folder, world.note);
+    if (choice !== 'cloud' && !options.setUp) await checkWorldIsHere(world);
     const { role } = await world.note.read();
     const isCertain = role === 'ready' && !choice && !options.setUp;
     const claim = await this.#claim('hosting', {
@@ -137,14 +141,16 @@ export class HostedWorld {
   async #bringUpToDate(world: HostedCopy, { signal, choice, setUp, onFetch }: ArriveOptions): Promise<void> {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
-    if (setUp) {
-      await setUp(world, signal);
-      return;
-    }
     const cloud = await fetchCloudVersion(cloudServerId);
     const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
     const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice });
     if (need === 'wait') throw new FailureError('ownerUploadsFirst');
+    if (setUp) {
+      // Before anything is prepared, which takes minutes.
+      if (cloud === undefined) throw new FailureError('cloudEmpty');
+      await setUp(world, signal);
+      return;
+    }
     if (need === 'keep own') {
       const kept = await nameCloudVersion(cloudServerId, 'Before local changes');
       if (kept !== cloud) throw new FailureError('cloudVersionNotKept');
@@ -228,8 +234,13 @@ export class HostedWorld {
     await settleMerge(world.folder, world.note);
     await settlePost(world, signal);
     const { version } = await world.note.read();
+    const cloud = await fetchCloudVersion(world.cloudServerId);
+    // What a member has before that is not the world of the group.
+    if (cloud === undefined && !(await this.parts.isOwner(world.cloudServerId))) {
+      throw new FailureError('ownerUploadsFirst');
+    }
     // A start need not wait for the end of this upload.
-    if ((await fetchCloudVersion(world.cloudServerId)) === version) await this.#noteReady();
+    if (cloud === version) await this.#noteReady();
     return uploadWorld(world, {
       signal,
       confirmRole: (asked) => this.#holdRole('uploading', asked),

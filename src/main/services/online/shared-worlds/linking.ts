@@ -57,15 +57,25 @@ async function cloudIdOf(
   throw new FailureError('notLinkedYet');
 }
 
+async function isOwnWorld(cloudServerId: string): Promise<boolean> {
+  const { client } = await signedIn();
+  const read = () => client.from(WORLDS).select('id').eq('id', cloudServerId).maybeSingle();
+  return (await withSupabaseRetry(read)).data !== null && isOwnerOf(cloudServerId);
+}
+
 /** Shares the world of a server with a group. What was cut short goes on when it is asked for again. */
 export async function linkServer(serverId: string): Promise<string> {
   const { client, userId } = await signedIn();
   const { server, cloudServerId } = await cloudIdOf(serverId);
+  const other = sharedServers({ userId, cloudServerId }).find(({ id }) => id !== serverId);
+  if (other) throw new FailureError('sharedCopyHere', { server: other.name });
   await checkTimesAreKept(server.serverPath ?? '');
   // The role is taken like any other, so that it is known which computer has it.
   const payload = { p_server_id: cloudServerId, p_is_host: false, ...(await settingsOf(server)) };
   await withSupabaseRetry(() => client.rpc('create_multihost_server_transaction_dev', payload)).catch(
-    (cause) => {
+    async (cause) => {
+      // The answer alone may be lost.
+      if (await isOwnWorld(cloudServerId).catch(() => false)) return;
       throw new FailureError('linkRefused', { detail: messageOf(cause) }, { cause });
     },
   );

@@ -5,6 +5,7 @@ import { fetchSupabaseWithCache } from '../mirror';
 import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './hosted-world';
+import { isWorldLost } from './lost-world';
 import { copyOf, isOwnerOf, isShared, worldNotes, worldRow } from './shared-servers';
 import { relationOf } from './turns';
 
@@ -41,13 +42,16 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const copy = copyOf(server);
   const cloud = row?.last_uploaded ? Date.parse(row.last_uploaded) : undefined;
   const byVersion = relationOf({ cloud, own: (await copy.note.read()).version });
+  // Then there is nothing here that a download could replace.
+  const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
   // While somebody hosts, whether there is more here than in the cloud changes nothing.
   const hasMore =
     byVersion !== 'no_cloud_upload' &&
+    !isLost &&
     !multihostSetupPending &&
     !row?.host_user_id &&
     (await hasUnsentPlay(copy).catch(() => byVersion === 'cloud_ahead'));
-  const syncRelation = byVersion === 'synced' && hasMore ? 'local_ahead' : byVersion;
+  const syncRelation = isLost ? 'cloud_ahead' : byVersion === 'synced' && hasMore ? 'local_ahead' : byVersion;
   const isOwner = await isOwnerOf(cloudServerId);
   const waits = !isOwner && syncRelation === 'no_cloud_upload';
   const isBehind = syncRelation === 'cloud_ahead';

@@ -72,7 +72,7 @@ const VERSION = BATCH - 1000;
 let runs = 0;
 
 /** Downloads up to the given change, and returns what the next start of the application finds and settles. */
-async function run(changes = Number.POSITIVE_INFINITY) {
+async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
   const home = join(root, String(++runs));
   const folder = join(home, 'castle');
   putFiles(folder, OLD);
@@ -101,8 +101,8 @@ async function run(changes = Number.POSITIVE_INFINITY) {
       resolve();
     };
   });
-  const fetch = async (target: string) => {
-    for (const { path, isEmpty } of plan.fetch) {
+  const fetch = async (target: string, wanted = plan.fetch) => {
+    for (const { path, isEmpty } of wanted) {
       if (isEmpty) continue;
       await files.mkdir(dirname(join(target, path)), { recursive: true });
       await files.writeFile(join(target, path), NEW[path as keyof typeof NEW]);
@@ -114,6 +114,9 @@ async function run(changes = Number.POSITIVE_INFINITY) {
   changesLeft = Number.POSITIVE_INFINITY;
 
   const next = new WorldNotes(home).of('server-1');
+  const journal = join(folder, '.vezorivarive/download/journal.json');
+  const isDamaged = damage !== undefined && existsSync(journal);
+  if (isDamaged) putFiles(folder, { '.vezorivarive/download/journal.json': damage });
   // The first attempt to settle it may be cut short as well.
   if (isCut && changes % 2) {
     changesLeft = 1 + (changes % 11);
@@ -128,6 +131,14 @@ async function run(changes = Number.POSITIVE_INFINITY) {
   const copies = readdirSync(home).filter((name) => name.startsWith('castle-unsent-'));
   return {
     isCut,
+    isDamaged,
+    async fetchAnew() {
+      const again = { cloud, local: await listWorld(folder, isShared), note: await next.read(), isShared };
+      const wanted = planDownload(again);
+      const bring = (target: string) => fetch(target, wanted.fetch);
+      await mergeWorld({ lists: again, plan: wanted, note: next, fetch: bring });
+      return { files: filesIn(folder), version: (await next.read()).version };
+    },
     found: { files: filesIn(folder), version: (await next.read()).version },
     copies: copies.map((name) => filesIn(join(home, name))),
     isClean: !existsSync(join(folder, '.vezorivarive/download')),
@@ -164,4 +175,25 @@ it('changes a folder as a whole or not at all, wherever the application is kille
     ends.add(outcome.found.version);
   }
   expect([...ends]).toEqual([VERSION, BATCH]);
+}, 120_000);
+
+it('gets over a damaged journal: the next download brings the whole version', async () => {
+  const { found: after } = await run();
+  let damaged = 0;
+  for (let changes = 2, isCut = true; isCut; changes++) {
+    const outcome = await run(changes, changes % 3 ? '' : '{"id":"1","brought":["../../x"]}');
+    isCut = outcome.isCut;
+    if (!outcome.isDamaged) continue;
+    damaged += 1;
+    expect(outcome.found.version).toBeUndefined();
+    expect(outcome.isClean).toBe(true);
+    const { '.vezorivarive/download-journal.damaged': _, ...files } = Object.fromEntries(
+      Object.entries((await outcome.fetchAnew()).files).map(([path, text]) => [
+        path.replace(/(damaged)-\d+$/, '$1'),
+        text,
+      ]),
+    );
+    expect(files, `before change ${changes}`).toEqual(after.files);
+  }
+  expect(damaged).toBeGreaterThan(20);
 }, 120_000);

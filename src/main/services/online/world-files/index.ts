@@ -1,8 +1,8 @@
 /**
  * The files of a shared world on this computer, and what a transfer does with them. Nothing here uses the network.
  *
- * Upload: `listForUpload`, `planUpload`, send, note the post, post it, `noteUpload`.
- * Download: `settleMerge`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
+ * Upload: `noticeMovedFiles`, `listForUpload`, `planUpload`, send, note the post, post it, `noteUpload`.
+ * Download: `settleMerge`, `noticeMovedFiles`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
  */
 export { parseMeaningfulLastUploadedMs, resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 export {
@@ -14,10 +14,13 @@ export {
   nextBatchMs,
   readCloudWorld,
 } from './cloud-world';
+export { contentHash } from './file-content';
 export { folderHashOf } from './folder-hash';
+export { noticeMovedFiles } from './known-files';
 export type { Ledger } from './ledger';
 export {
   isSameFile,
+  type KnownFile,
   type ListOptions,
   type LocalFile,
   type LocalWorld,
@@ -26,7 +29,7 @@ export {
   lookAt,
   type Versions,
 } from './local-world';
-export { type Merged, mergeWorld, settleMerge, type WorldMerge } from './merge';
+export { type Merged, mergeWorld, type WorldMerge } from './merge';
 export { archiveKeyOf, batchTimeOf, objectKeyOf, objectNameOf } from './names';
 export { type NotedPost, type WorldNote, type WorldNoteFile, WorldNotes } from './note';
 export {
@@ -48,5 +51,6 @@ export {
   type PreparedServer,
 } from './prepared';
 export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
+export { settleMerge } from './settle-merge';
 export { checkTimesAreKept } from './stamp';
 export { chooseLocal, noteUpload, postOf } from './upload-note';

@@ -20,7 +20,19 @@ export const MERGE_JOURNAL = `${MERGE_PLACE}/journal.json`;
 export interface LocalFile {
   readonly ms: number;
   readonly size: number;
+  /** Stays the same when the file gets another name or content. Absent where the system gives no numbers to files. */
+  readonly id?: string;
+  /** The last change of anything about the file, its name included. */
+  readonly changedMs?: number;
 }
+
+/** A file as it was when it was last the same as in the cloud. */
+export interface KnownFile extends LocalFile {
+  /** The hash of what it held. */
+  readonly content?: string;
+}
+
+export type KnownFiles = Readonly<Record<string, KnownFile>>;
 
 /** Versions of files by their paths. */
 export type Versions = Readonly<Record<string, number>>;
@@ -38,20 +50,29 @@ export interface ListOptions {
   readonly signal?: AbortSignal;
 }
 
+const GONE = new Set(['ENOENT', 'ENOTDIR']);
+
 /** Returns nothing for what is gone, and fails when the system does not tell: a file out of reach is not deleted. */
 async function unlessGone<Found>(path: string, look: () => Promise<Found>): Promise<Found | undefined> {
   try {
     return await look();
   } catch (error) {
-    if (codeOf(error) === 'ENOENT') return undefined;
+    if (GONE.has(codeOf(error) ?? '')) return undefined;
     throw new FailureError('sharedFileUnreadable', { path, detail: messageOf(error) }, { cause: error });
   }
 }
 
 export async function lookAt(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
-  const found = await unlessGone(place, () => lstat(place));
-  return found?.isFile() ? { ms: Math.floor(found.mtimeMs), size: found.size } : undefined;
+  const found = await unlessGone(place, () => lstat(place, { bigint: true }));
+  if (!found?.isFile()) return undefined;
+  return {
+    ms: Number(found.mtimeMs),
+    size: Number(found.size),
+    // Systems give the number of a deleted file to a new one.
+    id: found.ino ? `${found.ino}-${found.birthtimeMs}` : undefined,
+    changedMs: Number(found.ctimeMs),
+  };
 }
 
 export const isSameFile = (one: LocalFile | undefined, other: LocalFile | undefined): boolean =>
@@ -134,6 +155,8 @@ async function checkWorldIsSeen(folder: string, files: ReadonlyMap<string, Local
 
 /** A game that saves a file moves the old one away before the new one takes its name. */
 const SAVE_MS = 100;
+/** It may just be saving the next time. */
+const MOST_LOOKS = 3;
 
 export interface UploadListOptions extends ListOptions {
   /** The files that the folder had after the last transfer. */
@@ -141,7 +164,7 @@ export interface UploadListOptions extends ListOptions {
 }
 
 /**
- * Lists a folder for an upload. Whatever is missing is looked for a second time, since it is about to be deleted for
+ * Lists a folder for an upload. Whatever is missing is looked for again, since it is about to be deleted for
  * everybody. Prepared files that were edited or deleted are the group's from then on, and leave the ledger, which is
  * written only when that changes it.
  */
@@ -152,11 +175,15 @@ export async function listForUpload(
 ): Promise<LocalWorld> {
   const listed = await listWorld(folder, isShared, options);
   const files = new Map(listed.files);
-  const missing = Object.keys(expected).filter((path) => isShared(path) && !files.has(path));
-  if (missing.length > 0) await abortableSleep(SAVE_MS, options.signal);
-  for (const path of missing) {
-    const found = path === LEDGER ? undefined : await lookAt(folder, path);
-    if (found) files.set(path, found);
+  const isMissing = (path: string) => path !== LEDGER && isShared(path) && !files.has(path);
+  let missing = Object.keys(expected).filter(isMissing);
+  for (let look = 1; look <= MOST_LOOKS && missing.length > 0; look++) {
+    await abortableSleep(SAVE_MS, options.signal);
+    for (const path of missing) {
+      const found = await lookAt(folder, path);
+      if (found) files.set(path, found);
+    }
+    missing = missing.filter(isMissing);
   }
   const { ledger } = listed;
   if (!ledger) return { ...listed, files };

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { chmod, copyFile, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, readdir, readFile, rmdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { flushFile, flushFolder } from '#node/durable';
@@ -11,11 +11,14 @@ import { checkWorldsAreFree } from '#node/held-worlds';
 import { createLimiter } from '#node/limiter';
 import { makeFolder } from '#node/places';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
+import { contentOf } from './file-content';
+import { knownFilesOf } from './known-files';
 import { parseLedger } from './ledger';
-import { isSameFile, type LocalWorld, listWorld, lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
+import { isSameFile, type LocalWorld, listWorld, lookAt } from './local-world';
 import { LEDGER } from './names';
 import type { WorldNoteFile } from './note';
 import { type DownloadOptions, type DownloadPlan, planDownload, type WorldLists } from './plan';
+import { foldersOf, makeFolders, move, placesOf, settleMerge } from './settle-merge';
 import { stamp, stampUnchanged } from './stamp';
 
 /*
@@ -24,19 +27,6 @@ import { stamp, stampUnchanged } from './stamp';
  * decides is one write: the note of the server takes over the new version together with the journal's id. Whoever finds
  * a journal whose id is not noted puts everything back.
  */
-
-interface Journal {
-  readonly id: string;
-  readonly brought: readonly string[];
-  readonly replaced: readonly string[];
-  /** Folders that only the new version has. */
-  readonly folders: readonly string[];
-}
-
-const placesOf = (folder: string) => {
-  const work = join(folder, MERGE_PLACE);
-  return { work, incoming: join(work, 'new'), old: join(work, 'old'), journal: join(folder, MERGE_JOURNAL) };
-};
 
 export interface WorldMerge {
   /** As they were for the plan. */
@@ -66,7 +56,7 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
   try {
     await makeFolder(incoming);
     await fetch(incoming);
-    await completeFiles(folder, plan, signal);
+    const contents = await completeFiles(folder, plan, signal);
     await checkWorldsAreFree(folder);
     // A download can take an hour, in which the user may have changed something.
     const local = await listWorld(folder, lists.isShared, { signal });
@@ -74,30 +64,25 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
     checkPlan(current, plan, lists.local);
     const setAside = current.unsent.length > 0 ? await copyAside(local, signal) : undefined;
     throwIfAborted(signal);
-    await exchange(folder, current, note);
+    await exchange(folder, current, contents, note);
     return { setAside };
   } finally {
     await cleanUp();
   }
 }
 
-/** Finishes or takes back what was cut short. Nobody may use the folder before. */
-export async function settleMerge(folder: string, note: WorldNoteFile): Promise<void> {
-  const { work, journal } = placesOf(folder);
-  if (!(await isThere(work))) return;
-  if (await isThere(journal)) {
-    const begun: Journal = JSON.parse(await readFile(journal, 'utf8'));
-    if ((await note.read()).merge !== begun.id) await undo(folder, begun);
-    await rm(journal); // before the rest, without which it would mean something else
-    await flushFolder(work);
-  }
-  await rm(work, { recursive: true, force: true, maxRetries: 5 });
-}
-
-/** Gives the new files their versions and the rights of those they replace, and brings them to the disk. */
-async function completeFiles(folder: string, { fetch }: DownloadPlan, signal?: AbortSignal): Promise<void> {
+/**
+ * Gives the new files their versions and the rights of those they replace, and brings them to the disk. Returns the
+ * hashes of what they hold.
+ */
+async function completeFiles(
+  folder: string,
+  { fetch }: DownloadPlan,
+  signal?: AbortSignal,
+): Promise<ReadonlyMap<string, string>> {
   const { incoming } = placesOf(folder);
   const inTurn = createLimiter(16);
+  const contents = new Map<string, string>();
   const complete = async ({ path, ms, isEmpty }: DownloadPlan['fetch'][number]) => {
     throwIfAborted(signal);
     const place = join(incoming, path);
@@ -110,10 +95,12 @@ async function completeFiles(folder: string, { fetch }: DownloadPlan, signal?: A
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     await flushFile(place);
+    contents.set(path, await contentOf(place));
   };
   const results = await Promise.allSettled(fetch.map((file) => inTurn(() => complete(file))));
   const failed = results.find((result) => result.status === 'rejected');
   if (failed) throw failed.reason;
+  return contents;
 }
 
 /** Fails when anything that gives way is not what it was when the user was asked, or when more is needed than was fetched. */
@@ -153,15 +140,12 @@ async function copyAside({ folder, files }: LocalWorld, signal?: AbortSignal): P
   }
 }
 
-async function move(from: string, to: string, path: string): Promise<void> {
-  try {
-    await renameWhenFree(from, to);
-  } catch (error) {
-    throw new FailureError('sharedFileBusy', { path, detail: messageOf(error) }, { cause: error });
-  }
-}
-
-async function exchange(folder: string, plan: DownloadPlan, note: WorldNoteFile): Promise<void> {
+async function exchange(
+  folder: string,
+  plan: DownloadPlan,
+  contents: ReadonlyMap<string, string>,
+  note: WorldNoteFile,
+): Promise<void> {
   const { incoming, old, journal } = placesOf(folder);
   const brought = plan.fetch.map(({ path }) => path);
   const replaced = [...plan.replaced.keys()];
@@ -180,7 +164,9 @@ async function exchange(folder: string, plan: DownloadPlan, note: WorldNoteFile)
   const made = { ...plan.made };
   for (const path of await markPrepared(folder, plan)) delete made[path];
   const { version, files } = plan;
-  await note.update((stored) => ({ ...stored, version, files, made, merge: begun.id, post: undefined }));
+  const known = await knownFilesOf(folder, files, (await note.read()).known, contents);
+  const current = { version, files, known, made, merge: begun.id };
+  await note.update((stored) => ({ ...stored, ...current, isChosen: undefined, post: undefined }));
   for (const place of foldersOf(replaced).reverse()) await rmdir(join(folder, place)).catch(() => {});
 }
 
@@ -194,22 +180,6 @@ async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promis
     if (file && file.ms === made[path]) await stampUnchanged(folder, [[path, file]], ledger.baselineMs);
   }
   return listed;
-}
-
-/** The folders that hold some files, each after those above it. The server's own is the first. */
-function foldersOf(paths: Iterable<string>): string[] {
-  const folders = new Set(['.']);
-  const add = (folder: string) => {
-    if (folders.has(folder)) return;
-    add(dirname(folder));
-    folders.add(folder);
-  };
-  for (const path of paths) add(dirname(path));
-  return [...folders];
-}
-
-async function makeFolders(root: string, paths: readonly string[]): Promise<void> {
-  for (const folder of foldersOf(paths)) await makeFolder(join(root, folder));
 }
 
 /** Finds the folders to be made, and fails where something else is in their place: nothing is written through a link. */
@@ -240,23 +210,4 @@ async function removeEmptyFolders(path: string): Promise<void> {
   await rmdir(path).catch((error) => {
     throw new FailureError('sharedPathBlocked', { path }, { cause: error });
   });
-}
-
-/** Can itself be cut short: each step looks at what was moved, never at what was meant. */
-async function undo(folder: string, { brought, replaced, folders }: Journal): Promise<void> {
-  const { incoming, old } = placesOf(folder);
-  for (const path of brought) {
-    if (!(await isThere(join(incoming, path))) && (await isThere(join(folder, path)))) {
-      await move(join(folder, path), join(incoming, path), join(folder, path));
-    }
-  }
-  for (const place of [...folders].reverse()) await rmdir(join(folder, place)).catch(() => {});
-  for (const path of replaced) {
-    if (!(await isThere(join(old, path)))) continue;
-    await makeFolder(dirname(join(folder, path)));
-    await move(join(old, path), join(folder, path), join(folder, path));
-  }
-  for (const place of foldersOf([...brought, ...replaced])) {
-    if (await isThere(join(folder, place))) await flushFolder(join(folder, place));
-  }
 }

@@ -32,8 +32,16 @@ export const objectKeyOf = (cloudServerId: string, path: string, ms: number): st
 export const archiveKeyOf = (cloudServerId: string, ms: number): string =>
   `${cloudServerId}/${batchTimeOf(ms)}/${BATCH_ARCHIVE}`;
 
+/** What a name, and a path in the folder of a server, may take on every system. */
+const LONGEST_NAME = 255;
+const LONGEST_PATH = 800;
+
 /** Whether this system can store a file under its own name. */
 export function isStorable(path: string, platform: NodeJS.Platform): boolean {
+  const lengthOf = (text: string) => (platform === 'linux' ? Buffer.byteLength(text) : text.length);
+  if (lengthOf(path) > LONGEST_PATH || path.split('/').some((name) => lengthOf(name) > LONGEST_NAME)) {
+    return false;
+  }
   try {
     return entryPath(path, platform) === path;
   } catch {

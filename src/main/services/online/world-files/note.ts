@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
-import type { LocalFile, Versions } from './local-world';
+import type { KnownFile, KnownFiles, Versions } from './local-world';
 
 /** A batch that was posted, until its answer is known. */
 export interface NotedPost {
@@ -10,7 +10,7 @@ export interface NotedPost {
   /** The whole request, to post it again as it was. */
   readonly body: Readonly<Record<string, unknown>>;
   /** What was sent, as it was when it was read. */
-  readonly sent: Readonly<Record<string, LocalFile>>;
+  readonly sent: Readonly<Record<string, KnownFile>>;
   /** What the note says of the files once the post has arrived. */
   readonly files: Versions;
 }
@@ -21,6 +21,10 @@ export interface WorldNote {
   readonly version?: number;
   /** The files that this copy has in common with that version. Whatever has another time now was never sent. */
   readonly files?: Versions;
+  /** What else tells these files from others that have the same time. */
+  readonly known?: KnownFiles;
+  /** The user wants the copy here to replace the one in the cloud, however different it is. */
+  readonly isChosen?: boolean;
   /** Files that were made on this computer when it joined, and that nobody needs to get. */
   readonly made?: Versions;
   readonly post?: NotedPost;

@@ -55,7 +55,7 @@ it('takes nothing for deleted that a game is just saving', async () => {
     expected: { 'world/level.dat': 1, 'world/gone.dat': 1 },
   });
   setTimeout(() => putFiles(folder, { 'world/level.dat': 'new' }), 40);
-  expect([...(await listing).files.keys()]).toEqual(['world/level.dat_old', 'world/level.dat']);
+  expect([...(await listing).files.keys()].sort()).toEqual(['world/level.dat', 'world/level.dat_old']);
 });
 
 interface Trouble {

@@ -120,6 +120,38 @@ it('sends nothing over a version that this copy has not grown from, and never em
   expect(failureOf({ ...same, local: { 'eula.txt': 1 } })).toBe('sharedWorldGone'); // its drive is away
 });
 
+it('tells a world that was played from another one in its place', () => {
+  const paths = ['world/level.dat', ...Array.from({ length: 99 }, (_, index) => `world/region/${index}`)];
+  const noted = Object.fromEntries(paths.map((path) => [path, 0]));
+  const known = Object.fromEntries(paths.map((path) => [path, { ms: HOUR, size: 1, id: `id of ${path}` }]));
+  const refuses = (
+    found: (path: string, index: number) => { ms: number; id: string }[],
+    isChosen = false,
+  ) => {
+    const lists = listsOf({ cloud: noted, noted, local: {}, note: { known, isChosen } });
+    const files = paths.flatMap((path, index) =>
+      found(path, index).map((file) => [path, { size: 1, ...file }] as const),
+    );
+    try {
+      planUpload({ ...lists, local: { ...lists.local, files: new Map(files) } });
+      return false;
+    } catch (error) {
+      expect(error).toMatchObject({ failure: { code: 'sharedWorldReplaced' } });
+      return true;
+    }
+  };
+  const later = HOUR + 5;
+  const another = (_: string, index: number) => (index < 60 ? [{ ms: later, id: `new ${index}` }] : []);
+  expect(refuses(another)).toBe(true);
+  expect(refuses(another, true)).toBe(false); // the user wants it
+  // All of it was played, and a third was deleted.
+  expect(refuses((path, index) => (index < 60 ? [{ ms: later, id: `id of ${path}` }] : []))).toBe(false);
+  // Copied to another drive.
+  expect(refuses((_, index) => (index < 60 ? [{ ms: HOUR, id: `new ${index}` }] : []))).toBe(false);
+  // Every file was written anew, and all are there.
+  expect(refuses((_, index) => [{ ms: later, id: `new ${index}` }])).toBe(false);
+});
+
 it('asks before the last world goes, although everybody has it', () => {
   const cloud = { 'eula.txt': 1 };
   expect(planDownload(listsOf({ cloud, noted: WORLD, local: WORLD })).unsent).toEqual(Object.keys(WORLD));

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
 import type { CloudWorld } from './cloud-world';
-import type { LocalFile, LocalWorld, Versions } from './local-world';
+import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
 import { isStorable, LEDGER, sameNameOn } from './names';
 import type { WorldNote } from './note';
 import type { IsShared } from './rules';
@@ -54,8 +54,26 @@ const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =
 const worldsAmong = (paths: Iterable<string>): readonly string[] =>
   [...paths].flatMap((path) => (path.endsWith('/level.dat') ? [path.slice(0, -'level.dat'.length)] : []));
 
+/**
+ * Whether next to nothing is left of the world that was last the same as in the cloud. When its drive is away, a game
+ * makes a new one in the empty folder, which looks as if somebody had played on and deleted the rest. A file counts as
+ * left under any name, and when the game has changed it.
+ */
+function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
+  const worlds = worldsAmong(cloud.files.keys());
+  const ids = new Set([...local.files.values()].map(({ id }) => id));
+  const known = Object.entries(note.known ?? {}).filter(
+    ([path]) => cloud.files.has(path) && worlds.some((world) => path.startsWith(world)),
+  );
+  const left = known.filter(
+    ([path, { ms, id }]) => local.files.get(path)?.ms === ms || (id !== undefined && ids.has(id)),
+  );
+  const gone = known.filter(([path]) => !local.files.has(path));
+  return left.length < known.length / 50 && gone.length > known.length / 20;
+}
+
 export interface UploadPlan {
-  readonly send: ReadonlyMap<string, LocalFile>;
+  readonly send: ReadonlyMap<string, KnownFile>;
   /** What was deleted here, as the web API wants to be told. */
   readonly withdraw: readonly { readonly relative_path: string; readonly last_uploaded: string }[];
   /** What cloud and folder have in common already. */
@@ -72,6 +90,9 @@ export function planUpload(lists: WorldLists): UploadPlan {
   if (!isFound) throw new FailureError('sharedFolderEmpty', { folder: local.folder });
   if (worldsAmong(cloud.files.keys()).length > 0 && worldsAmong(local.files.keys()).length === 0) {
     throw new FailureError('sharedWorldGone', { folder: local.folder });
+  }
+  if (!note.isChosen && isAnotherWorld(lists)) {
+    throw new FailureError('sharedWorldReplaced', { folder: local.folder });
   }
 
   const send = new Map<string, LocalFile>();
@@ -150,7 +171,7 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
   }
   const made: Record<string, number> = {};
   for (const [path, file] of local.files) {
-    if (wanted.has(path) || cloud.files.has(path)) continue;
+    if (wanted.has(path) || (cloud.files.has(path) && !isInTheWay(path))) continue;
     const isInWorld = worlds.some((world) => path.startsWith(world));
     const isOld = !isInWorld && restoredMs !== undefined && file.ms <= restoredMs;
     const deed = deedOfDownload({ local: file.ms, noted: note.files?.[path] }, isInWorld);
@@ -170,17 +191,27 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
   return { version: cloud.version, fetch, replaced, unsent, leftOut, files, made };
 }
 
-/** The files that this system can have. Of names that are one here, the newest file gets it. */
+/**
+ * The files that this system can have. Of names that are one here, the newest file gets it. Where one file would have to
+ * lie inside another, that one is left out, unless a whole world lies there.
+ */
 export function chooseStorable(cloud: CloudWorld, isShared: IsShared, platform = process.platform) {
   const nameOf = sameNameOn(platform);
   const newestFirst = [...cloud.files]
     .filter(([path]) => isShared(path))
     .sort(([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1));
+  const worldFolders = new Set(
+    newestFirst.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
+  );
+  const isFile = (path: string) => !worldFolders.has(nameOf(path));
+  const files = new Set(newestFirst.flatMap(([path]) => (isFile(path) ? [nameOf(path)] : [])));
+  const isInFile = (path: string) => foldersAbove(path).some((folder) => files.has(nameOf(folder)));
   const taken = new Set<string>();
   const leftOut: string[] = [];
   const wanted = new Map(
     newestFirst.filter(([path]) => {
-      const isFree = isStorable(path, platform) && !taken.has(nameOf(path));
+      const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
+      const isFree = isPossible && !taken.has(nameOf(path));
       if (isFree) taken.add(nameOf(path));
       else leftOut.push(path);
       return isFree;

@@ -3,29 +3,36 @@ import { join } from 'node:path';
 import { seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { isSameFile, type LocalFile, lookAt } from './local-world';
+import { isKnownFile } from './file-content';
+import { isSameFile, type KnownFile, type KnownFiles, lookAt } from './local-world';
 
 /** Gives a file its version. Every time that is compared later is written here. */
 export const stamp = (path: string, ms: number): Promise<void> => utimes(path, seconds(ms), seconds(ms));
 
 /**
  * Gives files the version under which the cloud has them, but only those that nobody has changed since they were read:
- * the others count as changed, and go with the next upload.
+ * the others count as changed, and go with the next upload. Returns what has that version now.
  */
 export async function stampUnchanged(
   folder: string,
-  files: Iterable<readonly [path: string, file: LocalFile]>,
+  files: Iterable<readonly [path: string, file: KnownFile]>,
   ms: number,
-): Promise<void> {
+): Promise<KnownFiles> {
+  const stamped: Record<string, KnownFile> = {};
   for (const [path, file] of files) {
     const found = await lookAt(folder, path);
-    const isUnchanged = isSameFile(found, file);
+    const isUnchanged =
+      found !== undefined &&
+      (file.content === undefined ? isSameFile(found, file) : await isKnownFile(folder, path, found, file));
     // Saved in that very millisecond, a changed file would look like the one that was sent.
     if (!isUnchanged && found?.ms !== ms) continue;
     await stamp(join(folder, path), isUnchanged ? ms : ms + 1).catch((error) => {
       if (codeOf(error) !== 'ENOENT') console.warn(`[Files] ${path} keeps its time:`, messageOf(error));
     });
+    const now = isUnchanged ? await lookAt(folder, path) : undefined;
+    if (now?.ms === ms) stamped[path] = { ...now, content: file.content };
   }
+  return stamped;
 }
 
 /** Some drives round the times of files, and every file would look changed there. Asked before a folder is shared. */

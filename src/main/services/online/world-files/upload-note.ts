@@ -17,8 +17,13 @@ export const postOf = (plan: UploadPlan, ms: number, body: NotedPost['body']): N
 export async function noteUpload(folder: string, note: WorldNoteFile): Promise<void> {
   const { post } = await note.read();
   if (!post) return;
-  await stampUnchanged(folder, Object.entries(post.sent), post.ms);
-  await note.update((stored) => ({ ...stored, version: post.ms, files: post.files, post: undefined }));
+  const { ms, files, sent } = post;
+  const stamped = await stampUnchanged(folder, Object.entries(sent), ms);
+  await note.update((stored) => {
+    const kept = Object.entries(stored.known ?? {}).filter(([path, file]) => file.ms === files[path]);
+    const known = { ...Object.fromEntries(kept), ...stamped };
+    return { ...stored, version: ms, files, known, isChosen: undefined, post: undefined };
+  });
 }
 
 /**
@@ -28,5 +33,5 @@ export async function noteUpload(folder: string, note: WorldNoteFile): Promise<v
 export async function chooseLocal(note: WorldNoteFile, cloud: CloudWorld, isShared: IsShared): Promise<void> {
   const { wanted } = chooseStorable(cloud, isShared); // nobody here has deleted the others
   const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
-  await note.update((stored) => ({ ...stored, version: cloud.version, files }));
+  await note.update((stored) => ({ ...stored, version: cloud.version, files, isChosen: true }));
 }

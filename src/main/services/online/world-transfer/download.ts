@@ -5,6 +5,7 @@ import {
   listWorld,
   type Merged,
   mergeWorld,
+  noticeMovedFiles,
   type DownloadOptions as PlanOptions,
   planDownload,
   settleMerge,
@@ -39,6 +40,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
   return reported(world, 'download', { signal, ownEvents }, async (tell) => {
     const list = async () => {
       await settleMerge(folder, note);
+      await noticeMovedFiles(folder, note, signal);
       return (await exists(folder)) ? listWorld(folder, isShared, { signal }) : undefined;
     };
     const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
+import { contentHash, type KnownFile } from '../world-files';
 
 /** A file on its way into the cloud. */
 export interface PackedFile {
@@ -16,16 +17,28 @@ export interface PackedFile {
 /** Formats that are compressed inside: the highest level takes three times as long, for one byte in a hundred. */
 const DENSE = /\.(?:mca|mcc|jar|zip|gz|png|ogg|ldb|mcpack|mcaddon)$/i;
 
+/** What was read of a file: its length and the hash of its content. */
+export type ReadFile = Required<Pick<KnownFile, 'size' | 'content'>>;
+
 /** Compresses a file, piece by piece. */
 export async function packFile(
   source: string,
   target: string,
   signal: AbortSignal,
-): Promise<Pick<PackedFile, 'size' | 'sha1'>> {
+): Promise<Pick<PackedFile, 'size' | 'sha1'> & { readonly read: ReadFile }> {
   const hash = createHash('sha1');
+  const content = contentHash();
   let size = 0;
+  let length = 0;
   await pipeline(
     createReadStream(source, { highWaterMark: 256 * 1024 }),
+    async function* read(chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        content.update(chunk);
+        length += chunk.length;
+        yield chunk;
+      }
+    },
     createGzip({ level: DENSE.test(source) ? 1 : 9, chunkSize: 256 * 1024 }),
     async function* measure(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
@@ -37,5 +50,5 @@ export async function packFile(
     createWriteStream(target, { mode: 0o600 }),
     { signal },
   );
-  return { size, sha1: hash.digest('hex') };
+  return { size, sha1: hash.digest('hex'), read: { size: length, content: content.digest('base64url') } };
 }

@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  promises as disk,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -10,6 +20,20 @@ import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { openHost, type TestHost } from '../invitations/testing/host';
 
 vi.setConfig({ testTimeout: 60_000 });
+
+/** Called once, when the database of a Bedrock world is about to be listed. */
+let beforeListing: (() => void) | undefined;
+const readFolder = disk.readdir as (path: string, ...more: unknown[]) => Promise<unknown>;
+Object.assign(disk, {
+  readdir: (path: string, ...more: unknown[]) => {
+    if (/[/\\]db[/\\]?$/.test(String(path))) {
+      beforeListing?.();
+      beforeListing = undefined;
+    }
+    return readFolder(path, ...more);
+  },
+});
+syncBuiltinESMExports();
 
 const place = mkdtempSync(join(tmpdir(), 'running-game-'));
 const cloud = new HostedBackend();
@@ -34,7 +58,7 @@ afterAll(async () => {
   rmSync(place, { recursive: true, force: true });
 });
 
-it('uploads a world while it is played, and what is played meanwhile the next time', async () => {
+async function addWorld(): Promise<string> {
   const [row] = await cloud.query<{ readonly id: string }>(
     `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
     [mara.id],
@@ -42,6 +66,18 @@ it('uploads a world while it is played, and what is played meanwhile the next ti
   const id = row?.id ?? '';
   await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
   await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [id, mara.id]);
+  return id;
+}
+
+const uploaded = () =>
+  web.requests
+    .filter(({ path }) => path.endsWith('postsign-upload'))
+    .map(({ body }) =>
+      JSON.parse(body.toString()).uploaded_files.map((file: { filename: string }) => file.filename),
+    );
+
+it('uploads a world while it is played, and what is played meanwhile the next time', async () => {
+  const id = await addWorld();
   const folder = await mara.addServer('cove');
   const house = join(folder, 'world', 'house.txt');
   mkdirSync(join(folder, 'world'), { recursive: true });
@@ -69,12 +105,6 @@ it('uploads a world while it is played, and what is played meanwhile the next ti
     whenSent.push(savings());
     if (whenSent.length === 1) writeFileSync(house, 'burnt');
   };
-  const uploaded = () =>
-    web.requests
-      .filter(({ path }) => path.endsWith('postsign-upload'))
-      .map(({ body }) =>
-        JSON.parse(body.toString()).uploaded_files.map((file: { filename: string }) => file.filename),
-      );
 
   await transfer.uploadWorld(world, { signal, confirmRole });
   expect(whenSent).toEqual([['disabled', 'Saved the game', 'enabled']]);
@@ -95,4 +125,29 @@ it('shares the pause of a game with a backup', async () => {
     expect(timesEnabled()).toBe(before);
   });
   await vi.waitFor(() => expect(timesEnabled()).toBe(before + 1), 5000);
+});
+
+it('sends a Bedrock file again that grew between its save and its upload', async () => {
+  const id = await addWorld();
+  const folder = await mara.addServer('cave', { serverType: 'bedrock' }, { edition: 'bedrock' });
+  await mara.runtime.startExistingServer('cave');
+  const [level = ''] = readdirSync(join(folder, 'worlds'));
+  const manifest = `worlds/${level}/db/MANIFEST-000001`;
+  writeFileSync(join(folder, manifest), 'tables: 3 4 5\n');
+  const world = {
+    serverId: 'cave',
+    cloudServerId: id,
+    folder,
+    isShared: files.sharedFilesOf({ serverType: 'bedrock' }),
+    note: new files.WorldNotes(place).of('cave'),
+  };
+  const options = { signal: new AbortController().signal, confirmRole: async () => {} };
+  web.requests.length = 0;
+  beforeListing = () => appendFileSync(join(folder, manifest), 'added 6\n');
+  await transfer.uploadWorld(world, options);
+  expect(beforeListing).toBeUndefined();
+  await mara.runtime.stopExistingServer('cave', { waitForFullState: true });
+  await transfer.uploadWorld(world, options);
+  await transfer.uploadWorld(world, options);
+  expect(uploaded().map((names) => names.includes(manifest))).toEqual([true, true]);
 });

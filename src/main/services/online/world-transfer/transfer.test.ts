@@ -1,8 +1,21 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { seconds } from '#node/durable';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
@@ -115,6 +128,103 @@ it('brings each change to the others, and nothing but changes', async () => {
   expect([...new Set(phases)]).toEqual(['starting', 'compressing', 'uploading', 'complete']);
   const storage = web.requests.filter(({ path }) => path.startsWith('/objects/'));
   expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
+});
+
+it('notices files and worlds that have changed their names, though all have the same time', async () => {
+  write(mara, {
+    ...WORLD,
+    'world/playerdata/old.dat': 'diamonds',
+    'world/playerdata/new.dat': 'a stick.',
+    'second/level.dat': 'other',
+    'second/region/r.0.0.mca': Buffer.alloc(300_000, 'sand!'),
+  });
+  await mara.upload();
+  await ilja.download();
+  const move = (from: string, to: string) => renameSync(join(mara.folder, from), join(mara.folder, to));
+  move('world/playerdata/old.dat', 'world/playerdata/new.dat');
+  expect(await mara.upload()).toMatchObject({ hasChanges: true });
+  await ilja.download();
+  expect(read(ilja)).toEqual(read(mara));
+  expect(contents(ilja)).toMatchObject({ 'world/playerdata/new.dat': 'diamonds' });
+
+  for (const [from, to] of [
+    ['world', 'third'],
+    ['second', 'world'],
+    ['third', 'second'],
+  ] as const) {
+    move(from, to);
+  }
+  await mara.upload();
+  await ilja.download();
+  expect(read(ilja)).toEqual(read(mara));
+  expect(contents(ilja)).toMatchObject({ 'world/level.dat': 'other', 'second/level.dat': 'first' });
+
+  // A copy with the same content and time is no change.
+  const level = join(mara.folder, 'world/level.dat');
+  const { mtimeMs } = statSync(level);
+  copyFileSync(level, `${level}.copy`);
+  utimesSync(`${level}.copy`, seconds(Math.floor(mtimeMs)), seconds(Math.floor(mtimeMs)));
+  move('world/level.dat.copy', 'world/level.dat');
+  expect(await mara.upload()).toMatchObject({ hasChanges: false });
+});
+
+it('does not take a new world in an empty folder for the one that is in the cloud', async () => {
+  write(mara, { 'world/castle.dat': 'a year' });
+  await share();
+  const drive = `${mara.folder}-drive`;
+  renameSync(mara.folder, drive);
+  write(mara, { 'world/level.dat': 'new', 'world/region/r.0.0.mca': 'new', 'eula.txt': 'eula=true' });
+  await expect(mara.upload()).rejects.toThrow('Next to nothing is left');
+  expect(sent()).toBe(0);
+  await ilja.download({ isForced: true });
+  expect(contents(ilja)).toMatchObject({ 'world/level.dat': 'first', 'world/castle.dat': 'a year' });
+
+  rmSync(mara.folder, { recursive: true });
+  renameSync(drive, mara.folder);
+  write(mara, { 'world/level.dat': 'second' });
+  expect(await mara.upload()).toMatchObject({ hasChanges: true });
+});
+
+it('deletes no file for others that a game is just saving', async () => {
+  const players = Array.from({ length: 40 }, (_, index) => `world/playerdata/${index}.dat`);
+  write(mara, Object.fromEntries(players.map((path) => [path, 'diamonds'])));
+  await share();
+  let isSaving = true;
+  const aside = join(mara.folder, '.vezorivarive-saving');
+  const saving = (async () => {
+    while (isSaving) {
+      for (const path of players) {
+        await rename(join(mara.folder, path), aside);
+        await new Promise((resolve) => setTimeout(resolve, 3));
+        await rename(aside, join(mara.folder, path));
+      }
+    }
+  })();
+  try {
+    for (const day of ['second', 'third', 'fourth']) {
+      write(mara, { 'world/level.dat': day });
+      await mara.upload();
+    }
+  } finally {
+    isSaving = false;
+    await saving;
+  }
+  await ilja.download();
+  expect(contents(ilja)).toEqual(contents(mara));
+});
+
+it('fetches a world in spite of names in the cloud that cannot be stored', async () => {
+  await share();
+  const bad = ['world/level.dat/x', 'world', `world/${'w'.repeat(300)}`, `${'deep/'.repeat(1000)}x`];
+  for (const name of bad) {
+    await cloud.query(
+      `insert into files (server_id, file_name, last_uploaded, size)
+       select id, $2, last_uploaded + interval '1 second', 0 from multihost_servers where id = $1`,
+      [world, name],
+    );
+  }
+  expect(await ilja.download()).toEqual({ leftOut: [...bad].sort() });
+  expect(contents(ilja)).toEqual(contents(mara));
 });
 
 it('never replaces what others have sent meanwhile', async () => {

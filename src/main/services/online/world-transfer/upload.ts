@@ -16,6 +16,7 @@ import {
   listForUpload,
   lookAt,
   nextBatchMs,
+  noticeMovedFiles,
   objectNameOf,
   planUpload,
   postOf,
@@ -23,7 +24,7 @@ import {
   type UploadPlan,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
-import { type PackedFile, packFile } from './pack';
+import { type PackedFile, packFile, type ReadFile } from './pack';
 import { cloudTransferFilePercent } from './progress-rules';
 import { reported, type Tell } from './report';
 import { noteAndPost, settlePost } from './settle-post';
@@ -98,6 +99,7 @@ class Upload {
     await abortable(untilSettled(world.serverId), signal);
     await settleMerge(world.folder, world.note);
     await settlePost(world, signal);
+    await noticeMovedFiles(world.folder, world.note, signal);
     const cloud = await this.#readCloud();
     const ms = nextBatchMs(cloud);
     const { local, plan } = await this.#send(cloud, ms);
@@ -138,8 +140,12 @@ class Upload {
       const capture = await this.#capture(cloud);
       if (!hasChanges(capture.plan)) return capture;
       try {
-        await this.#sendCapture(capture, ms);
-        return capture;
+        const read = await this.#sendCapture(capture, ms);
+        // Of a file that grew meanwhile less was sent than there is: then it does not count as sent.
+        const send = new Map(
+          [...capture.plan.send].map(([path, file]) => [path, { ...file, ...read.get(path) }]),
+        );
+        return { ...capture, plan: { ...capture.plan, send } };
       } catch (error) {
         const isGone = codeOf(error) === 'ENOENT' && capture.from === this.world.folder;
         if (!isGone && !(error instanceof Changed)) throw error;
@@ -152,8 +158,9 @@ class Upload {
     const { folder, isShared, note, serverId } = this.world;
     const { signal } = this.options;
     return whileWorldIsStill(serverId, async (still) => {
-      const local = await listForUpload(folder, isShared, { signal });
-      const plan = planUpload({ cloud, local, note: await note.read(), isShared });
+      const noted = await note.read();
+      const local = await listForUpload(folder, isShared, { signal, expected: noted.files });
+      const plan = planUpload({ cloud, local, note: noted, isShared });
       if (!still) return { local, plan, from: folder };
       const from = join(this.place, 'still');
       const copied = new Set(await still.copy([...plan.send.keys()], from, signal));
@@ -166,8 +173,9 @@ class Upload {
     });
   }
 
-  /** Sends the first files while others are still being compressed. */
-  async #sendCapture(capture: Capture, ms: number): Promise<void> {
+  /** Sends the first files while others are still being compressed. Returns what was read of each. */
+  async #sendCapture(capture: Capture, ms: number): Promise<ReadonlyMap<string, ReadFile>> {
+    const read = new Map<string, ReadFile>();
     const total = capture.plan.send.size;
     const ready: PackedFile[] = [];
     const counts = { packed: 0, sent: 0 };
@@ -181,7 +189,8 @@ class Upload {
     };
 
     const pack = async (signal: AbortSignal) => {
-      await this.#pack(capture, signal, (file) => {
+      await this.#pack(capture, signal, (path, file) => {
+        read.set(path, file.read);
         ready.push(file);
         counts.packed += 1;
         tell();
@@ -208,12 +217,13 @@ class Upload {
     if (total === 0)
       await presignUploads(this.world.cloudServerId, ms, [], this.options.signal); // begins the batch
     else await sideBySide([pack, send], 2, this.options.signal, (work, signal) => work(signal));
+    return read;
   }
 
   async #pack(
     { plan, from }: Capture,
     signal: AbortSignal,
-    onPacked: (file: PackedFile) => void,
+    onPacked: (path: string, file: PackedFile & { readonly read: ReadFile }) => void,
   ): Promise<void> {
     const { folder } = this.world;
     const isCopy = from !== folder;
@@ -221,9 +231,9 @@ class Upload {
     await sideBySide([...[...plan.send.keys()].entries()], AT_ONCE, signal, async ([index, path], shared) => {
       const source = join(from, path);
       const packed = join(this.place, `${index}.gz`);
-      const { size, sha1 } = await packFile(source, packed, shared);
+      const result = await packFile(source, packed, shared);
       if (isCopy) await rm(source);
-      onPacked({ packed, size, sha1, objectName: objectNameOf(path) });
+      onPacked(path, { ...result, packed, objectName: objectNameOf(path) });
     });
     if (isCopy) return;
     for (const [path, file] of plan.send) {

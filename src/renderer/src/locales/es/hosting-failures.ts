@@ -15,6 +15,12 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
     'Se han detectado cambios locales que difieren de la versión en la nube. Elige con cuáles quieres seguir jugando.',
   cloudVersionNotKept:
     'No se pudo conservar la versión de la nube como copia de seguridad, y por eso la de este equipo no la sustituye. Juega con la de la nube o inténtalo más tarde.',
+  sharedWorldLost:
+    'El mundo de este servidor ya no está en {{folder}}, y uno nuevo lo sustituiría para todos. Si la carpeta está en una unidad externa o de red, conéctala. Si no, vuelve a descargar el mundo de la nube.',
+  sharedCopyHere:
+    'Este mundo compartido ya está en este equipo, como "{{server}}". Una segunda copia lo dividiría: usa esa.',
+  linkCutShort:
+    'Este mundo compartido ya está en este equipo, como "{{server}}", pero su vinculación se interrumpió. Vuelve a vincular ese servidor.',
   notLinkedYet:
     'El servidor debe sincronizarse con la nube antes de vincularlo. Espera un momento e inténtalo de nuevo.',
   linkRefused: 'No se pudo vincular el servidor: {{detail}}',

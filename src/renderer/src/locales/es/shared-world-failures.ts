@@ -7,7 +7,9 @@ export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
   sharedFolderEmpty:
     'No hay nada que compartir en {{folder}}, así que el mundo de la nube queda como está. Si la carpeta está en una unidad externa o de red, conéctala.',
   sharedWorldGone:
-    'Ya no hay ningún mundo en {{folder}}, así que el de la nube se conserva. Vuelve a ponerlo, o inicia el servidor una vez para crear uno nuevo.',
+    'Ya no hay ningún mundo en {{folder}}, así que el de la nube se conserva. Vuelve a ponerlo, o descarga el de la nube.',
+  sharedWorldReplaced:
+    'En {{folder}} no queda casi nada del mundo que juega tu grupo, así que el de la nube se conserva. Si el mundo está en una unidad externa o de red, conéctala; si no, descarga el de la nube.',
   sharedWorldOutOfSight:
     'El mundo «{{world}}» no se puede compartir: su carpeta es un enlace o tiene un nombre reservado. Muévela a la carpeta del servidor con otro nombre.',
   sharedFileUnreadable:

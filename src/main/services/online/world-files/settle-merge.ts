@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import { readFile, rm, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { flushFolder } from '#node/durable';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { isThere, look, walkTree } from '#node/folders/tree';
+import { makeFolder } from '#node/places';
+import { renameWhenFree } from '#node/safe-file';
+import { lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
+import { isPlainPath } from './names';
+import type { WorldNoteFile } from './note';
+
+export interface Journal {
+  readonly id: string;
+  readonly brought: readonly string[];
+  readonly replaced: readonly string[];
+  /** Folders that only the new version has. */
+  readonly folders: readonly string[];
+}
+
+export const placesOf = (folder: string) => {
+  const work = join(folder, MERGE_PLACE);
+  return { work, incoming: join(work, 'new'), old: join(work, 'old'), journal: join(folder, MERGE_JOURNAL) };
+};
+
+/** Undefined for a journal that a failing disk has damaged. */
+function parseJournal(text: string): Journal | undefined {
+  try {
+    const { id, brought, replaced, folders } = Object(JSON.parse(text));
+    const isWhole = [brought, replaced, folders].every(
+      (paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string' && isPlainPath(path)),
+    );
+    return isWhole && typeof id === 'string' ? { id, brought, replaced, folders } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Finishes or takes back what was cut short. Nobody may use the folder before. */
+export async function settleMerge(folder: string, note: WorldNoteFile): Promise<void> {
+  const { work, journal } = placesOf(folder);
+  if (!(await isThere(work))) return;
+  if (await isThere(journal)) {
+    const begun = parseJournal(await readFile(journal, 'utf8'));
+    if (!begun) await recover(folder, note);
+    else if ((await note.read()).merge !== begun.id) await undo(folder, begun);
+    // Before the rest, without which it would mean something else.
+    await (begun ? rm(journal) : renameWhenFree(journal, `${work}-journal.damaged-${Date.now()}`));
+    await flushFolder(work);
+  }
+  await rm(work, { recursive: true, force: true, maxRetries: 5 });
+}
+
+/** Can itself be cut short: each step looks at what was moved, never at what was meant. */
+async function undo(folder: string, { brought, replaced, folders }: Journal): Promise<void> {
+  const { incoming, old } = placesOf(folder);
+  for (const path of brought) {
+    if (!(await isThere(join(incoming, path))) && (await isThere(join(folder, path)))) {
+      await move(join(folder, path), join(incoming, path), join(folder, path));
+    }
+  }
+  for (const place of [...folders].reverse()) await rmdir(join(folder, place)).catch(() => {});
+  for (const path of replaced) {
+    if (!(await isThere(join(old, path)))) continue;
+    await makeFolder(dirname(join(folder, path)));
+    await move(join(old, path), join(folder, path), join(folder, path));
+  }
+  for (const place of foldersOf([...brought, ...replaced])) {
+    if (await isThere(join(folder, place))) await flushFolder(join(folder, place));
+  }
+}
+
+/**
+ * Puts the old files back without a journal. Which new ones lie between them is not known any more, and so the next start
+ * has to compare everything with the cloud.
+ */
+async function recover(folder: string, note: WorldNoteFile): Promise<void> {
+  const { work, old } = placesOf(folder);
+  console.error(`[Files] The journal of a download into ${folder} is damaged. The world is fetched anew.`);
+  const { files = {} } = await note.update((stored) => ({
+    ...stored,
+    version: undefined,
+    role: stored.role && 'claimed',
+  }));
+  const replaced: string[] = [];
+  if (await isThere(old)) {
+    for await (const { name, kind } of walkTree(old, () => true)) if (kind === 'file') replaced.push(name);
+  }
+  for (const path of replaced) {
+    const found = await lookAt(folder, path);
+    // The download was finished, and noted.
+    if (found && found.ms === files[path] && (await lookAt(old, path))?.ms !== found.ms) return;
+  }
+  const aside = join(work, 'aside');
+  await makeFolder(aside);
+  for (const place of foldersOf(replaced).slice(1)) {
+    const target = join(folder, place);
+    if ((await look(target))?.isFile()) await move(target, join(aside, randomUUID()), target);
+    await makeFolder(target);
+  }
+  for (const path of replaced) {
+    const target = join(folder, path);
+    if ((await look(target))?.isDirectory()) await move(target, join(aside, randomUUID()), target);
+    await move(join(old, path), target, target);
+  }
+  for (const place of foldersOf(replaced)) await flushFolder(join(folder, place));
+}
+
+export async function move(from: string, to: string, path: string): Promise<void> {
+  try {
+    await renameWhenFree(from, to);
+  } catch (error) {
+    throw new FailureError('sharedFileBusy', { path, detail: messageOf(error) }, { cause: error });
+  }
+}
+
+/** The folders that hold some files, each after those above it. The server's own is the first. */
+export function foldersOf(paths: Iterable<string>): string[] {
+  const folders = new Set(['.']);
+  const add = (folder: string) => {
+    if (folders.has(folder)) return;
+    add(dirname(folder));
+    folders.add(folder);
+  };
+  for (const path of paths) add(dirname(path));
+  return [...folders];
+}
+
+export async function makeFolders(root: string, paths: readonly string[]): Promise<void> {
+  for (const folder of foldersOf(paths)) await makeFolder(join(root, folder));
+}
