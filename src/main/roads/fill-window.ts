@@ -4,6 +4,7 @@ import { whenWindowSettled } from '../lifecycle/main-window';
 import { sendToRenderer } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
 import { sendMinecraftAccounts } from '../services/game/accounts';
+import { sendClientLaunch } from '../services/game/launch';
 import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
 import { followBackupSchedules } from '../services/servers/backups';
@@ -34,6 +35,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'tunnels', run: broadcastTunnels },
   { name: 'account and friends', run: broadcastSnapshot },
   { name: 'game accounts', run: sendMinecraftAccounts, limitMs: PATIENCE_MS },
+  { name: 'game on its way', run: sendClientLaunch },
   { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
   { name: 'properties of the servers', run: readProperties, waited: 'no' },
 ];

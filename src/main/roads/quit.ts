@@ -71,7 +71,8 @@ export const quitSteps: readonly Step<Quit>[] = [
   }),
   { name: 'Discord', run: shutdownDiscordRPC, limitMs: 1000, notFor },
   // A game that is being played goes on.
-  { name: 'game on its way', run: endLaunchPreparation, limitMs: 1000, notFor },
+  // A launcher that does not end when it is asked to has two seconds before it is forced.
+  { name: 'game on its way', run: endLaunchPreparation, limitMs: 5000, notFor },
   // Players hang on it until their games are saved.
   { name: 'tunnel agent', run: stopTunnelAgent, after: ['games and creations'], limitMs: 3000, notFor },
   {

@@ -20,7 +20,8 @@ export const minecraftAccounts = new MinecraftAccounts({
 });
 
 /** A session of the active account. Fails with what the player can do about it when there is none. */
-export const getActiveLaunchSession = (): Promise<LaunchSession> => minecraftAccounts.launchSession();
+export const getActiveLaunchSession = (signal?: AbortSignal): Promise<LaunchSession> =>
+  minecraftAccounts.launchSession(signal);
 
 /** With which a launcher renews the session by itself. Fails while the secret store is locked or missing. */
 export const getRefreshToken = (accountId: string): Promise<string | undefined> =>

@@ -45,7 +45,7 @@ const told = ({ accounts, activeAccountId }: StoredAccounts): McAccounts => ({
  */
 export class MinecraftAccounts {
   readonly #sessions = new Map<string, { readonly session: MinecraftSession; readonly at: number }>();
-  readonly #renewals = new SingleFlight<string, MinecraftSession>();
+  #renewals = new SingleFlight<string, MinecraftSession>();
   /** Who comes and who goes, one after another: a sign-in that is over must not take a new one along. */
   readonly #comings = new SerialQueue();
   readonly #links = new SerialQueue();
@@ -97,18 +97,28 @@ export class MinecraftAccounts {
     }
   }
 
-  async launchSession(): Promise<LaunchSession> {
+  async launchSession(signal?: AbortSignal): Promise<LaunchSession> {
     const account = await this.active();
     if (!account) throw new FailureError('noActiveMinecraftAccount');
-    const { uuid, name, accessToken, expiresAt } = await this.session(account.accountId);
+    const { uuid, name, accessToken, expiresAt } = await this.session(account.accountId, signal);
     return { accountId: uuid, username: name, uuid, accessToken, userType: 'msa', expiresAt };
   }
 
   /** A session of a few minutes ago, or a new one. Fails when none can be had at the moment. */
-  async session(accountId: string): Promise<MinecraftSession> {
+  async session(accountId: string, signal?: AbortSignal): Promise<MinecraftSession> {
     const cached = this.#sessions.get(accountId);
     if (cached && Date.now() - cached.at <= SESSION_CACHE_TTL_MS) return cached.session;
-    return this.#renewals.run(accountId, () => this.#renew(accountId));
+    const renewals = this.#renewals;
+    try {
+      return await abortable(
+        renewals.run(accountId, () => this.#renew(accountId)),
+        signal,
+      );
+    } catch (error) {
+      // One that was given up may hang for long: whoever asks next does not wait for it.
+      if (signal?.aborted && this.#renewals === renewals) this.#renewals = new SingleFlight();
+      throw error;
+    }
   }
 
   async #renew(accountId: string): Promise<MinecraftSession> {
@@ -150,13 +160,24 @@ export class MinecraftAccounts {
 
   async #keepToken(accountId: string, token: string): Promise<void> {
     this.#tokens.set(accountId, token);
-    this.#isKept = await this.parts.secrets.write(accountId, token).then(
+    const isStored = await this.parts.secrets.write(accountId, token).then(
       () => true,
       (error) => {
-        console.warn('[MCAuth] The sign-in lasts for this run only:', messageOf(error));
+        console.warn('[MCAuth] The secret store does not take the sign-in:', messageOf(error));
         return false;
       },
     );
+    const { accounts } = await this.parts.file.read();
+    const isInFile = accounts.some((account) => account.accountId === accountId && account.refreshToken);
+    this.#isKept = isStored || isInFile;
+    if (!isStored || !isInFile) return;
+    const update = this.parts.file.update((stored) => ({
+      ...stored,
+      accounts: stored.accounts.map((account) =>
+        account.accountId === accountId ? withoutToken(account) : account,
+      ),
+    }));
+    await update.catch((error) => console.warn('[MCAuth] A token stays in the file:', messageOf(error)));
   }
 
   async #change(change: (stored: StoredAccounts) => Partial<StoredAccounts>): Promise<McAccounts> {
@@ -165,7 +186,12 @@ export class MinecraftAccounts {
     }
     const changed = await this.parts.file.update((stored) => {
       const { accounts, activeAccountId } = { ...stored, ...change(stored) };
-      return { version: 1, activeAccountId, accounts: accounts.map(withoutToken) };
+      // A token of old stays in the file until the secret store has taken it.
+      const left = accounts.map((account) => {
+        const { refreshToken } = account;
+        return { ...withoutToken(account), ...(refreshToken && { refreshToken }) };
+      });
+      return { version: 1, activeAccountId, accounts: left };
     });
     await this.tellState();
     return told(changed);
@@ -244,7 +270,7 @@ export class MinecraftAccounts {
   /** Null when it cannot be found out: without a network, a secret store that is open, or an answer of use. */
   async #isSignedIn(accountId: string, signal?: AbortSignal): Promise<boolean | null> {
     try {
-      await abortable(this.session(accountId), signal);
+      await this.session(accountId, signal);
       return true;
     } catch (error) {
       console.warn(`[MCAuth] No session for ${accountId}:`, messageOf(error));

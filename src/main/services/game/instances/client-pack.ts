@@ -1,7 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
-import { exists } from '#node/places';
 import { sideBySide } from '#node/side-by-side';
 import { ZipReader } from '#node/zip-reader';
 import { type OnStage, stageOf } from '#shared/texts/stages';
@@ -19,6 +18,7 @@ import {
   readPackRecord,
   writePackRecord,
 } from './pack-record';
+import { isWholeArchive } from './whole-archive';
 
 const FILES_AT_ONCE = 8;
 
@@ -84,7 +84,7 @@ export async function prepareClientPack(
     return modNamesOf(Object.keys(before.vezorivarivePack?.files ?? {}));
   }
 
-  if (pack.archive && !(await exists(pack.archive))) await pack.fetchArchive(pack.archive, signal);
+  if (pack.archive && !(await isWholeArchive(pack.archive))) await pack.fetchArchive(pack.archive, signal);
   const record = pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {});
   const files = await pack.filesOf(record, signal);
   const mayWrite = (path: string) => mayBring(instanceDir, path, before, pack.id);

@@ -10,6 +10,7 @@ import { type CfContentFile, modrinthGet } from '../../content/catalogues';
 import { fetchCurseForgeFile } from './curseforge-file';
 import { getMinecraftDir, getVezorIvariveDir } from './folders';
 import { findJarCaseInsensitive, jarsIn, normalizeJarFileName } from './jar-names';
+import { isWholeArchive } from './whole-archive';
 
 /** A mod of a server, on this computer. */
 export interface FoundJar {
@@ -36,6 +37,12 @@ const cacheOf = (source: 'modrinth' | 'curseforge', id: string | number): string
 async function findIn(folder: string, name?: string): Promise<FoundJar | undefined> {
   const fileName = name ? await findJarCaseInsensitive(folder, name) : (await jarsIn(folder))[0];
   return fileName ? { fileName, path: join(folder, fileName) } : undefined;
+}
+
+/** A jar of the cache. One that is damaged counts as missing, and is fetched again. */
+async function findKept(folder: string, name?: string): Promise<FoundJar | undefined> {
+  const found = await findIn(folder, name);
+  return found && (await isWholeArchive(found.path)) ? found : undefined;
 }
 
 /** Ids go into paths and addresses. */
@@ -104,7 +111,7 @@ export async function resolveRequiredModrinthMod(
 ): Promise<FoundJar> {
   const pinned = pinnedVersion(row);
   const name = normalizeJarFileName(row.fileName);
-  const kept = isCatalogueId(pinned) && name ? await findIn(cacheOf('modrinth', pinned), name) : undefined;
+  const kept = isCatalogueId(pinned) && name ? await findKept(cacheOf('modrinth', pinned), name) : undefined;
   if (kept) return kept;
   const found = fileAmong(row, await abortable(versionsOf(row, wanted), signal));
   if (!found) {
@@ -113,7 +120,7 @@ export async function resolveRequiredModrinthMod(
   }
   const { id, file, fileName } = found;
   const folder = cacheOf('modrinth', id);
-  const before = await findIn(folder, fileName);
+  const before = await findKept(folder, fileName);
   if (before) return before;
   const path = join(folder, fileName);
   const { sha512, sha1 } = file.hashes ?? {};
@@ -136,7 +143,7 @@ export async function findCurseForgeMod(
   signal: AbortSignal,
 ): Promise<FoundJar | undefined> {
   const folder = cacheOf('curseforge', fileId);
-  const kept = await findIn(folder);
+  const kept = await findKept(folder);
   if (kept) return kept;
   const file = (await abortable(records(), signal)).get(fileId);
   const fileName = normalizeJarFileName(file?.fileName);

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readModIds } from '#node/jar-identity';
+import { checkJar, readModIds } from '#node/jar-identity';
 import { replaceFile, replaceFileWith } from '#node/safe-file';
 import { sideBySide } from '#node/side-by-side';
 import type { FoundJar } from './found-jars';
@@ -63,7 +63,13 @@ async function look(modsDir: string, file: string) {
 
 async function isUnchanged(modsDir: string, jar: PlacedJar): Promise<boolean> {
   const found = await look(modsDir, jar.file).catch(() => undefined);
-  return found?.size === jar.size && found.mtimeMs === jar.mtimeMs;
+  if (found?.size !== jar.size || found.mtimeMs !== jar.mtimeMs) return false;
+  if (jar.isOthers) return true;
+  // It may have been damaged when it was placed.
+  return checkJar(join(modsDir, jar.file)).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** What others have put into a mods folder, by the ids of the mods in it and by the names of the files. */

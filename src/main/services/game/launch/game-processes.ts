@@ -39,29 +39,37 @@ if ($folder -eq '') { exit }
 Get-CimInstance Win32_Process | Where-Object {
   $_.CommandLine -and @('javaw.exe', 'java.exe', 'portablemc.exe') -contains $_.Name -and
   $_.CommandLine.Replace('/', '\\').ToLowerInvariant().Contains($folder)
-} | ForEach-Object { Stop-Process -Id $_.ProcessId -Force }`;
+} | ForEach-Object { $_.ProcessId }`;
 
-async function killOnWindows(folder: string): Promise<void> {
+async function findOnWindows(folder: string): Promise<readonly number[]> {
   const program = join(
     process.env.SystemRoot ?? 'C:\\Windows',
     'System32/WindowsPowerShell/v1.0/powershell.exe',
   );
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', WINDOWS_SCRIPT];
   const env = { ...process.env, ORVANE_KILL_MC_INSTANCE: folder };
-  await runProgram(program, args, { env, timeoutMs: TIMEOUT_MS });
+  const { stdout } = await runProgram(program, args, { env, timeoutMs: TIMEOUT_MS });
+  return (stdout.match(/\d+/g) ?? []).map(Number);
 }
 
-/** Ends whatever plays in an instance. Never fails. */
-export async function killClientMinecraftByInstanceDir(instanceDir: string): Promise<void> {
+async function findOnMac(folder: string): Promise<readonly number[]> {
+  const args = ['-A', '-ww', '-o', 'pid=,command='];
+  return parseCommands((await runProgram('ps', args, { timeoutMs: TIMEOUT_MS })).stdout, folder);
+}
+
+/** The processes that play in an instance. */
+export async function clientProcessesIn(instanceDir: string): Promise<readonly number[]> {
+  if (process.platform === 'win32') return findOnWindows(instanceDir);
+  return process.platform === 'linux' ? findOnLinux(instanceDir) : findOnMac(instanceDir);
+}
+
+/** Ends whatever plays in an instance, apart from the processes to be spared. Never fails. */
+export async function killClientMinecraftByInstanceDir(
+  instanceDir: string,
+  spared: readonly number[],
+): Promise<void> {
   try {
-    if (process.platform === 'win32') return await killOnWindows(instanceDir);
-    const pids =
-      process.platform === 'linux'
-        ? findOnLinux(instanceDir)
-        : parseCommands(
-            (await runProgram('ps', ['-A', '-ww', '-o', 'pid=,command='], { timeoutMs: TIMEOUT_MS })).stdout,
-            instanceDir,
-          );
+    const pids = (await clientProcessesIn(instanceDir)).filter((pid) => !spared.includes(pid));
     await Promise.all(pids.map((pid) => endGroup(pid, { graceMs: 0 })));
   } catch (error) {
     console.warn('[LaunchClient] Something of the game may still run:', error);

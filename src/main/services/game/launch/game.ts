@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { makeFolder } from '#node/places';
 import { endGroup, startProgram } from '#node/processes';
-import { killClientMinecraftByInstanceDir } from './game-processes';
+import { clientProcessesIn, killClientMinecraftByInstanceDir } from './game-processes';
 
 export interface GameStart {
   readonly program: string;
@@ -41,6 +41,8 @@ export class Game {
     private readonly child: ChildProcess,
     private readonly log: FileHandle,
     readonly start: GameStart,
+    /** Processes of games that were already played in the same folder; undefined when that could not be found out. */
+    private readonly earlier: readonly number[] | undefined,
   ) {
     games.add(this);
   }
@@ -51,12 +53,16 @@ export class Game {
     await makeFolder(join(instanceDir, 'logs'));
     const logPath = join(instanceDir, 'logs', 'vezorivarive-launcher.log');
     await rm(logPath, { force: true }).catch(() => {}); // an earlier game may still write into its own
+    const earlier = await clientProcessesIn(instanceDir).catch((error) => {
+      console.warn('[LaunchClient] It is not known who plays already:', error);
+      return undefined;
+    });
     const log = await open(logPath, 'w+', 0o600);
     try {
       const child = startProgram(program, args, { cwd: instanceDir, stdio: ['ignore', log.fd, log.fd] });
       await once(child, 'spawn');
       child.unref();
-      return new Game(child, log, start);
+      return new Game(child, log, start, earlier);
     } catch (error) {
       await log.close();
       throw error;
@@ -109,11 +115,11 @@ export class Game {
     await endGroup(this.child, { graceMs: GRACE_MS }).catch((error) =>
       console.warn('[LaunchClient] The launcher does not end:', error),
     );
-    // The player may have started the same server twice, and play there.
+    // The player may have started the same server twice, also in an earlier run, and play there.
     const isShared = [...games].some(
       ({ child, start }) => start.instanceDir === instanceDir && child.exitCode === null,
     );
-    if (!isShared) await killClientMinecraftByInstanceDir(instanceDir);
+    if (!isShared && this.earlier) await killClientMinecraftByInstanceDir(instanceDir, this.earlier);
   }
 
   #hear(text: string, onLine: (line: string) => void): void {

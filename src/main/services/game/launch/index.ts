@@ -42,5 +42,11 @@ export function registerClientLauncherHandlers({ road }: { readonly road: Launch
 /** Whether a launch is still being prepared. */
 export const isGameLaunching = (): boolean => launches?.isPreparing ?? false;
 
-/** Ends a launch that is still being prepared. A game that is being played goes on without the application. */
-export const endLaunchPreparation = async (): Promise<void> => launches?.cancelPreparation();
+/**
+ * Ends a launch that is still being prepared, and waits for what the player has cancelled. A game that is being played
+ * goes on without the application.
+ */
+export const endLaunchPreparation = async (): Promise<void> => launches?.settle();
+
+/** Tells a page that was loaded anew of the launch that is being prepared. */
+export const sendClientLaunch = (): void => launches?.tellPage();

@@ -17,7 +17,6 @@ import { isServerActive } from '../../servers/running';
 import { getActiveLaunchSession, type LaunchSession } from '../accounts';
 import {
   canJoinPeers,
-  clientInstanceDir,
   jarsIn,
   type ModsWanted,
   prepareP2PMod,
@@ -36,6 +35,7 @@ import {
   peerArguments,
 } from './command-line';
 import { Game } from './game';
+import { settleInstanceDir } from './instance-folder';
 import { getPortableMCPath } from './program';
 
 /** Whoever owns the server does not let the player in. */
@@ -51,7 +51,8 @@ export class AccessRefused extends FailureError<'playerBanned' | 'playerNotWhite
 
 /** A game on its way from the press on the button to the player. Each step knows more of it. */
 export class Launch {
-  readonly instanceDir: string;
+  /** Settled with the mods. */
+  instanceDir = '';
   readonly wanted: ModsWanted;
   program = '';
   session: LaunchSession | undefined;
@@ -66,7 +67,6 @@ export class Launch {
     readonly onStage: OnStage,
   ) {
     const { mcVersion = '', loader = '', serverName } = options;
-    this.instanceDir = clientInstanceDir(options);
     this.wanted = { serverName: serverName || 'Minecraft', gameVersion: mcVersion.trim(), loader };
   }
 }
@@ -79,7 +79,7 @@ export async function findLauncher(launch: Launch): Promise<void> {
 }
 
 export async function openSession(launch: Launch, signal: AbortSignal): Promise<void> {
-  if (!launch.options.guest) launch.session = await abortable(getActiveLaunchSession(), signal);
+  if (!launch.options.guest) launch.session = await getActiveLaunchSession(signal);
 }
 
 export async function checkAccess({ options, session }: Launch, signal: AbortSignal): Promise<void> {
@@ -94,15 +94,18 @@ async function ownServer({
   supabaseServerId,
   serverId,
 }: ClientLaunchOptions): Promise<StoredServer | undefined> {
-  const cloudId = supabaseServerId?.trim();
+  const cloudId = supabaseServerId?.trim() || serverId?.trim();
   return (await readServerList()).find(
     ({ id, supabaseLocalServerId }) => (cloudId && supabaseLocalServerId === cloudId) || id === serverId,
   );
 }
 
 export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<void> {
-  const { options, instanceDir, wanted, onStage } = launch;
-  const { serverPath } = (await ownServer(options)) ?? {};
+  const { options, wanted, onStage } = launch;
+  const { id, serverPath } = (await ownServer(options)) ?? {};
+  const instanceDir = await settleInstanceDir(options, id);
+  throwIfAborted(signal);
+  launch.instanceDir = instanceDir;
   const ownPlaces = serverPath ? [join(serverPath, 'mods')] : [];
   const requiredMods = Array.isArray(options.requiredMods) ? options.requiredMods : [];
   await validateClientMods({ ...wanted, ownPlaces, instanceDir, requiredMods }, onStage, signal);

@@ -3,7 +3,11 @@ import { messageOf } from '#node/errors';
 import { failureOf } from '#node/failure';
 import { type Step, walk } from '#node/steps';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
-import type { ClientLaunchOptions, ClientLaunchResult } from '#shared/types/contract/game/launch';
+import type {
+  ClientLaunchEvents,
+  ClientLaunchOptions,
+  ClientLaunchResult,
+} from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
 import type { Game } from './game';
@@ -24,6 +28,9 @@ export class Launches {
   #game: Game | undefined;
   /** Until the window has heard of its end. */
   #following: Promise<void> | undefined;
+  #cancelling: Promise<unknown> | undefined;
+  /** What the window has heard of the launch that is being prepared. */
+  #said: ClientLaunchEvents['CLIENT_LAUNCH_LOG'][0][] = [];
 
   constructor(private readonly road: LaunchRoad) {}
 
@@ -45,6 +52,11 @@ export class Launches {
   /** Ends what is being prepared, or else the game that was started last. Answers when nothing of it is left. */
   async cancel(): Promise<void> {
     if (this.#preparation) return this.cancelPreparation();
+    this.#cancelling = Promise.all([this.#cancelling, this.#endGame()]);
+    await this.#cancelling;
+  }
+
+  async #endGame(): Promise<void> {
     await this.#game?.end();
     await this.#following;
     this.#game = undefined;
@@ -59,12 +71,27 @@ export class Launches {
     await this.#preparation?.over;
   }
 
+  /** Ends what is being prepared, and waits for the end of a game that the player has just cancelled. */
+  async settle(): Promise<void> {
+    await Promise.all([this.cancelPreparation(), this.#cancelling]);
+  }
+
+  /** Tells a page that was loaded anew of the launch that is being prepared. */
+  tellPage(): void {
+    if (!this.#preparation) return;
+    sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
+    for (const line of this.#said) sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
+  }
+
   async #prepare(options: ClientLaunchOptions, signal: AbortSignal): Promise<ClientLaunchResult> {
     const report = new LaunchReport(options);
     const say = (log: string, phrase?: Stage) => {
       report.addLine(log);
-      sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, { log, ...(phrase && { phrase }) });
+      const line = { log, ...(phrase && { phrase }) };
+      if (this.#preparation) this.#said.push(line);
+      sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
     };
+    this.#said = [];
     const onStage = (stage: Stage) => say(wordStage(stage), stage);
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
     onStage(stageOf('launchBegins'));

@@ -123,9 +123,11 @@ it('sends nothing over a version that this copy has not grown from, and never em
 it('tells a world that was played from another one in its place', () => {
   const paths = ['world/level.dat', ...Array.from({ length: 99 }, (_, index) => `world/region/${index}`)];
   const noted = Object.fromEntries(paths.map((path) => [path, 0]));
-  const known = Object.fromEntries(paths.map((path) => [path, { ms: HOUR, size: 1, id: `id of ${path}` }]));
+  const known = Object.fromEntries(
+    paths.map((path) => [path, { ms: HOUR, size: 200_000, id: `id of ${path}` }]),
+  );
   const refuses = (
-    found: (path: string, index: number) => { ms: number; id: string }[],
+    found: (path: string, index: number) => { ms: number; id: string; size?: number }[],
     isChosen = false,
   ) => {
     const lists = listsOf({ cloud: noted, noted, local: {}, note: { known, isChosen } });
@@ -148,6 +150,10 @@ it('tells a world that was played from another one in its place', () => {
   expect(refuses((path, index) => (index < 60 ? [{ ms: later, id: `id of ${path}` }] : []))).toBe(false);
   // Copied to another drive.
   expect(refuses((_, index) => (index < 60 ? [{ ms: HOUR, id: `new ${index}` }] : []))).toBe(false);
+  // An old backup was put back, in which half of the world was the same.
+  const restored = (_: string, index: number) =>
+    index < 60 ? [{ ms: later, id: `new ${index}`, size: index % 2 ? 200_000 : 150_000 }] : [];
+  expect(refuses(restored)).toBe(false);
   // Every file was written anew, and all are there.
   expect(refuses((_, index) => [{ ms: later, id: `new ${index}` }])).toBe(false);
 });

@@ -54,10 +54,13 @@ const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =
 const worldsAmong = (paths: Iterable<string>): readonly string[] =>
   [...paths].flatMap((path) => (path.endsWith('/level.dat') ? [path.slice(0, -'level.dat'.length)] : []));
 
+/** Two files of this size are hardly ever of the same length by chance. */
+const TELLING_SIZE = 100_000;
+
 /**
  * Whether next to nothing is left of the world that was last the same as in the cloud. When its drive is away, a game
  * makes a new one in the empty folder, which looks as if somebody had played on and deleted the rest. A file counts as
- * left under any name, and when the game has changed it.
+ * left under any name, and when the game has changed it; after a restored backup, by its size.
  */
 function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
   const worlds = worldsAmong(cloud.files.keys());
@@ -65,9 +68,11 @@ function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
   const known = Object.entries(note.known ?? {}).filter(
     ([path]) => cloud.files.has(path) && worlds.some((world) => path.startsWith(world)),
   );
-  const left = known.filter(
-    ([path, { ms, id }]) => local.files.get(path)?.ms === ms || (id !== undefined && ids.has(id)),
-  );
+  const left = known.filter(([path, { ms, size, id }]) => {
+    if (id !== undefined && ids.has(id)) return true;
+    const found = local.files.get(path);
+    return found?.ms === ms || (size >= TELLING_SIZE && found?.size === size);
+  });
   const gone = known.filter(([path]) => !local.files.has(path));
   return left.length < known.length / 50 && gone.length > known.length / 20;
 }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -166,7 +167,9 @@ export async function fetchFile(
     if (refusalIn(error)?.status === 404) return false;
     if (isRefused(error)) throw error;
   }
-  const packed = join(dirname(target), `.vezorivarive-${basename(target)}.gz`); // no shared file has such a name
+  // No shared file has such a name. Any addition to its own could make that too long.
+  const name = createHash('sha1').update(basename(target)).digest('hex');
+  const packed = join(dirname(target), `.vezorivarive-${name}.gz`);
   if (!(await fetchObject(url, packed, signal, undefined, silenceMs))) return false;
   await pipeline(createReadStream(packed), createGunzip(), createWriteStream(target), { signal });
   await rm(packed);

@@ -98,6 +98,7 @@ const WORLD = {
   'world/region/r.0.0.mca': Buffer.alloc(300_000, 'stone'),
   'world/data/größe #1 100%.dat': 'odd',
   'world/empty.dat': '',
+  [`world/data/${'long'.repeat(62)}`]: 'the longest name',
   'plugins/own/config.yml': 'a: 1',
 };
 
@@ -112,7 +113,7 @@ async function share(): Promise<void> {
 it('brings each change to the others, and nothing but changes', async () => {
   await share();
   expect(read(ilja)).toEqual(read(mara));
-  expect(Object.keys(read(ilja))).toHaveLength(5);
+  expect(Object.keys(read(ilja))).toHaveLength(6);
 
   write(ilja, { 'world/level.dat': 'second', 'world/new/deep.dat': 'new' });
   rmSync(join(ilja.folder, 'world/empty.dat'));

@@ -2,12 +2,14 @@ import type { ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { failureText } from '../../lib/failure-text';
 import { useTranslation } from '../../locales/useTranslation';
-import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
+import { useServerListStore } from '../../stores/useServerListStore';
+import { selectAccount, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
 import { Button } from '../ui/Button';
 import { Dialog } from '../ui/Dialog';
 import { Progress } from '../ui/Progress';
 import { cancelLaunch, closeLaunch, launch, useClientLaunch } from './client-launch';
 import { LaunchLog } from './LaunchLog';
+import { isOwnServer } from './own-refusal';
 import { RequestWhitelistButton } from './RequestWhitelistButton';
 
 /** It keeps its height from the first line of the log to the last. */
@@ -27,11 +29,9 @@ export function ClientLaunchDialog() {
   const { isOpen, phase, refusal, options, pack, isCancelling } = useClientLaunch(
     useShallow(({ lines: _, ...rest }) => rest),
   );
-  const isOwn = useSupabaseCacheStore((state) => {
-    const id = refusal && 'notWhitelisted' in refusal ? refusal.serverId : undefined;
-    const row = state.snapshot.servers.find((server) => server.id === id);
-    return row !== undefined && row.owner === selectUser(state)?.id;
-  });
+  const userId = useSupabaseCacheStore((state) => selectAccount(state)?.id);
+  const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
+  const servers = useServerListStore((state) => state.servers);
   const isUnderWay = phase === 'preparing' || phase === 'running';
 
   const close = <Button onClick={closeLaunch}>{t('common.close')}</Button>;
@@ -53,7 +53,8 @@ export function ClientLaunchDialog() {
     }
     if (refusal && 'notWhitelisted' in refusal) {
       const title = t('serverControl.notWhitelisted');
-      if (isOwn) return { title, description: t('joining.ownWhitelist'), footer: close, isShort: true };
+      if (isOwnServer(refusal.serverId, { userId, rows, servers }))
+        return { title, description: t('joining.ownWhitelist'), footer: close, isShort: true };
       return {
         title,
         description: t('externalServerDetail.notWhitelistedPrompt'),

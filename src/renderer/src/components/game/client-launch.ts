@@ -91,8 +91,17 @@ async function ask(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
   }
 }
 
-/** Starts the game. The dialog shows how it goes, and why it does not. Answers whether the game runs. */
+const isSameServer = (one: ClientLaunchOptions, other: ClientLaunchOptions | undefined): boolean =>
+  one.serverId === other?.serverId &&
+  one.supabaseServerId === other?.supabaseServerId &&
+  one.serverName === other?.serverName;
+
+/**
+ * Starts the game. The dialog shows how it goes, and why it does not. Answers whether the game runs. A second press on the
+ * same button, as in a double click, does nothing.
+ */
 export async function launch(options: ClientLaunchOptions): Promise<boolean> {
+  if (request && isSameServer(options, useClientLaunch.getState().options)) return false;
   const own = Symbol();
   request = own;
   begin(options);
@@ -164,6 +173,12 @@ function onLog(line: Event<'CLIENT_LAUNCH_LOG'>): void {
   }));
 }
 
+/** The host also says this to a page that was loaded anew, which has not asked for the game itself. */
+function onStarted(): void {
+  if (request) useClientLaunch.setState({ lines: [], pack: undefined });
+  else begin();
+}
+
 function onReady({ launchSuccessToast }: Event<'CLIENT_LAUNCH_READY'>): void {
   if (!useClientLaunch.getState().isOpen) return;
   useClientLaunch.setState({ phase: 'running', pack: undefined });
@@ -193,8 +208,7 @@ function onEnded({ exitCode, cancelled }: Event<'CLIENT_LAUNCH_ENDED'>): void {
 export function followClientLaunch(): () => void {
   const { ipc } = host();
   const ends = [
-    // A page that was loaded anew has not asked for it itself.
-    ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, () => !request && begin()),
+    ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, onStarted),
     ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_LOG, onLog),
     ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_READY, onReady),
     ipc.on(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, onEnded),

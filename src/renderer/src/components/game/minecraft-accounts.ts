@@ -17,7 +17,7 @@ const NOBODY: McAccountsState = {
 interface MinecraftAccounts {
   /** The accounts as the host last sent them. */
   readonly snapshot: McAccountsState;
-  /** Somebody is signing in, or accounts are being switched. */
+  /** Accounts are being switched. Microsoft's page may be hidden: the buttons that open it bring it back. */
   readonly isBusy: boolean;
 }
 
@@ -43,8 +43,7 @@ export function onMinecraftAccounts(snapshot: McAccountsState): void {
 }
 
 /** Answers whether it worked. Why not, the user has been told. */
-async function change(work: () => Promise<unknown>): Promise<boolean> {
-  useMinecraftAccountsStore.setState({ isBusy: true });
+async function attempt(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
     return true;
@@ -52,14 +51,19 @@ async function change(work: () => Promise<unknown>): Promise<boolean> {
     // The page of an earlier try is still open, and has come to the front.
     if (failureIn(problem).code !== 'microsoftPageOpen') tell(problem);
     return false;
-  } finally {
-    useMinecraftAccountsStore.setState({ isBusy: false });
   }
+}
+
+async function change(work: () => Promise<unknown>): Promise<boolean> {
+  useMinecraftAccountsStore.setState({ isBusy: true });
+  const hasWorked = await attempt(work);
+  useMinecraftAccountsStore.setState({ isBusy: false });
+  return hasWorked;
 }
 
 /** Lets the user sign in on Microsoft's page. The new account is the active one then. */
 export const openAuth = (): Promise<boolean> =>
-  change(async () => {
+  attempt(async () => {
     const answer = await host().ipc.invoke(IPC_CHANNELS.MC_AUTH_NEW);
     if (!answer.success) throw answer;
   });
