@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { installGame } from '../sandbox/game';
 import { tunnelService } from '../sandbox/stand-ins/tunnel-service';
 import { webApi } from '../sandbox/stand-ins/web-api';
@@ -87,4 +87,49 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
   await button('Back to server list').click();
   await openTab('Friday');
   await page.getByText('No tunnels linked').waitFor();
+});
+
+it('leaves the player alone after a deleted server and a cancelled link', async () => {
+  const servers = ['Friday', 'Sunday'].map((name) => ({
+    id: name.toLowerCase(),
+    name,
+    serverPath: join(user.home, 'servers', name),
+    serverType: 'vanilla',
+    ram: 256,
+  }));
+  for (const { serverPath } of servers) await installGame(serverPath);
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
+  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+  await button('Friday').press('Enter');
+  await button('Tunnels').click();
+  await button('Add tunnel').click();
+  await page.getByRole('radio', { name: 'Java Edition Tunnel' }).click();
+  await button('Continue').click();
+  await button('Create Tunnel').click();
+  await page.getByRole('checkbox', { name: 'Main Java' }).waitFor();
+
+  await button('Playit.gg account details').click();
+  await button('Link existing account').click();
+  await button('Link in the browser').click();
+  await vi.waitFor(
+    () => expect(service.requests.some(({ path }) => path === '/claim/setup')).toBe(true),
+    9000,
+  );
+  await button('Cancel').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  await service.stop(); // its tunnel goes later
+  await button('Settings').last().click();
+  await button('Delete Server').click();
+  await page.getByPlaceholder(/delete/i).fill('delete');
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /delete/i })
+    .click();
+  await button('Sunday').press('Enter');
+  await page.getByText('Server deleted').waitFor();
+  await page.getByRole('heading', { name: 'Sunday', level: 1 }).waitFor();
+  expect(await page.getByText('Link Failed').count()).toBe(0);
 });

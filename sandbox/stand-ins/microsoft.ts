@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type SeenRequest, StandIn } from '../frame';
 import type { Reply } from '../reply';
+import { playerId } from './player-id';
 
 interface Player {
   readonly id: string;
@@ -10,8 +11,8 @@ interface Player {
 
 /** Those who can sign in. The last one has no game. */
 export const PLAYERS: readonly Player[] = [
-  { id: '0123456789abcdef0123456789abcdef', name: 'Mara', xuid: '2535400000000001' },
-  { id: 'fedcba9876543210fedcba9876543210', name: 'Ilja', xuid: '2535400000000002' },
+  { id: playerId('Mara'), name: 'Mara', xuid: '2535400000000001' },
+  { id: playerId('Ilja'), name: 'Ilja', xuid: '2535400000000002' },
   { id: '', name: 'Without the game', xuid: '2535400000000003' },
 ];
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { StandIn } from '../frame';
 import { GAME_VERSIONS } from './game-versions';
+import { playerId } from './player-id';
 import { serverJar } from './server-jar';
 
 const FIRST_WITH_SERVER = '2012-03-29';
@@ -51,7 +52,7 @@ export function minecraft() {
       },
       'GET /users/profiles/minecraft/:name': (_request, { name = '' }) => {
         if (!/^\w{3,16}$/.test(name) || name.startsWith('Nobody')) return { status: 404 };
-        return { json: { id: createHash('md5').update(name.toLowerCase()).digest('hex'), name } };
+        return { json: { id: playerId(name), name } };
       },
       'GET /v1/objects/:id/server.jar': async (_request, { id }) => ({
         body: await serverJar(`vanilla ${id}`),

@@ -101,7 +101,8 @@ it('tells progress now and then, and the end', async () => {
 
 describe('a broken connection', () => {
   it.each([
-    ['is taken up where it broke', '/breaks', 1, [undefined, 'bytes=300000-']],
+    // What was still on its way when it broke is lost.
+    ['is taken up where it broke', '/breaks', 1, [undefined, expect.stringMatching(/^bytes=\d{5,6}-$/)]],
     ['begins anew where the server knows no ranges', '/breaks-without-ranges', 1, [undefined, undefined]],
     [
       'is given up when three tries bring next to nothing',

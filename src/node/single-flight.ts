@@ -15,4 +15,8 @@ export class SingleFlight<Key, Value> {
   has(key: Key): boolean {
     return this.#running.has(key);
   }
+
+  keys(): Iterable<Key> {
+    return this.#running.keys();
+  }
 }

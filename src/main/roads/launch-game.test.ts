@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
@@ -178,6 +179,80 @@ it('a game that is being played outlives other launches and the application', as
   expect(await launch(playing)).toMatchObject({ success: false, failure: { code: 'clientModMissing' } });
   await family.endLaunchPreparation();
   expect(isAlive(game)).toBe(true);
+});
+
+it('cancelling spares who played there before, also since an earlier run or without a launcher', async () => {
+  const before = launcher.calls.length;
+  launcher.order({ leavesGame: true, exitCode: 0 });
+  await launch(COVE);
+  const first = await nextCall(before);
+  await vi.waitFor(() => expect(isAlive(first.pid)).toBe(false), 5000);
+  const script = 'setTimeout(() => {}, 60_000)';
+  const ofEarlierRun = spawn(process.execPath, ['-e', script, '--', '--gameDir', first.cwd], {
+    argv0: 'java',
+  });
+  launcher.order({ leavesGame: true, exitCode: 0 });
+  await launch(COVE);
+  const second = await nextCall(before + 1);
+  await host.ask('client-launch-cancel');
+  expect([first.game, ofEarlierRun.pid ?? 0, second.game].map(isAlive)).toEqual([true, true, false]);
+  ofEarlierRun.kill('SIGKILL');
+});
+
+it('quitting right after a cancellation waits until a stubborn launcher is gone', async () => {
+  const [program, noted] = [join(home, 'stubborn'), join(home, 'stubborn-pid')];
+  writeFileSync(program, `#!/bin/sh\ntrap '' TERM\necho $$ > ${noted}\nwhile :; do sleep 1; done\n`);
+  chmodSync(program, 0o755);
+  vi.stubEnv('VEZORIVARIVE_GAME_LAUNCHER', program);
+  try {
+    await launch(COVE);
+    const pid = await vi.waitFor(() => {
+      const found = Number(readFileSync(noted, 'utf8'));
+      expect(isAlive(found)).toBe(true);
+      return found;
+    }, 5000);
+    void host.ask('client-launch-cancel');
+    await family.endLaunchPreparation();
+    expect(isAlive(pid)).toBe(false);
+  } finally {
+    vi.stubEnv('VEZORIVARIVE_GAME_LAUNCHER', launcher.environment.VEZORIVARIVE_GAME_LAUNCHER);
+  }
+});
+
+it('a page that was loaded anew hears of the launch under way', async () => {
+  catalogue.behave({ delayMs: 20_000 });
+  const launched = launch({ ...COVE, requiredMods: [{ ...LANTERN, id: 'GearsMod', modVersion: 'latest' }] });
+  await host.page.until(() => lines().includes('Syncing client mods...') || lines().length > 1);
+  const told = lines();
+  host.page.said.length = 0;
+  family.sendClientLaunch();
+  expect(host.page.heard('client-launch-started')).toHaveLength(1);
+  expect(lines()).toEqual(told);
+  await host.ask('client-launch-cancel');
+  expect(await launched).toEqual({ success: false, cancelled: true });
+  host.page.said.length = 0;
+  family.sendClientLaunch();
+  expect(host.page.said).toEqual([]);
+});
+
+it('what the player has set up moves along when the server is linked to the cloud', async () => {
+  const before = launcher.calls.length;
+  await host.addServer('bay', {});
+  const join = { ...COVE, serverId: 'bay' };
+  await launch(join);
+  const { cwd } = await nextCall(before);
+  writeFileSync(`${cwd}/options.txt`, 'fov:1.0\nnarrator:0\n');
+  const linked = { ...join, supabaseServerId: 'cloud-bay' };
+  await launch(linked);
+  expect((await nextCall(before + 1)).cwd).toBe(cwd); // somebody plays there
+  for (const { pid, game } of launcher.calls) {
+    for (const id of [pid, game]) if (isAlive(id)) process.kill(id, 'SIGKILL');
+  }
+  await launch(linked);
+  const moved = await nextCall(before + 2);
+  expect(moved.cwd).toBe(cwd.replace('bay-client', 'cloud-bay-client'));
+  expect(readFileSync(`${moved.cwd}/options.txt`, 'utf8')).toContain('fov:1.0');
+  expect(existsSync(cwd)).toBe(false);
 });
 
 async function addServer(fields: Readonly<Record<string, unknown>> = {}): Promise<string> {

@@ -1,4 +1,4 @@
-import type { TunnelType } from '../types/tunnels';
+import type { TunnelInfo, TunnelType } from '../types/tunnels';
 import type { Protocol } from './server-kinds';
 
 interface TunnelKind {
@@ -23,6 +23,20 @@ export const TUNNEL_KINDS: Readonly<Record<TunnelType, TunnelKind>> = {
 
 export const isTunnelType = (value: unknown): value is TunnelType =>
   typeof value === 'string' && Object.hasOwn(TUNNEL_KINDS, value);
+
+/** Bedrock players find the server behind a NetherNet tunnel at this port, whatever the tunnel itself uses. */
+export const NETHERNET_PORT = 19132;
+
+/** The port that players enter. */
+export const playersPortOf = ({
+  tunnelType,
+  portStart,
+}: Partial<Pick<TunnelInfo, 'tunnelType' | 'portStart'>>): number | undefined =>
+  tunnelType === 'nethernet' ? NETHERNET_PORT : (portStart ?? undefined);
+
+/** Whether the public address of a server leads Bedrock players to it, and nobody else. */
+export const isNetherNetAddress = (address: string | null | undefined): boolean =>
+  address?.endsWith(`:${NETHERNET_PORT}`) === true;
 
 const uses = (protocol: Protocol) => (tunnelType: string | undefined) =>
   isTunnelType(tunnelType) && TUNNEL_KINDS[tunnelType].quota.includes(protocol);

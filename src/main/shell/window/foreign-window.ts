@@ -133,8 +133,12 @@ async function openIn(
       await page.send('Page.bringToFront', {});
     },
     async close() {
-      devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+      const ask = () => void devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+      ask();
+      // The browser may lose it while the page is on its way to another address.
+      const again = setInterval(ask, 500);
       await closed;
+      clearInterval(again);
     },
   };
 }

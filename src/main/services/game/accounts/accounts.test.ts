@@ -8,6 +8,7 @@ import { microsoft, PLAYERS } from '../../../../../sandbox/stand-ins/microsoft';
 import { accountsFile } from './accounts-file';
 import { microsoftSignIn } from './microsoft';
 import { MinecraftAccounts } from './minecraft-accounts';
+import { outsideTroubleOf } from './outside-trouble';
 import { extractMinecraftJwtXuid, normalizeUuid } from './session';
 
 const service = microsoft();
@@ -174,6 +175,47 @@ it('takes over a file of old, damaged behind its first object, and its token goe
   expect(secrets.kept.get(mara.id)).toMatch(/^M\./);
   expect(readdirSync(home).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
 });
+
+it('leaves a token of old in the file until the secret store takes it', async () => {
+  const refreshToken = service.issue(mara);
+  const old = { accountId: mara.id, uuid: mara.id, name: 'Mara', lastUsedAt: 1, refreshToken };
+  writeFileSync(path, JSON.stringify({ version: 1, activeAccountId: mara.id, accounts: [old] }));
+  secrets.isLocked = true;
+  const locked = start();
+  await locked.accounts.check();
+  await locked.accounts.switchTo(mara.id);
+  expect(locked.last()).toMatchObject({ activeAccountValid: true, lastError: null });
+
+  const next = start();
+  expect(await next.accounts.launchSession()).toMatchObject({ username: 'Mara' });
+  secrets.isLocked = false;
+  await next.accounts.check();
+  expect(readFileSync(path, 'utf8')).not.toContain('refreshToken');
+  expect(await start().accounts.launchSession()).toMatchObject({ username: 'Mara' });
+});
+
+it('asks anew after a sign-in that was given up, and knows the page of a hotel', async () => {
+  await start().accounts.add(await signInAs(mara));
+  const { accounts } = start();
+  service.behave({ delayMs: 5000 });
+  await expect(accounts.launchSession(AbortSignal.timeout(200))).rejects.toThrow();
+  service.behave();
+  const begun = performance.now();
+  expect(await accounts.launchSession()).toMatchObject({ username: 'Mara' });
+  expect(performance.now() - begun).toBeLessThan(2000);
+  service.wishes.isHotel = true;
+  await expect(start().accounts.launchSession()).rejects.toMatchObject({
+    failure: { code: 'networkInTheWay' },
+  });
+});
+
+const failing = (code: string) => Object.assign(new Error(code), { code });
+it.each([
+  [new Error('Not written', { cause: failing('ENOSPC') }), 'gameDiskFull'],
+  [new Error('Silent', { cause: failing('SELF_SIGNED_CERT_IN_CHAIN') }), 'networkInTheWay'],
+  [new SyntaxError('A damaged file of this computer'), undefined],
+  [failing('ECONNRESET'), undefined],
+])('%s is put down to %s', (error, code) => expect(outsideTroubleOf(error)?.failure.code).toBe(code));
 
 it.each([
   ['ABCDEF0123456789ABCDEF0123456789', 'abcdef01-2345-6789-abcd-ef0123456789'],

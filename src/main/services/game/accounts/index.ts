@@ -13,6 +13,7 @@ import { microsoftSignIn } from './microsoft';
 import { SignInWindow } from './sign-in-window';
 
 export { getActiveLaunchSession, getRefreshToken, takeRenewedToken } from './current';
+export { outsideTroubleOf } from './outside-trouble';
 export { extractMinecraftJwtXuid, type LaunchSession } from './session';
 
 /** How long somebody waits to hear which accounts are still signed in. */

@@ -1,6 +1,7 @@
 import { FailureError, namingSilent } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
+import { outsideTroubleOf } from './outside-trouble';
 import { type MinecraftSession, normalizeUuid } from './session';
 
 /** Microsoft itself says that the stored sign-in is over. Nothing else ends one. */
@@ -30,7 +31,7 @@ type Answer = Readonly<Record<string, unknown>>;
 async function ask(url: string, options: RequestOptions): Promise<Answer> {
   const asked = requestJson(url, { method: 'POST', timeoutMs: PATIENCE_MS, ...options });
   const answer = await asked.catch((error) => {
-    throw namingSilent(new URL(url).host, error);
+    throw outsideTroubleOf(error) ?? namingSilent(new URL(url).host, error);
   });
   if (typeof answer !== 'object' || answer === null) throw new Error(`${url} answered nothing of use`);
   return answer as Answer;

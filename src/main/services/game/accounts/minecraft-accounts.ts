@@ -180,10 +180,14 @@ export class MinecraftAccounts {
     await update.catch((error) => console.warn('[MCAuth] A token stays in the file:', messageOf(error)));
   }
 
-  async #change(change: (stored: StoredAccounts) => Partial<StoredAccounts>): Promise<McAccounts> {
+  /** Brings tokens that still lie in the file into the secret store, as far as it takes them. */
+  async #storeOldTokens(): Promise<void> {
     for (const { accountId, refreshToken } of (await this.parts.file.read()).accounts) {
-      if (refreshToken && !this.#tokens.has(accountId)) await this.#keepToken(accountId, refreshToken);
+      if (refreshToken) await this.#keepToken(accountId, this.#tokens.get(accountId) ?? refreshToken);
     }
+  }
+
+  async #change(change: (stored: StoredAccounts) => Partial<StoredAccounts>): Promise<McAccounts> {
     const changed = await this.parts.file.update((stored) => {
       const { accounts, activeAccountId } = { ...stored, ...change(stored) };
       // A token of old stays in the file until the secret store has taken it.
@@ -284,7 +288,9 @@ export class MinecraftAccounts {
     if (this.#isChecking || accounts.length === 0) return this.list();
     this.#isChecking = true;
     try {
-      if (accounts.some(({ refreshToken }) => refreshToken)) await this.#change(() => ({}));
+      if (accounts.some(({ refreshToken }) => refreshToken)) {
+        await this.#comings.run(() => this.#storeOldTokens());
+      }
       const ids = accounts.map(({ accountId }) => accountId);
       for (const id of new Set(activeAccountId ? [activeAccountId, ...ids] : ids)) {
         if (signal?.aborted) break;

@@ -103,6 +103,12 @@ function fileAmong(row: RequiredModRow, versions: readonly ModrinthVersion[]) {
   return undefined;
 }
 
+/** What to say of something that Modrinth had once; other errors stay as they are. */
+export const tellingGone = (name: string, error: unknown): unknown =>
+  error instanceof HttpError && [404, 410].includes(error.status)
+    ? new FailureError('clientModGone', { name }, { cause: error })
+    : error;
+
 /** A mod that Modrinth has. Asks nobody when it is here already. */
 export async function resolveRequiredModrinthMod(
   row: RequiredModRow,
@@ -113,6 +119,16 @@ export async function resolveRequiredModrinthMod(
   const name = normalizeJarFileName(row.fileName);
   const kept = isCatalogueId(pinned) && name ? await findKept(cacheOf('modrinth', pinned), name) : undefined;
   if (kept) return kept;
+  return fetchModrinthMod(row, wanted, signal).catch((error) => {
+    throw tellingGone(row.name || row.id, error);
+  });
+}
+
+async function fetchModrinthMod(
+  row: RequiredModRow,
+  wanted: ModsWanted,
+  signal: AbortSignal,
+): Promise<FoundJar> {
   const found = fileAmong(row, await abortable(versionsOf(row, wanted), signal));
   if (!found) {
     const version = row.mcVersion || wanted.gameVersion;

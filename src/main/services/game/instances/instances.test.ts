@@ -167,6 +167,28 @@ it('nothing changes when a mod cannot be had, and the player hears where to put 
   await expect(prepare('one', [old])).rejects.toMatchObject({ failure: { code: 'clientModWithoutFile' } });
 });
 
+it('what was damaged on the disk is fetched again', async () => {
+  await prepare('one', [VALLEY, LANTERN]);
+  const cache = join(home, 'VezorIvarive');
+  const pack = join(cache, 'modpack-cache/QuietVal-QuietV31.mrpack');
+  const jar = join(cache, 'client-mods/modrinth-LanternB/lantern-lights-2.1.0.jar');
+  const [wholePack, wholeJar] = [readFileSync(pack), readFileSync(jar)];
+  writeFileSync(pack, wholePack.subarray(0, wholePack.length / 2));
+  const holed = Buffer.from(wholeJar);
+  holed.fill(0, 30, 60); // of the same size, and with its list of entries
+  writeFileSync(jar, holed);
+  await prepare('two', [VALLEY]);
+  await prepare('three', [LANTERN]);
+  expect([readFileSync(pack), readFileSync(jar)]).toEqual([wholePack, wholeJar]);
+  expect(read('three', 'mods/lantern-lights-2.1.0.jar')).toBe(wholeJar.toString('utf8'));
+});
+
+it('a mod that Modrinth no longer has is named', async () => {
+  const gone = row({ id: 'GoneMod1', name: 'Old Lamps', fileName: 'old-lamps.jar', modVersion: 'GoneVers' });
+  const failure = { code: 'clientModGone', values: { name: 'Old Lamps' } };
+  await expect(prepare('one', [gone])).rejects.toMatchObject({ failure });
+});
+
 it('a cancelled preparation leaves nothing half made', async () => {
   catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 50 });
   const cancellation = new AbortController();

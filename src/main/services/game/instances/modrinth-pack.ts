@@ -9,7 +9,7 @@ import type { ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { modrinthGet } from '../../content/catalogues';
 import { getVezorIvariveDir } from './folders';
-import { isCatalogueId } from './found-jars';
+import { isCatalogueId, tellingGone } from './found-jars';
 import type { ClientPack, PackFile } from './pack-kind';
 import type { PackRecord } from './pack-record';
 
@@ -69,7 +69,9 @@ export function modrinthPack(row: RequiredModRow, isUnpacked: boolean, onStage: 
       ? join(getVezorIvariveDir(), 'modpack-cache', `${projectId}-${versionId}.mrpack`)
       : undefined,
     async fetchArchive(target, signal) {
-      const version = await abortable(modrinthGet(`version/${versionId}`), signal);
+      const version = await abortable(modrinthGet(`version/${versionId}`), signal).catch((error) => {
+        throw tellingGone(row.name || projectId || '', error);
+      });
       const file = primaryFileOf(Object(version) as Partial<ModrinthVersion>);
       if (!file?.url) throw new FailureError('clientPackWithoutFile');
       onStage(stageOf('downloadingClientMrpack'));

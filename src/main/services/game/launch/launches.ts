@@ -10,6 +10,7 @@ import type {
 } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
+import { outsideTroubleOf } from '../accounts';
 import type { Game } from './game';
 import { AccessRefused, endGame, Launch, removeSignIn } from './launch';
 import { LaunchReport } from './report';
@@ -137,7 +138,7 @@ export class Launches {
 }
 
 function tellFailure(
-  error: unknown,
+  thrown: unknown,
   wasCancelled: boolean,
   report: LaunchReport,
   onStage: (stage: Stage) => void,
@@ -148,6 +149,7 @@ function tellFailure(
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null, cancelled: true });
     return { success: false, cancelled: true };
   }
+  const error = outsideTroubleOf(thrown) ?? thrown;
   const message = messageOf(error);
   report.failed(message);
   onStage(stageOf('launchFailed', { detail: message }));

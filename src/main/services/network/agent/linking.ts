@@ -89,11 +89,11 @@ export async function linkPlayitAccount(
   accountSetupCode: string | undefined,
   openLink: (url: string) => Promise<void>,
 ): Promise<AccountLink> {
+  // Outside the chain: the user may take their time, or forget it.
+  const { signal } = inBrowser;
   try {
     await findAgentProgram(); // before the service makes an agent that nobody could run
     const code = accountSetupCode?.trim();
-    // Outside the chain: the user may take their time, or forget it.
-    const { signal } = inBrowser;
     const claimed = code ? undefined : await claimAgent(openLink, signal);
     return await changes.run(async () => {
       if (!code) throwIfAborted(signal);

@@ -4,7 +4,9 @@ import { followTunnels, refreshServerUrls } from '../../servers/list';
 import { getTunnelInfo, onTunnelsChange } from './cache';
 
 const addressesIn = ({ tunnels }: TunnelsSnapshot) =>
-  JSON.stringify(tunnels.map(({ tunnelId, domain, portStart }) => [tunnelId, domain, portStart]));
+  JSON.stringify(
+    tunnels.map(({ tunnelId, tunnelType, domain, portStart }) => [tunnelId, tunnelType, domain, portStart]),
+  );
 
 /** From now on each server on the list has the address at which its main tunnel is reached. */
 export function followAddresses(): void {

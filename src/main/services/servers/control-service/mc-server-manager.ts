@@ -1,5 +1,6 @@
 import { dirname, join, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { FailureError } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
@@ -63,8 +64,10 @@ export class ServiceRegistry {
     await this.#ends.get(serverDir);
   }
 
+  /** Those on their way up end, too. */
   async stopAll(): Promise<void> {
-    await Promise.all([...this.#services.keys(), ...this.#ends.keys()].map((folder) => this.stop(folder)));
+    const folders = new Set([...this.#services.keys(), ...this.#spawns.keys(), ...this.#ends.keys()]);
+    await Promise.all(Array.from(folders, (folder) => this.stop(folder)));
   }
 
   state(folder: string): McServerProcessState | null {
@@ -82,6 +85,8 @@ export class ServiceRegistry {
     // A launch takes its time, so that many at once get a turn of the event loop each.
     const service = await this.#launches.run(async () => {
       await setImmediate();
+      // It would outlive the application. Those that run serve the end of their games.
+      if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
       return new ServiceProcess({ ...this.program, serverDir, javaPath });
     });
     void service.exited.then((exit) => this.#noteExit(serverDir, service, exit));

@@ -5,6 +5,7 @@ import { join, relative, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { StandIn } from '../../../../../sandbox/frame';
 import { installGame } from '../../../../../sandbox/game';
+import { application } from '../../../application';
 import { askService, type McServerConnection, McServerHttpError, relayConsoleWs } from '.';
 import { ServiceRegistry } from './mc-server-manager';
 import type { ServiceLimits } from './service-process';
@@ -136,10 +137,25 @@ it('lets the game save when its service is stopped, and begins nothing in the fo
 
 it('stops a service that is only on its way up', async () => {
   const spawned = services.spawn(dir, 'java');
-  await services.stop(dir);
+  await services.stopAll();
   await spawned;
   expect(services.connection(dir)).toBeNull();
   expect(services.state(dir)).toMatchObject({ alive: false });
+});
+
+it('starts no service once the application closes', async () => {
+  onTestFinished(() => {
+    application.isQuiting = false;
+  });
+  const other = join(folder, 'other');
+  await mkdir(other);
+  const running = await services.spawn(dir, 'java');
+  const late = services.spawn(other, 'java');
+  application.isQuiting = true;
+  expect(await services.spawn(dir, 'java')).toEqual(running);
+  await expect(late).rejects.toMatchObject({ failure: { code: 'appClosing' } });
+  await services.stopAll();
+  await expect(services.spawn(dir, 'java')).rejects.toMatchObject({ failure: { code: 'appClosing' } });
 });
 
 it.each([

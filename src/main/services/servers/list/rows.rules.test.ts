@@ -100,6 +100,11 @@ it.each<[string, Partial<StoredServer>, string | undefined]>([
   ],
   ['else the main Bedrock tunnel', { tunnels: [{ tunnelId: 'bedrock', mainBedrock: true }] }, 'b.example'],
   [
+    'Bedrock players have one port for NetherNet',
+    { tunnels: [{ tunnelId: 'nethernet', mainBedrock: true }] },
+    'n.example:19132',
+  ],
+  [
     'an unknown tunnel changes nothing',
     { server_url: 'old', tunnels: [{ tunnelId: 'x', mainJava: true }] },
     'old',
@@ -108,6 +113,7 @@ it.each<[string, Partial<StoredServer>, string | undefined]>([
   const tunnels: Record<string, object> = {
     java: { domain: 'j.example', portStart: 25565 },
     bedrock: { domain: 'b.example', portStart: 0 },
+    nethernet: { tunnelType: 'nethernet', domain: 'n.example', portStart: 4000 },
   };
   expect(resolveServerUrl({ id: 'a', name: 'A', ...server }, (id) => tunnels[id])).toBe(url);
 });

@@ -1,7 +1,10 @@
+import { playersPortOf } from '#shared/rules/tunnel-kinds';
 import type { StoredServer } from '#shared/types/server-record';
+import type { TunnelType } from '#shared/types/tunnels';
 
 /** What makes the address of a tunnel. */
 export interface TunnelAddress {
+  readonly tunnelType?: TunnelType;
   readonly domain?: string | null;
   readonly portStart?: number | null;
 }
@@ -15,7 +18,8 @@ export function resolveServerUrl(
 ): string | undefined {
   const main = tunnels.find(({ mainJava }) => mainJava) ?? tunnels.find(({ mainBedrock }) => mainBedrock);
   if (!main) return undefined;
-  const { domain, portStart } = getTunnelInfo(main.tunnelId) ?? {};
-  if (!domain) return server_url;
-  return portStart ? `${domain}:${portStart}` : domain;
+  const tunnel = getTunnelInfo(main.tunnelId);
+  if (!tunnel?.domain) return server_url;
+  const port = playersPortOf(tunnel);
+  return port ? `${tunnel.domain}:${port}` : tunnel.domain;
 }

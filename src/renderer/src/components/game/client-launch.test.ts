@@ -107,3 +107,15 @@ it('whoever is signed out meanwhile is asked to sign in, and the join waits', as
   expect(state()).toBe(false);
   expect(useWhoPlays.getState()).toMatchObject({ options, signedOut: { code: 'minecraftSignedOut' } });
 });
+
+it('the second press of a double click does nothing', async () => {
+  const first = launch({ serverId: 'cove' });
+  const answerFirst = answerLaunch;
+  expect(await launch({ serverId: 'cove' })).toBe(false);
+  expect(answerLaunch).toBe(answerFirst);
+  answerFirst({ success: true });
+  expect(await first).toBe(true);
+  void launch({ serverId: 'cove' });
+  expect(answerLaunch).not.toBe(answerFirst);
+  answerLaunch({ success: false, cancelled: true });
+});

@@ -47,7 +47,7 @@ export function optionsForOwnServer(own: OwnServer): ClientLaunchOptions {
     mcVersion: hosted?.version || own.version || server.version || USUAL_VERSION,
     loader: loaderAmong(hosted?.server_type || server.serverType) ?? USUAL_LOADER,
     worldName: server.name || 'world',
-    requiredMods: orNone(server.required_mods),
+    requiredMods: orNone(parseRequiredMods(server.required_mods)),
     serverAddress: hosted ? (hosted.server_url ?? undefined) : own.address,
     serverId: server.id,
     supabaseServerId: server.supabaseLocalServerId || undefined,

@@ -5,6 +5,7 @@ import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
 import { isSignInRequiredForServer } from './account-need';
 import { optionsForCloudServer, optionsForOwnServer } from './join-options';
 import { launchObstacle } from './launch-obstacle';
+import { isOwnServer } from './own-refusal';
 import { packAfter } from './pack-progress';
 
 const cove = {
@@ -24,6 +25,8 @@ it.each<[Partial<CloudServerRow> | undefined, boolean, string | undefined]>([
   [{ status: 'offline', server_url: null }, true, 'joining.offline'],
   [{ server_url: '' }, true, 'joining.noAddress'],
   [{ server_type: 'bedrock' }, true, 'joining.bedrock'],
+  // Only Bedrock players have a way in.
+  [{ server_url: 'cove.example:19132' }, true, 'joining.bedrock'],
   [{}, false, 'joining.whitelistNeedsAccount'],
   [{ whitelist_enabled: null }, false, 'joining.onlineModeNeedsAccount'],
   [{ whitelist_enabled: false, online_mode: false }, false, undefined],
@@ -55,7 +58,7 @@ it('a server is joined with its own version and loader, and otherwise with what 
     requiredMods: undefined,
   });
   const unclear = { ...cove, version: null, server_type: 'paper' };
-  expect(optionsForCloudServer({ ...unclear, required_mods: [lantern] }, from)).toMatchObject({
+  expect(optionsForCloudServer({ ...unclear, required_mods: [null as never, lantern] }, from)).toMatchObject({
     mcVersion: '1.19.2',
     loader: 'fabric',
     requiredMods: [lantern],
@@ -90,4 +93,17 @@ it('a modpack is on its way from its name to its last file', () => {
   expect(packAfter(begun, stageOf('downloadingJava'))).toBe(begun);
   expect(packAfter(begun, file(1))).toEqual({ name: 'Quiet Valley', done: 1, total: 2 });
   expect(packAfter(begun, file(2))).toBeUndefined();
+});
+
+it.each([
+  ['cloud-cove', 'mara', true],
+  ['cloud-cove', 'ilja', false],
+  // Nobody is signed in, or the backend has not told of it.
+  ['cloud-cove', undefined, true],
+  ['cloud-bay', 'mara', true],
+  ['cloud-hills', 'mara', false],
+])('%s belongs to %s: %s', (serverId, userId, isOwn) => {
+  const rows = [{ id: 'cloud-cove', owner: 'mara' }];
+  const servers = ['cloud-cove', 'cloud-bay'].map((id) => ({ id: `local-${id}`, supabaseLocalServerId: id }));
+  expect(isOwnServer(serverId, { userId, rows, servers })).toBe(isOwn);
 });

@@ -1,4 +1,5 @@
 import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
+import { isNetherNetAddress } from '#shared/rules/tunnel-kinds';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 
 type JoinFacts = Pick<
@@ -12,6 +13,7 @@ export function launchObstacle(server: JoinFacts | undefined, hasAccount: boolea
   if (server.status === 'offline') return 'joining.offline';
   if (serverKindOf(server.server_type) === SERVER_KINDS.bedrock) return 'joining.bedrock';
   if (!server.server_url) return 'joining.noAddress';
+  if (isNetherNetAddress(server.server_url)) return 'joining.bedrock';
   if (server.whitelist_enabled && !hasAccount) return 'joining.whitelistNeedsAccount';
   if (server.online_mode && !hasAccount) return 'joining.onlineModeNeedsAccount';
   return undefined;

@@ -1,10 +1,11 @@
+import { createElement } from 'react';
+import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { McAccount, McAccountsState } from '#shared/types/contract/game/accounts';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { toastFailure } from '../../lib/failure-text';
 import { host } from '../../lib/host';
-import { t } from '../../locales/i18n';
 import { failureIn } from '../../locales/useHostTexts';
+import { AccountNotice } from './AccountNotice';
 
 const NOBODY: McAccountsState = {
   accounts: [],
@@ -32,7 +33,10 @@ export const selectActiveAccount = ({ snapshot }: MinecraftAccounts): McAccount 
 
 /** The same trouble may come as an answer and with the accounts: it is told once. */
 const tell = (problem: unknown): void =>
-  toastFailure(t('common.sidebar.minecraftAccountError'), problem, { id: 'minecraft-account' });
+  void toast.error(createElement(AccountNotice), {
+    id: 'minecraft-account',
+    description: createElement(AccountNotice, { problem }),
+  });
 
 export function onMinecraftAccounts(snapshot: McAccountsState): void {
   const before = useMinecraftAccountsStore.getState().snapshot;

@@ -1,4 +1,5 @@
 import { isBedrockServer } from '#shared/rules/crossplay';
+import { isNetherNetAddress } from '#shared/rules/tunnel-kinds';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../hooks/server-hooks';
@@ -18,7 +19,7 @@ function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: R
   const cloudId = server.supabaseLocalServerId;
   const isOpen = multihost_servers.some(({ id, action }) => id === cloudId && action === 'hosting');
   const row = isOpen ? servers.find(({ id }) => id === cloudId) : undefined;
-  return row?.server_url ? row : undefined;
+  return row?.server_url && !isNetherNetAddress(row.server_url) ? row : undefined;
 }
 
 /** Whether somebody plays on a server of the user's own list, so that the user can join. */

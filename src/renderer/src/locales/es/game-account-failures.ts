@@ -6,6 +6,8 @@ export const esGameAccountFailures: Translated<typeof GAME_ACCOUNT_FAILURES> = {
   microsoftPageClosed:
     'La página de Microsoft se cerró antes de que iniciaras sesión. Vuelve a iniciar sesión.',
   microsoftRefuses: 'Microsoft no ha iniciado tu sesión: {{detail}}',
+  networkInTheWay:
+    'Esta red responde en lugar del servicio. Los hoteles y las escuelas suelen pedir antes un inicio de sesión: abre cualquier página web en tu navegador, inicia sesión allí e inténtalo de nuevo.',
   xboxAccountMissing:
     'Esta cuenta de Microsoft aún no tiene perfil de Xbox. Inicia sesión una vez en xbox.com para crearlo e inténtalo de nuevo.',
   xboxNotInCountry:

@@ -13,6 +13,9 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
     '"{{address}}" no puede ser la dirección de {{server}}. Pide la correcta a su propietario y entra con ella.',
   clientModMissing:
     'En {{server}} se juega con {{name}}, que no está en ningún catálogo. Pide el archivo a su propietario, ponlo en {{folder}} y vuelve a entrar.\nfalta: {{name}} {{hint}}',
+  clientModGone:
+    '{{name}} ya no está en Modrinth. Pide al propietario del servidor que lo sustituya o lo quite y vuelve a entrar.',
+  gameDiskFull: 'El disco está lleno. Libera espacio e inténtalo de nuevo.',
   clientModWithoutVersions: 'No hay versiones de {{project}} para {{version}} (cargador: {{loader}}).',
   clientModWithoutFile: 'No se encuentra el archivo de {{project}} para {{version}} (cargador: {{loader}}).',
   clientPackWithoutIds: '[mrpack] falta projectId o versionId',

@@ -27,22 +27,22 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   const [linkCode, setLinkCode] = useState('');
   const [isConfirming, setIsConfirming] = useState(false);
   const [isWaiting, setIsWaiting] = useState(false);
-  /** Another number once what waits in the browser is not wanted any more. */
+  /** Another number once what was begun here is not wanted any more. */
   const page = useRef(0);
 
   const link = async (accountSetupCode?: string) => {
     const ownPage = page.current;
-    const isCancelled = () => !accountSetupCode && page.current !== ownPage;
+    const isCancelled = () => page.current !== ownPage;
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.LINK_PLAYIT_ACCOUNT, { accountSetupCode });
       if (answer.agent_over_limit) {
-        onClose();
+        close();
         onOverLimit(answer.agent_secret_key);
       } else if (answer.success) {
         toast(t('tunnels.playitAccount.toasts.accountLinked'), {
           description: t('tunnels.playitAccount.toasts.accountLinkedDesc'),
         });
-        onClose();
+        if (!isCancelled()) close();
       } else if (isCancelled()) {
         return;
       } else if (answer.failure) {
@@ -76,11 +76,9 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   };
   /** Whatever is accepted in the browser afterwards has no effect. */
   const close = () => {
-    if (isWaiting) {
-      page.current += 1;
-      setIsWaiting(false);
-      void host().ipc.invoke(IPC_CHANNELS.CANCEL_PLAYIT_LINK);
-    }
+    page.current += 1;
+    setIsWaiting(false);
+    void host().ipc.invoke(IPC_CHANNELS.CANCEL_PLAYIT_LINK);
     onClose();
   };
 

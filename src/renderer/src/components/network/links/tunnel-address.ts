@@ -1,7 +1,5 @@
+import { playersPortOf } from '#shared/rules/tunnel-kinds';
 import type { TunnelInfo } from '#shared/types/tunnels';
-
-/** Bedrock players find the server behind a NetherNet tunnel at this port, whatever the tunnel itself uses. */
-export const NETHERNET_PORT = 19132;
 
 type Place = Pick<TunnelInfo, 'tunnelType' | 'domain' | 'ipv4' | 'portStart'>;
 
@@ -17,7 +15,7 @@ const numeric = ({ ipv4, portStart }: Place): string | undefined =>
 /** The address as players use it; nothing while the tunnel has none. */
 export function publicAddressOf(tunnel: Place): PublicAddress | undefined {
   const { tunnelType, domain, ipv4, portStart } = tunnel;
-  if (tunnelType === 'nethernet' && domain) return { host: domain, port: NETHERNET_PORT };
+  if (tunnelType === 'nethernet' && domain) return { host: domain, port: playersPortOf(tunnel) };
   // A name alone leads to a Java server; everything else needs its port.
   if (tunnelType === 'minecraft-java' && domain) return { host: domain };
   const isPlainPort = tunnelType?.startsWith('raw-') || tunnelType === 'minecraft-bedrock';

@@ -15,7 +15,7 @@ import { PublicStatusIndicator } from './PublicStatusIndicator';
 const BOX =
   'flex h-8 min-w-44 shrink-[99999] items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
 
-/** How players join: the first address stands open, the others wait behind it. */
+/** How players join: the first address stands open, and a list has room for all of them. */
 export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isOnline = useLiveStatus(server.id, ({ status }) => status) === 'online';
@@ -23,13 +23,14 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
   const [isOpen, setIsOpen] = useState(false);
   const publicOnes = usePublicJoinAddresses(server);
   const bedrockLan = useBedrockLanAddress(server);
-  const [first, ...others] = [
+  const addresses = [
     ...publicOnes,
     ...(lan && !lan.isOnlyHere
       ? [{ label: 'LAN', host: lan.text, port: undefined, tunnelId: undefined }]
       : []),
     ...(lan && bedrockLan ? [{ label: 'LAN Bedrock', ...bedrockLan, tunnelId: undefined }] : []),
   ];
+  const [first] = addresses;
   if (!first) {
     if (lan) return <NoNetwork address={lan.text} className="px-2.5 text-xs text-muted" />;
     return <p className="px-2.5 text-xs text-muted italic">{t('serverHeader.noAddresses')}</p>;
@@ -47,13 +48,13 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
           address={first.host}
           port={first.port}
         />
-        {others.length > 0 && (
+        {addresses.length > 1 && (
           <>
             <span aria-hidden className="h-4 border-l border-line-strong" />
             <Tooltip text={toggleText} side="bottom">
               <Popover.Trigger asChild>
                 <Button variant="quiet" size="small" className="h-6 px-1.5" aria-label={toggleText}>
-                  +{others.length}
+                  +{addresses.length - 1}
                   {isOpen ? <ChevronUp aria-hidden /> : <ChevronDown aria-hidden />}
                 </Button>
               </Popover.Trigger>
@@ -69,7 +70,7 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
           collisionPadding={8}
           className="z-30 flex min-w-(--radix-popper-anchor-width) animate-appear flex-col gap-1 rounded-xl border border-line-strong bg-card p-2.5 shadow-card outline-none data-[state=closed]:animate-vanish"
         >
-          {others.map(({ label, host, port }) => (
+          {addresses.map(({ label, host, port }) => (
             <CopyableAddress key={label} label={label} labelClass="w-20" address={host} port={port} />
           ))}
         </Popover.Content>

@@ -1,10 +1,11 @@
 import { useMemo } from 'react';
 import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
+import { NETHERNET_PORT } from '#shared/rules/tunnel-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
-import { NETHERNET_PORT, type PublicAddress, publicAddressOf } from '../links/tunnel-address';
+import { type PublicAddress, publicAddressOf } from '../links/tunnel-address';
 
 /** An address by which players from everywhere join. */
 export interface JoinAddress extends PublicAddress {

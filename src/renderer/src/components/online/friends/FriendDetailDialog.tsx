@@ -10,7 +10,6 @@ import { useServerListStore } from '../../../stores/useServerListStore';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { JoinServerButton } from '../../game/JoinServerButton';
 import { Button } from '../../ui/Button';
-import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
 import { Notice } from '../../ui/Notice';
@@ -19,6 +18,7 @@ import { StatusDot } from '../../ui/StatusDot';
 import { Tooltip } from '../../ui/Tooltip';
 import { askBackendAgain } from '../shared/ask-again';
 import { attempt } from '../shared/attempt';
+import { CloudAddress } from '../shared/CloudAddress';
 import { type Reading, useCloudServersOf } from '../shared/cloud-row-hooks';
 import { isOnline, parseRequiredMods } from '../shared/cloud-servers';
 import { ServerFacts } from '../shared/ServerFacts';
@@ -223,7 +223,7 @@ function ServerListItem(props: ItemProps) {
         <dl className="mt-2 grid grid-cols-[auto_1fr] items-center gap-x-3 border-t pt-2 text-xs">
           <dt className="text-muted">{t('friendDetail.addressLabel')}</dt>
           <dd className="flex h-6 min-w-0 items-center">
-            {server.server_url ? <CopyableAddress address={server.server_url} /> : '—'}
+            {server.server_url ? <CloudAddress address={server.server_url} /> : '—'}
           </dd>
           <dt className="text-muted">{t('friendDetail.requiredModsLabel')}</dt>
           <dd>{count ? t('friendDetail.modsCount', { count }) : t('friendDetail.none')}</dd>

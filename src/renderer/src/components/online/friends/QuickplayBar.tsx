@@ -38,10 +38,15 @@ export function QuickplayBar() {
       const row = byId.get(id);
       return row && row.owner !== user?.id ? row : [];
     });
-  const groups = [
-    { label: t('quickplayBar.pinned'), servers: tiles(pinnedIds) },
-    { label: t('quickplayBar.recent'), servers: tiles(recentIds) },
-  ].filter(({ servers }) => servers.length > 0);
+  // Until then, nobody knows which of the recent ones are pinned.
+  const groups = (
+    isAccountAwaited && !isOutOfReach
+      ? []
+      : [
+          { label: t('quickplayBar.pinned'), servers: tiles(pinnedIds) },
+          { label: t('quickplayBar.recent'), servers: tiles(recentIds) },
+        ]
+  ).filter(({ servers }) => servers.length > 0);
   useProfiles(groups.flatMap(({ servers }) => servers.map(({ owner }) => owner)));
 
   let nothing = <p className="text-muted">{t('quickplayBar.noQuickplayServers')}</p>;

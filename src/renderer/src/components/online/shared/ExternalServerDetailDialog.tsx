@@ -9,13 +9,13 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { JoinServerButton } from '../../game/JoinServerButton';
 import { Button } from '../../ui/Button';
-import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
 import { Notice } from '../../ui/Notice';
 import { Skeleton } from '../../ui/Skeleton';
 import { askBackendAgain } from './ask-again';
 import { attempt } from './attempt';
+import { CloudAddress } from './CloudAddress';
 import { useCloudServers, useProfiles } from './cloud-row-hooks';
 import { parseRequiredMods } from './cloud-servers';
 import { ServerFacts } from './ServerFacts';
@@ -121,7 +121,7 @@ export function ExternalServerDetailDialog(props: Props) {
             </Fact>
             <Fact about={t('externalServerDetail.serverAddress')}>
               {address ? (
-                <CopyableAddress address={address} className="-my-0.5 max-w-full" />
+                <CloudAddress address={address} className="-my-0.5 max-w-full" />
               ) : (
                 <span className="text-muted">{t('externalServerDetail.noAddressAvailable')}</span>
               )}

@@ -2,11 +2,11 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 
-/** Older versions stored the list as a text. */
+/** Older versions stored the list as a text. It may be somebody else's, and hold entries that are none. */
 export function parseRequiredMods(value: unknown): readonly RequiredModRow[] {
   try {
     const list: unknown = typeof value === 'string' ? JSON.parse(value) : value;
-    return Array.isArray(list) ? list : [];
+    return Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : [];
   } catch {
     return [];
   }

@@ -1,5 +1,5 @@
-import { useEffect } from 'react';
-import { useNavigate, useSearchParams } from 'react-router';
+import { useEffect, useState } from 'react';
+import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { useServerInfo } from '../../../hooks/server-hooks';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -24,9 +24,14 @@ export function DashboardContent() {
     if (serverId) useUIStateStore.getState().setSelectedServerId(serverId);
   }, [serverId]);
 
+  const [lastShown, setLastShown] = useState(server?.id);
+  if (server && server.id !== lastShown) setLastShown(server.id);
+
   // Each server has a dashboard of its own: nothing that was begun for one goes on for another.
   if (server) return <ServerDashboard key={server.id} server={server} askedTab={route.get('tab')} />;
   if (serverId && !isListKnown) return <LoadingState className="h-full" />;
+  // It was removed while it was shown.
+  if (serverId && serverId === lastShown) return <Navigate to={ROUTES.home} replace />;
   return (
     <EmptyState
       className="h-full"

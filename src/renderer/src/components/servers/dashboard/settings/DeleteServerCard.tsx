@@ -1,11 +1,9 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
-import { ROUTES } from '../../../../lib/routes';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { haveTunnelsGone } from '../../../network/links/removed-tunnels';
 import { Button } from '../../../ui/Button';
@@ -21,7 +19,6 @@ const CONFIRMATION = 'delete';
 /** Takes the server away with everything that belongs to it. */
 export function DeleteServerCard({ className }: { readonly className: string }) {
   const { t } = useTranslation('dashboard');
-  const navigate = useNavigate();
   const { server } = useServerSettings();
   const { id, name } = server;
   const [isDeleting, setIsDeleting] = useState(false);
@@ -38,6 +35,7 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.REMOVE_SERVER, id);
       if (!answer.success) throw answer;
+      // The dashboard has closed by now, and the player may be anywhere.
       const left = answer.leftFolders ?? [];
       const outcome = (await haveTunnelsGone(server)) ? 'serverDeletedDesc' : 'tunnelsFollow';
       toast.warning(t('deleteServer.serverDeleted'), {
@@ -46,7 +44,6 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
             ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
             : t(`deleteServer.${outcome}`, { name }),
       });
-      navigate(ROUTES.home);
     } catch (problem) {
       setIsDeleting(false);
       toast.error(t('deleteServer.deletionFailed'), {

@@ -1,0 +1,24 @@
+import { isValidElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { toast } from 'sonner';
+import { expect, it } from 'vitest';
+import { changeLanguage, textsReady } from '../../locales/i18n';
+import { onMinecraftAccounts } from './minecraft-accounts';
+
+it('a notice that comes before the saved language follows it', async () => {
+  await textsReady;
+  onMinecraftAccounts({
+    accounts: [],
+    activeAccountId: null,
+    activeAccountValid: false,
+    authState: 'error',
+    lastError: 'Account signed out of Microsoft',
+    failure: { code: 'minecraftSignInMissing', values: {} },
+  });
+  const [notice] = toast.getToasts();
+  const description = notice && 'description' in notice && notice.description;
+  if (!isValidElement(description)) throw new Error('There is no notice');
+  expect(renderToStaticMarkup(description)).toBe('Account signed out of Microsoft');
+  await changeLanguage('es');
+  expect(renderToStaticMarkup(description)).toContain('sesión de Microsoft');
+});
