@@ -15,6 +15,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   packs: async () => (await import('./packs')).benchPacks(),
   play: async () => (await import('./play')).benchPlay(),
   search: async () => (await import('./search')).benchSearch(),
+  tunnels: async () => (await import('./tunnels')).benchTunnels(),
   worlds: async () => (await import('./worlds')).benchWorlds(),
   'world-files': async () => (await import('./world-files')).benchWorldFiles(),
 };
