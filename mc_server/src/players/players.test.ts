@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { parsePlayerCommand } from '#shared/rules/player-commands';
 import { installGame } from '../../../sandbox/game';
+import { playerId } from '../../../sandbox/stand-ins/player-id';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { type ConsoleWatch, TestService } from '../testing/service';
 
@@ -74,7 +74,7 @@ describe('a service', () => {
   });
 
   test('nobody gets on a list under the name of somebody else', async () => {
-    const profile = createHash('md5').update('mara').digest('hex');
+    const profile = playerId('Mara');
     const uuid = profile.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
     const files = { 'usercache.json': '[{"name":"Bo","uuid":"1-2","xuid":"25"},{"name":"Mara","uuid":"1"}]' };
     put(stage.serverDir, files);
