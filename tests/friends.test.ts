@@ -70,3 +70,18 @@ it('two people become friends, see each other come and go, invite each other and
   await ilja.getByRole('tab', { name: 'Friends' }).click();
   for (const page of [mara, ilja]) await page.getByText('No friends yet').waitFor();
 });
+
+it('an owner offers a server to everybody, and others find it in the list', async () => {
+  const mara = await people.open('Mara', 'Cove');
+  await mara.getByRole('button', { name: 'Cove', exact: true }).press('Enter');
+  await mara.getByRole('heading', { name: 'Server Performance' }).waitFor();
+  await mara.keyboard.press('Alt+8');
+  await mara.getByRole('switch', { name: 'Public Server' }).press('Space');
+  await mara.keyboard.press('Control+S');
+  await mara.getByText('Settings saved').waitFor();
+
+  const ilja = await people.open('Ilja');
+  const list = ilja.getByRole('list', { name: 'Public Servers' });
+  await ilja.getByRole('button', { name: 'Public Server List', exact: true }).click();
+  await list.getByRole('heading', { name: 'Cove' }).waitFor();
+});

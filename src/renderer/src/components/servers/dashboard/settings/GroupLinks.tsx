@@ -14,6 +14,7 @@ const GROUP_OF_RECORD: Readonly<Record<keyof RecordSettings, Group>> = {
   enableNogui: 'startup',
   startOnAppLaunch: 'startup',
   autoRestartOnCrash: 'startup',
+  visibility: 'security',
   jvmText: 'startup',
   javaPath: 'startup',
   program: 'version',

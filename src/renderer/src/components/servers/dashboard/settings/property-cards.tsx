@@ -1,5 +1,6 @@
 import { Gamepad2, Gauge, ShieldCheck } from 'lucide-react';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { useSupabaseCacheStore } from '../../../../stores/useSupabaseCacheStore';
 import { SettingRow } from '../../../ui/SettingRow';
 import { Switch } from '../../../ui/Switch';
 import { MemoryRow } from './MemoryRow';
@@ -70,6 +71,28 @@ function ContentRow() {
   );
 }
 
+function VisibilityRow() {
+  const { t } = useTranslation('dashboard');
+  const { value, changed, change } = useRecordSetting('visibility');
+  const isSignedIn = useSupabaseCacheStore(({ snapshot }) => snapshot.user !== undefined);
+  const isPublic = value === 'public';
+  return (
+    <SettingRow
+      label={t('property.publicServer')}
+      explanation={t('property.publicServerDesc')}
+      low
+      changed={changed}
+    >
+      <Switch
+        checked={isPublic}
+        onCheckedChange={(wanted) => change(wanted ? 'public' : 'invite')}
+        disabled={!isSignedIn}
+        stateText={t(isPublic ? 'settingField.enabled' : 'settingField.disabled')}
+      />
+    </SettingRow>
+  );
+}
+
 export function SecurityCard(props: Props) {
   const { t } = useTranslation('dashboard');
   return (
@@ -79,6 +102,7 @@ export function SecurityCard(props: Props) {
       description={t('security.subtitle')}
       icon={ShieldCheck}
     >
+      <VisibilityRow />
       <PropertyRows group="security" />
     </SettingsCard>
   );

@@ -9,6 +9,7 @@ const STORED: Settings = {
     enableNogui: true,
     startOnAppLaunch: false,
     autoRestartOnCrash: false,
+    visibility: 'invite',
     jvmText: '',
     javaPath: '/java',
     ram: 2048,

@@ -11,6 +11,8 @@ export interface RecordSettings {
   readonly enableNogui: boolean;
   readonly startOnAppLaunch: boolean;
   readonly autoRestartOnCrash: boolean;
+  /** Whether everybody finds it in the list of public servers. */
+  readonly visibility: 'public' | 'invite';
   /** The arguments that are the user's affair, as one line. */
   readonly jvmText: string;
   /** Empty while none was chosen. */
@@ -40,6 +42,7 @@ const WRITES = {
     'enableNogui',
     'startOnAppLaunch',
     'autoRestartOnCrash',
+    'visibility',
     'jvmText',
     'javaPath',
   ],

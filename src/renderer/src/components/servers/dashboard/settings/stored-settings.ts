@@ -25,6 +25,7 @@ export const settingsOf = (
     enableNogui: server.enableNogui ?? true,
     startOnAppLaunch: server.startOnAppLaunch ?? false,
     autoRestartOnCrash: server.autoRestartOnCrash ?? false,
+    visibility: server.visibility ?? 'invite',
     jvmText: cleanJvmText((server.jvmArgs ?? []).join(' ')),
     javaPath: server.javaPath ?? '',
     ram: server.ram || USUAL_RAM,
