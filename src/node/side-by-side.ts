@@ -33,3 +33,10 @@ export async function sideBySide<Item, Result>(
   if (failures.length > 0) throw failures[0];
   return results;
 }
+
+/** The items in groups of at most this size. */
+export function inGroups<Item>(items: readonly Item[], size: number): readonly (readonly Item[])[] {
+  return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
+    items.slice(index * size, (index + 1) * size),
+  );
+}

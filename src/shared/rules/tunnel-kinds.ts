@@ -37,9 +37,3 @@ export const playersPortOf = ({
 /** Whether the public address of a server leads Bedrock players to it, and nobody else. */
 export const isNetherNetAddress = (address: string | null | undefined): boolean =>
   address?.endsWith(`:${NETHERNET_PORT}`) === true;
-
-const uses = (protocol: Protocol) => (tunnelType: string | undefined) =>
-  isTunnelType(tunnelType) && TUNNEL_KINDS[tunnelType].quota.includes(protocol);
-
-export const isTcpQuotaTunnelType = uses('tcp');
-export const isUdpQuotaTunnelType = uses('udp');

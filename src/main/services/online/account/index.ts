@@ -3,11 +3,10 @@
  * since they lead through other families too.
  */
 import { messageOf } from '#node/errors';
-import { errorOf, refusalOf } from '#node/failure';
+import { errorOf, plainAnswer } from '#node/failure';
 import { walk } from '#node/steps';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { PlainResult } from '#shared/types/result';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
@@ -51,21 +50,6 @@ export function tellSignedIn({ user }: SignIn): void {
   if (user) sendToRenderer(IPC_CHANNELS.AUTH_SIGNED_IN, { session: { user } });
 }
 
-async function answer<Data extends object>(work: () => Promise<Data>): Promise<PlainResult<Data>> {
-  try {
-    return { success: true, ...(await work()) };
-  } catch (error) {
-    return refusalOf(error);
-  }
-}
-
-/** The same for what answers nothing but that it was done. */
-const done = (work: () => Promise<unknown>): Promise<PlainResult> =>
-  answer(async () => {
-    await work();
-    return {};
-  });
-
 /** For everything together that is told to others when somebody signs out. */
 const SIGN_OUT_MS = 5000;
 
@@ -79,7 +63,7 @@ export interface AccountParts {
 export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountParts): void {
   takeRoads(roads);
   const signIn = (proof: SignIn['proof']) =>
-    answer(async (): Promise<{ readonly session: SignedIn }> => {
+    plainAnswer(async (): Promise<{ readonly session: SignedIn }> => {
       const on = new SignIn(proof);
       const warnings = await walk('Sign-in', roads.signIn, { on });
       if (!on.user) throw new Error('No user in session');
@@ -87,13 +71,13 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
     });
 
   handle(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, (_event, { email, redirectTo }) =>
-    done(() => sendMagicLink(email.trim(), redirectTo)),
+    plainAnswer(() => sendMagicLink(email.trim(), redirectTo)),
   );
   handle(IPC_CHANNELS.AUTH_VERIFY_OTP, (_event, { email, token }) =>
     signIn({ kind: 'mail', email: email.trim(), token: token.replace(/\D/g, '') }),
   );
   handle(IPC_CHANNELS.AUTH_OAUTH_GOOGLE, () =>
-    answer(async () => {
+    plainAnswer(async () => {
       const url = await beginGoogleSignIn();
       if (!url) return { url, isOpened: false };
       const isOpened = await desktop.openLink(url).then(
@@ -110,7 +94,7 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
     signIn({ kind: 'link', url: wholeLink(url), isAgreed }),
   );
   handle(IPC_CHANNELS.AUTH_SIGN_OUT, () =>
-    done(async () => {
+    plainAnswer(async () => {
       const [failure] = await walk('Sign-out', roads.signOut, {
         on: currentAccount(),
         budgetMs: SIGN_OUT_MS,
@@ -121,32 +105,34 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
   );
 
   handle(IPC_CHANNELS.GET_AUTHENTICATED_WEB_URL, (_event, { redirect } = {}) =>
-    answer(async () => ({ url: await openWebsiteAs(redirect) })),
+    plainAnswer(async () => ({ url: await openWebsiteAs(redirect) })),
   );
   handle(IPC_CHANNELS.CLOUD_VERIFY_USERNAME, (_event, { username, serverId }) =>
-    answer(async () => ({ userId: await findUser(username, serverId) })),
+    plainAnswer(async () => ({ userId: await findUser(username, serverId) })),
   );
   handle(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, (_event, { serverId, userIds }) =>
-    answer(async () => ({ data: await addMembers(serverId, userIds) })),
+    plainAnswer(async () => ({ data: await addMembers(serverId, userIds) })),
   );
   handle(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username }) =>
-    done(() => removeMember(serverId, username)),
+    plainAnswer(() => removeMember(serverId, username)),
   );
   handle(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
-    done(() => leaveServer(serverId)),
+    plainAnswer(() => leaveServer(serverId)),
   );
-  handle(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) => done(() => deleteServerRow(serverId)));
+  handle(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) =>
+    plainAnswer(() => deleteServerRow(serverId)),
+  );
 
   handle(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, (_event, { newUsername }) =>
-    answer(async () => ({ data: await changeUsername(newUsername) })),
+    plainAnswer(async () => ({ data: await changeUsername(newUsername) })),
   );
   handle(IPC_CHANNELS.CLOUD_UPDATE_PROFILE_ICON, (_event, { profileIconDataUrl }) =>
-    answer(async () => ({ data: await changePicture(profileIconDataUrl) })),
+    plainAnswer(async () => ({ data: await changePicture(profileIconDataUrl) })),
   );
   handle(IPC_CHANNELS.CLOUD_UPDATE_EQUIPPED_VARIANTS, (_event, variants) =>
-    answer(async () => ({ data: await changeVariants(variants) })),
+    plainAnswer(async () => ({ data: await changeVariants(variants) })),
   );
   handle(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, (_event, preferences) =>
-    answer(async () => ({ data: await changePreferences(preferences) })),
+    plainAnswer(async () => ({ data: await changePreferences(preferences) })),
   );
 }

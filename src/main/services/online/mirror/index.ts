@@ -2,7 +2,7 @@
  * What the host knows of the hosted backend's rows: read once, kept up to date by live changes, and sent to the window as
  * a whole. Everything that others do with these rows hangs on `onRowChange`.
  */
-import { messageOf } from '#node/errors';
+import { plainAnswer } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { onReachChange } from '../backend';
@@ -37,35 +37,26 @@ export {
   updateTableCache,
 } from './state';
 
-async function answer<Value extends object>(work: () => Promise<Value> | Value) {
-  try {
-    return { success: true, ...(await work()) } as const;
-  } catch (error) {
-    return { success: false, error: messageOf(error) } as const;
-  }
-}
-
 /** Answers what the window reads and follows, and lets live changes rest while nobody is there. */
 export function registerMirrorHandlers(): void {
   completeRows();
   onReachChange(setReach);
   handle(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, (_event, { query }) =>
-    answer(async () => ({ data: await fetchSupabaseWithCache({ query }) })),
+    plainAnswer(async () => ({ data: await fetchSupabaseWithCache({ query }) })),
   );
   handle(IPC_CHANNELS.SUBSCRIBE_SUPABASE_REALTIME, ({ window }, request) =>
-    answer(async () => {
+    plainAnswer(async () => {
       await startRealtimeSubscription(request, window);
-      return {};
     }),
   );
   handle(IPC_CHANNELS.UNSUBSCRIBE_SUPABASE_REALTIME, ({ window }, { subscriptionId }) =>
-    answer(() => {
+    plainAnswer(() => {
       stopRealtimeSubscription(subscriptionId, window);
       return {};
     }),
   );
   handle('APP_IDLE_STATUS', (_event, { idle }) =>
-    answer(() =>
+    plainAnswer(() =>
       idle ? { suspended: suspendAllChannels() } : { resumed: resumeAllSuspendedSubscriptions() },
     ),
   );

@@ -1,3 +1,4 @@
+import { type MultihostPrepareMetadata, parseJson } from '#shared/rules/prepare-metadata';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
 import { isSharedArgument } from './jvm-arguments';
@@ -7,8 +8,6 @@ import type { Said } from './rule';
  * What a member's computer needs to prepare the folder of a shared server, beside what the server's own row says. The
  * backend keeps it as a list of texts, each a JSON object with `key` and `value`.
  */
-
-export type MultihostPrepareMetadata = ReadonlyMap<string, unknown>;
 
 type Described = Pick<
   ServerRecord,
@@ -57,24 +56,6 @@ export const encodeMultihostPrepareMetadata = (metadata: MultihostPrepareMetadat
 /** What the backend is told of a server; nothing of one that is gone. */
 export const encodePrepareMetadataFromLocalServer = (server: Described | undefined): readonly string[] =>
   server ? encodeMultihostPrepareMetadata(buildMultihostPrepareMetadataFromLocalServer(server)) : [];
-
-function parseJson(text: unknown): unknown {
-  try {
-    return typeof text === 'string' ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-export function parseMultihostPrepareMetadata(stored: unknown): MultihostPrepareMetadata {
-  const elements = Array.isArray(stored) ? stored.map(parseJson) : [];
-  return new Map(
-    elements.flatMap((element): readonly (readonly [string, unknown])[] => {
-      const { key, value } = Object(element) as { readonly key?: unknown; readonly value?: unknown };
-      return typeof key === 'string' && key !== '' ? [[key, value]] : [];
-    }),
-  );
-}
 
 /** A value as it is, or what its text says. */
 function listIn(value: unknown): readonly unknown[] | undefined {

@@ -1,4 +1,5 @@
 import { messageOf } from '#node/errors';
+import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
@@ -16,7 +17,6 @@ import {
   buildMultihostPrepareMetadataFromLocalServer,
   changeOfMetadata,
   encodeMultihostPrepareMetadata,
-  parseMultihostPrepareMetadata,
   saidBy,
 } from './prepare-metadata';
 import { agreement, compare, NOTHING_SAID } from './rule';

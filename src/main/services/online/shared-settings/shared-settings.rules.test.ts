@@ -1,12 +1,9 @@
 import { describe, expect, it } from 'vitest';
+import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 import type { ServerRecord } from '#shared/types/server-record';
 import { listCommands } from './local-files';
-import {
-  changeOfMetadata,
-  encodePrepareMetadataFromLocalServer,
-  parseMultihostPrepareMetadata,
-} from './prepare-metadata';
+import { changeOfMetadata, encodePrepareMetadataFromLocalServer } from './prepare-metadata';
 import { isNewer, onlinePlayersIn } from './rows';
 import { agreement, compare, deedFor } from './rule';
 import { applyScheduledTasks } from './scheduled-tasks';

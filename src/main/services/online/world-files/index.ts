@@ -45,7 +45,6 @@ export {
 export {
   establishLedger,
   findWorldFolder,
-  isWorldInCloud,
   markRepaired,
   missingPrepared,
   type PreparedServer,

@@ -91,9 +91,3 @@ export async function findWorldFolder(
   const found = await Promise.all(parts.map((part) => exists(join(place, part))));
   return found.every(Boolean) ? place : undefined;
 }
-
-/** Whether everybody gets the world from the cloud: then it is nobody's imported one any more. */
-export const isWorldInCloud = ({ files }: CloudWorld, levelName: string): boolean =>
-  [...files.keys()].some(
-    (path) => path.startsWith(`${levelName}/`) || path.startsWith(`worlds/${levelName}/`),
-  );

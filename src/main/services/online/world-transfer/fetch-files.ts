@@ -2,10 +2,10 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
+import { inGroups, sideBySide } from '#node/side-by-side';
 import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
 import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
 import type { ArchiveProgress } from './progress-rules';
-import { inGroups, sideBySide } from './side-by-side';
 import { fetchFile, fetchObject } from './storage';
 import { isRefused, presignDownloadUrlMap } from './web-api';
 

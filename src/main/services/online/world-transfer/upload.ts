@@ -4,6 +4,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { makeFolder } from '#node/places';
+import { sideBySide } from '#node/side-by-side';
 import { application } from '../../../application';
 import { untilSettled } from '../../servers/backups';
 import {
@@ -29,7 +30,6 @@ import { cloudTransferFilePercent } from './progress-rules';
 import { reported, type Tell } from './report';
 import { noteAndPost, settlePost } from './settle-post';
 import { type SharedWorld, showVersion } from './shared-world';
-import { sideBySide } from './side-by-side';
 import { whileWorldIsStill } from './still-world';
 import { storeObject } from './storage';
 import { type BatchPost, presignUploads } from './web-api';

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { parseJson, parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import { type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
@@ -34,30 +35,11 @@ export interface PhantomServerRecord extends Settings {
   readonly ramMb?: number;
 }
 
-function parsed(text: unknown): unknown {
-  try {
-    return typeof text === 'string' ? JSON.parse(text) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-/** Each element is the text of an object with `key` and `value`; of two with one key the later counts. */
-export function parseMultihostPrepareMetadata(metadata: unknown): ReadonlyMap<string, unknown> {
-  const entries = Array.isArray(metadata) ? metadata.map(parsed) : [];
-  return new Map(
-    entries.flatMap((entry): readonly (readonly [string, unknown])[] => {
-      const { key, value } = Object(entry) as Row;
-      return typeof key === 'string' && key ? [[key, value]] : [];
-    }),
-  );
-}
-
 const textIn = (value: unknown): string | undefined =>
   value === null || value === undefined ? undefined : String(value).trim() || undefined;
 
 const listIn = <Item>(value: unknown): readonly Item[] | undefined => {
-  const list = parsed(value);
+  const list = parseJson(value);
   return Array.isArray(list) ? list : undefined;
 };
 
