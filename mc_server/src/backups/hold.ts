@@ -1,5 +1,5 @@
 import type { WorldHold } from '#shared/types/control/backups';
-import { isServerRunning } from '../game';
+import { getServerProcess, isServerRunning } from '../game';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
 
@@ -7,6 +7,8 @@ import { trace } from './trace';
 const LEASE_MS = 60_000;
 
 let lease: NodeJS.Timeout | undefined;
+/** The game that was told to hold still. One that has started since knows nothing of it. */
+let heldGame: ReturnType<typeof getServerProcess>;
 
 /**
  * Makes a running game save and hold still, so that the host can copy its files. Asked again while it does, it goes on
@@ -14,10 +16,12 @@ let lease: NodeJS.Timeout | undefined;
  */
 export async function holdWorld(): Promise<WorldHold> {
   if (!isServerRunning()) return { isHeld: false };
+  if (heldGame !== getServerProcess()) releaseWorld();
   if (lease) {
     beginLease();
     return { isHeld: true };
   }
+  heldGame = getServerProcess();
   beginLease();
   const lengths = await flushWorldForBackup();
   if (lease) beginLease();

@@ -186,6 +186,13 @@ describe('a restore', () => {
     expect(console.lines.join('\n')).toMatch(/Saved the game[\s\S]*Stopping the server/);
     expect((await service.get('/status')).body.running).toBe(false);
     expect(existsSync(join(stage.folder, 'world'))).toBe(false); // there was none yet
+
+    // The next game saves by itself again after a backup.
+    await service.post('/start', { ramMB: 64 });
+    const next = await service.watch();
+    await next.until(/Done/);
+    await stage.backUp(service);
+    await next.until(/saving is now enabled/);
   });
 
   test('that is cancelled while it unpacks leaves everything as it is', async () => {

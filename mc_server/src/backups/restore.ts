@@ -9,7 +9,7 @@ import { FailureError } from '#node/failure';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { endLeftoverGame, isServerRunning, serializeLifecycle, stopServerAndWait } from '../game';
+import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
@@ -29,7 +29,7 @@ import {
   TOP_FOLDER,
 } from './manifest';
 import { findBackup } from './places';
-import { flushWorldForBackup } from './save-barrier';
+import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 
 const JAVA_CONFIG_FILES = [
   'server.properties',
@@ -91,8 +91,12 @@ async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSign
   const restore = async () => {
     throwIfAborted(signal);
     enter('stop_server_for_restore');
-    if (isServerRunning()) await flushWorldForBackup();
-    await stopServerAndWait();
+    try {
+      await flushWorldForBackup();
+      await stopServerAndWait();
+    } finally {
+      resumeAutosaveAfterBackup(); // for a game that could not be stopped
+    }
     await endLeftoverGame();
     await endInterruptedRestore(serverDir);
     throwIfAborted(signal);

@@ -20,7 +20,6 @@ const DEFAULTS = {
   idleTimeoutMs: 30_000,
   viewableMinMs: 1000,
   maxEventsPerHour: 900,
-  engagedEventsEnabled: true,
   /** The watchdog looks every few seconds: when it was away for longer, the computer slept. */
   sleepGapThresholdMs: 15_000,
 };
@@ -308,7 +307,6 @@ export class EngagementTracker {
     inView.engagedMs += duration;
     inView.epCount += 1;
     inView.epSeq += 1;
-    if (!this.#cfg.engagedEventsEnabled) return;
     this.#emit('engaged_period_ended', period.id, endedAt, {
       engaged_period_id: period.id,
       in_view_period_id: inView.id,

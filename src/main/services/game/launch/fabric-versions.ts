@@ -1,17 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
 import { getMinecraftDir } from '../instances';
-
-const numbersOf = (version: string) => version.split('.').map((part) => Number(part) || 0);
-
-function compareNewestFirst(one: string, other: string): number {
-  const [a, b] = [numbersOf(one), numbersOf(other)];
-  const index = Array.from({ length: Math.max(a.length, b.length) }, (_, at) => at).find(
-    (at) => (a[at] ?? 0) !== (b[at] ?? 0),
-  );
-  return index === undefined ? 0 : (b[index] ?? 0) - (a[index] ?? 0);
-}
 
 /** The versions of the Fabric loader that the player's own launcher has installed for a version of the game. */
 export async function getCachedFabricVersions(gameVersion: string): Promise<readonly string[]> {

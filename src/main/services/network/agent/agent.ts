@@ -6,7 +6,7 @@ import { services } from '#node/services';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
 import { broadcastNetworkStatus, runNetworkDiagnostics } from '../diagnosis';
-import { classifyPlayitError, playitApiService } from '../tunnel-service';
+import { classifyPlayitError, isWorthAnotherTry, playitApiService } from '../tunnel-service';
 import { fetchAgentData, setAgentId, setTunnelGlobalMeta, tunnelsSnapshot } from '../tunnels';
 import { AgentKeys } from './keys';
 import { createGuestAccount, makeSelfManaged } from './new-agent';
@@ -99,9 +99,8 @@ async function bringUp(signal: AbortSignal): Promise<void> {
   if (started) throw started.error;
 }
 
-const isWorthAnotherTry = (error: unknown) =>
-  !['auth-invalid', 'deterministic'].includes(classifyPlayitError(error).kind) &&
-  knownFailureOf(error)?.code !== 'tunnelProgramMissing';
+const mayStartLater = (error: unknown) =>
+  isWorthAnotherTry(error) && knownFailureOf(error)?.code !== 'tunnelProgramMissing';
 
 /** Resolves once the agent runs, or the user wants none. Whoever asks meanwhile shares the start. */
 export function ensureAgentStarted(maxRetries = 10): Promise<void> {
@@ -128,7 +127,7 @@ async function start(maxRetries: number): Promise<void> {
     await reliableRetry(() => bringUp(signal), {
       maxRetries,
       signal,
-      shouldRetry: isWorthAnotherTry,
+      shouldRetry: mayStartLater,
       onRetry: ({ error, nextDelayMs }) =>
         console.warn(`[Playit] The agent is started again in ${nextDelayMs} ms:`, messageOf(error)),
     });

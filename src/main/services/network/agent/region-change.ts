@@ -80,7 +80,7 @@ async function watchRegionChanges(tunnelIds: readonly string[], region: string):
   };
   for (let poll = 0; poll < POLLS; poll++) {
     await abortableSleep(POLL_MS);
-    await fetchAgentData();
+    await fetchAgentData().catch(() => {}); // the next look may succeed
     if (tunnelIds.every(isSettled)) return;
   }
 }

@@ -135,6 +135,7 @@ export function handleTunnelExposure(server: StoredServer, port: number): Promis
 /** Opens running servers as soon as somebody can come: after a sign-in, with the first friend or the row of the server. */
 export function followFriends(): void {
   const tryAgain = () => {
+    if (whyNobodyComes()) return;
     for (const { server, port } of [...waiting.values()]) {
       handleTunnelExposure(server, port).catch((error) => {
         if (!isAbort(error)) console.warn('[P2P Manager] Friends cannot join:', messageOf(error));

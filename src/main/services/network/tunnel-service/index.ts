@@ -7,6 +7,7 @@ export {
   classifyPlayitError,
   inWords,
   isTransientPlayitNetworkError,
+  isWorthAnotherTry,
   PlayitApiError,
   type PlayitErrorInfo,
   toUserFriendlyPlayitError,

@@ -1,4 +1,5 @@
 import type { RetryOptions } from '#node/retry';
+import { inGroups } from '#node/side-by-side';
 import type { BackendFilter, BackendRow, SupabaseQuery } from '#shared/types/contract/online/data';
 import { backendClient, withSupabaseRetry } from '../backend';
 
@@ -17,11 +18,7 @@ function checkName(name: string): void {
 function portions(filter: BackendFilter): readonly BackendFilter[] {
   const { operator, value } = filter;
   if (operator !== 'in' || !Array.isArray(value) || value.length <= VALUES_AT_ONCE) return [filter];
-  const values: readonly unknown[] = [...new Set(value)];
-  return Array.from({ length: Math.ceil(values.length / VALUES_AT_ONCE) }, (_, index) => ({
-    ...filter,
-    value: values.slice(index * VALUES_AT_ONCE, (index + 1) * VALUES_AT_ONCE),
-  }));
+  return inGroups([...new Set(value)], VALUES_AT_ONCE).map((values) => ({ ...filter, value: values }));
 }
 
 async function runOnce(query: SupabaseQuery, retryOptions?: RetryOptions): Promise<readonly BackendRow[]> {

@@ -1,3 +1,4 @@
+import { inGroups } from '#node/side-by-side';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServersQuery } from '#shared/types/contract/online/social';
 
@@ -21,11 +22,8 @@ export interface Way {
   readonly ids?: readonly string[];
 }
 
-function portions(ids: readonly string[] | undefined): readonly (readonly string[] | undefined)[] {
-  if (!ids) return [undefined];
-  const count = Math.ceil(ids.length / IDS_AT_ONCE);
-  return Array.from({ length: count }, (_, at) => ids.slice(at * IDS_AT_ONCE, (at + 1) * IDS_AT_ONCE));
-}
+const portions = (ids: readonly string[] | undefined): readonly (readonly string[] | undefined)[] =>
+  ids ? inGroups(ids, IDS_AT_ONCE) : [undefined];
 
 /**
  * The requests that together find what is wanted: a search finds servers by their name, and those of the owners whose

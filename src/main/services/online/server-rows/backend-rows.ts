@@ -1,4 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
+import { inGroups } from '#node/side-by-side';
 import { withSupabaseRetry } from '../backend';
 import { listChanges, type PlayerListRow, type Players } from './player-lists';
 import { COLUMNS, type KnownColumns } from './rows';
@@ -10,11 +11,6 @@ export type ListTable = (typeof LISTS)[number];
 const PAGE = 1000;
 /** So many ids and names fit into an address. */
 const IN_ONE_ADDRESS = 100;
-
-const portions = <Value>(values: readonly Value[]): readonly (readonly Value[])[] =>
-  Array.from({ length: Math.ceil(values.length / IN_ONE_ADDRESS) }, (_, index) =>
-    values.slice(index * IN_ONE_ADDRESS, (index + 1) * IN_ONE_ADDRESS),
-  );
 
 async function readAll<Row>(
   readPage: (from: number, to: number) => PromiseLike<{ readonly data: unknown }>,
@@ -58,7 +54,7 @@ export class BackendRows {
   }
 
   async #readLists(table: ListTable): Promise<void> {
-    for (const ids of portions([...this.columns.keys()])) {
+    for (const ids of inGroups([...this.columns.keys()], IN_ONE_ADDRESS)) {
       const found = await readAll<PlayerListRow>((from, to) =>
         this.client
           .from(table)
@@ -101,7 +97,7 @@ export class BackendRows {
       const onConflict = 'server_id,minecraft_username';
       await withSupabaseRetry(() => this.client.from(table).upsert([...entered], { onConflict }));
     }
-    for (const names of portions(gone)) {
+    for (const names of inGroups(gone, IN_ONE_ADDRESS)) {
       await withSupabaseRetry(() =>
         this.client.from(table).delete().eq('server_id', id).in('minecraft_username', names),
       );
@@ -112,7 +108,7 @@ export class BackendRows {
   /** Deletes those of the given servers that are the user's, and answers which. The world of a shared one stays. */
   async delete(ids: readonly string[]): Promise<readonly string[]> {
     const own = ids.filter((id) => this.columns.has(id));
-    for (const some of portions(own)) {
+    for (const some of inGroups(own, IN_ONE_ADDRESS)) {
       await withSupabaseRetry(() =>
         this.client.from('servers').delete().in('id', some).eq('owner', this.userId),
       );

@@ -75,10 +75,11 @@ export const ONLINE_PLAYERS_PROPERTY_KEY = 'online_players.json';
 export async function pushOnlinePlayers(cloudServerId: string, players: readonly string[]): Promise<void> {
   try {
     const client = await backendClient();
-    await client
+    const answer = await client
       ?.from('properties')
       .update({ property_value: JSON.stringify(players) })
       .match({ server_id: cloudServerId, property_key: ONLINE_PLAYERS_PROPERTY_KEY });
+    if (answer?.error) throw answer.error;
   } catch (error) {
     console.warn('[propertiesSync] The players online were not told:', messageOf(error));
   }

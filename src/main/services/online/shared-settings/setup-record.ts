@@ -1,14 +1,9 @@
 import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
+import { DEFAULT_NEW_SERVER_BACKUP } from '#shared/rules/wizard-config';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import type { BackupFrequency, RequiredModRow, ServerType, StoredServer } from '#shared/types/server-record';
 import { MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
 import { isSharedArgument } from './jvm-arguments';
-
-const DEFAULT_NEW_SERVER_BACKUP = {
-  autoBackupEnabled: true,
-  backupFrequency: 'every6hours',
-  maxBackupsToKeep: 3,
-} as const satisfies Partial<StoredServer>;
 
 const firstText = (...given: readonly (string | undefined)[]): string | undefined =>
   given.map((text) => text?.trim()).find(Boolean);

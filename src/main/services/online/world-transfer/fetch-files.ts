@@ -97,12 +97,17 @@ class Fetching {
   async #fetchArchives(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
     const { cloudServerId, signal } = this.job;
     const left = new Set(files);
-    const batches = [...new Set(files.map(({ ms }) => ms))];
-    for (const group of inGroups(batches, KEYS_AT_ONCE)) {
+    const batches = new Map<number, FetchedFile[]>();
+    for (const file of files) {
+      const batch = batches.get(file.ms);
+      if (batch) batch.push(file);
+      else batches.set(file.ms, [file]);
+    }
+    for (const group of inGroups([...batches.keys()], KEYS_AT_ONCE)) {
       const keys = group.map((ms) => archiveKeyOf(cloudServerId, ms));
       const urls = await presignDownloadUrlMap(cloudServerId, keys, signal);
       await sideBySide(group, ARCHIVES_AT_ONCE, signal, async (ms, shared) => {
-        const wanted = files.filter((file) => file.ms === ms);
+        const wanted = batches.get(ms) ?? [];
         for (const file of await this.#takeFromArchive(ms, wanted, urls, shared)) left.delete(file);
       });
     }

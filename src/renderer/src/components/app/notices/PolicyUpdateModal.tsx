@@ -7,6 +7,7 @@ import { ProjectText } from '../../content/shared/ProjectText';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
+import { RestingButton } from '../../ui/RestingButton';
 import { quitApplication } from '../quit-application';
 
 /** New terms, to which the user agrees line by line, or leaves. */
@@ -58,15 +59,14 @@ function Agreement({ policy }: { readonly policy: PolicyUpdate }) {
           <Button variant="quiet" onClick={quitApplication}>
             {t('policy.exitApp')}
           </Button>
-          <Button
+          <RestingButton
             variant="main"
-            disabled={!isAgreed}
+            reason={isAgreed ? undefined : t('policy.checkAllTooltip')}
             loading={isSaving}
-            title={isAgreed ? undefined : t('policy.checkAllTooltip')}
             onClick={() => void accept()}
           >
             {t('policy.agreeContinue')}
-          </Button>
+          </RestingButton>
         </>
       }
     >

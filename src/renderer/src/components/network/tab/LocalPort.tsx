@@ -9,6 +9,9 @@ import { copyText } from './copy-text';
 import { readPort } from './tunnel-rows';
 import { changeLocalPort } from './tunnel-work';
 
+/** Always the same function: a new one would be called, and take the focus, with each render. */
+const focus = (input: HTMLInputElement | null) => input?.focus();
+
 /** Where on this computer a tunnel leads, with a pen to change that. */
 export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t } = useTranslation('dashboard');
@@ -37,7 +40,7 @@ export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
         aria-label={t('tunnels.table.localPort')}
         className="w-20"
         // The pen that opened it was pressed to type.
-        ref={(input) => input?.focus()}
+        ref={focus}
         onFocus={(event) => event.currentTarget.select()}
         value={draft}
         readOnly={isSaving}

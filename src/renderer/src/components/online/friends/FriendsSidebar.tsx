@@ -46,7 +46,7 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
     setFriend(opened);
     setIsFriendOpen(true);
   };
-  const signIn = () => openDialog('my-account');
+  const signIn = () => openDialog('login');
 
   const [Open, Close] = isFlat ? [PanelBottomOpen, PanelBottomClose] : [PanelRightOpen, PanelRightClose];
   const tooltipSide = isFlat ? 'top' : 'left';
