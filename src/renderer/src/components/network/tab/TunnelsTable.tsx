@@ -63,7 +63,7 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
   const enableOf = ({ tunnel }: TunnelRow) => (
     <EnableSwitch key={tunnel?.tunnelId} tunnel={tunnel} label={t('tunnels.table.enable')} />
   );
-  const actionsOf = ({ link: { tunnelId }, tunnel }: TunnelRow) =>
+  const actionsOf = ({ link: { tunnelId }, tunnel, isNew }: TunnelRow) =>
     tunnel ? (
       <Menu
         entries={[
@@ -108,12 +108,14 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
         </IconButton>
       </Menu>
     ) : (
-      <IconButton
-        label={t('tunnels.row.cancelCreationTooltip')}
-        onClick={() => void cancelCreation(server.id, tunnelId)}
-      >
-        <X aria-hidden />
-      </IconButton>
+      isNew && (
+        <IconButton
+          label={t('tunnels.row.cancelCreationTooltip')}
+          onClick={() => void cancelCreation(server.id, tunnelId)}
+        >
+          <X aria-hidden />
+        </IconButton>
+      )
     );
 
   const columns: readonly Column<TunnelRow>[] = [

@@ -20,11 +20,17 @@ it('shows the tunnels of a server, with or without an address, and then those on
     { tunnelId: 'pending-2', tunnelType: 'raw-tcp', serverId: 'b' },
   ] as const;
   const rows = rowsOf(server, [tunnel('ready'), tunnel('young', { domain: null })], creations);
-  expect(rows.map(({ link, tunnelType, tunnel }) => [link.tunnelId, tunnelType, tunnel?.domain])).toEqual([
-    ['ready', 'nethernet', 'ready.example'],
-    ['young', 'nethernet', undefined],
-    ['unknown', 'minecraft-java', undefined],
-    ['pending-1', 'raw-tcp', undefined],
+  const shown = rows.map(({ link, tunnelType, tunnel, isNew }) => [
+    link.tunnelId,
+    tunnelType,
+    tunnel?.domain,
+    isNew,
+  ]);
+  expect(shown).toEqual([
+    ['ready', 'nethernet', 'ready.example', false],
+    ['young', 'nethernet', undefined, true],
+    ['unknown', 'minecraft-java', undefined, false],
+    ['pending-1', 'raw-tcp', undefined, true],
   ]);
 });
 

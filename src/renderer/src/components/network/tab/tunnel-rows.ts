@@ -9,6 +9,8 @@ export interface TunnelRow {
   readonly link: ServerTunnelLink;
   readonly tunnelType: TunnelType | undefined;
   readonly tunnel?: TunnelInfo;
+  /** It is being made. One that the service has not told of yet may have been the server's for years. */
+  readonly isNew: boolean;
 }
 
 const hasAnyAddress = ({ ipv4, portStart, domain }: TunnelInfo) => Boolean(ipv4 || portStart || domain);
@@ -26,11 +28,12 @@ export function rowsOf(
         link,
         tunnelType: tunnel ? tunnel.tunnelType : 'minecraft-java',
         tunnel: tunnel && hasAnyAddress(tunnel) ? tunnel : undefined,
+        isNew: tunnel !== undefined && !hasAnyAddress(tunnel),
       };
     }),
     ...creations
       .filter(({ serverId }) => serverId === id)
-      .map(({ tunnelId, tunnelType }) => ({ link: { tunnelId }, tunnelType })),
+      .map(({ tunnelId, tunnelType }) => ({ link: { tunnelId }, tunnelType, isNew: true })),
   ];
 }
 
