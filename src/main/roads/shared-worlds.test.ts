@@ -61,12 +61,16 @@ async function openHost(email: string) {
   });
   const ask = <Answer>(channel: string, ...args: readonly unknown[]) =>
     stage.page.ask(channel, ...args) as Promise<Answer>;
-  await ask('AUTH_SEND_MAGIC_LINK', { email });
-  await ask('AUTH_VERIFY_OTP', { email, token: cloud.accounts.codeFor(email) });
+  const signIn = async (email: string) => {
+    await ask('AUTH_SEND_MAGIC_LINK', { email });
+    return ask('AUTH_VERIFY_OTP', { email, token: cloud.accounts.codeFor(email) });
+  };
+  await signIn(email);
   const { startExistingServer, stopExistingServer } = stage.runtime;
   const host = {
     ...stage,
     ask,
+    signIn,
     settled: () => worldsSettled('Closing App'),
     start: startExistingServer,
     async stop(serverId: string) {
@@ -158,7 +162,15 @@ it('a group plays one world in turns', async () => {
   expect(await mara.start('cove')).toMatchObject({ failure: { code: 'cloudNeedsSignIn' } });
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(read(ilja)).toBe('an evening of Mara');
-  await ilja.stop(serverId);
+
+  // So does whoever another account takes the place of.
+  write(ilja, 'another evening of Ilja');
+  expect(await ilja.signIn('nina@example.org')).toMatchObject({ success: true });
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  await mara.signIn(MARA);
+  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(read(mara)).toBe('another evening of Ilja');
+  await mara.stop('cove');
 });
 
 it('play that was never sent gives way only to somebody who was asked, and can be had again', async () => {

@@ -10,13 +10,14 @@ import {
   mergeGuestPins,
   openSession,
   readAccount,
+  replacesAccount,
   type SignIn,
   tellSignedIn,
 } from '../services/online/account';
 import { refreshRecentlyJoinedServers } from '../services/online/invitations';
 import { followServers } from '../services/online/server-rows';
 import { followSharedSettings } from '../services/online/shared-settings';
-import { takeUpWorlds } from '../services/online/shared-worlds';
+import { stopSharedServers, takeUpWorlds, worldsSettled } from '../services/online/shared-worlds';
 import { getServerListSnapshot } from '../services/servers/list';
 import { getCachedServerStatus } from '../services/servers/live';
 
@@ -24,11 +25,13 @@ import { getCachedServerStatus } from '../services/servers/live';
 export const signIn: readonly Step<SignIn>[] = [
   // Before any token is used: every web page can open a link of the application.
   { name: 'wanted here', run: checkWanted, limitMs: 15_000, onFailure: 'ends' },
+  // Their worlds can only be uploaded with the session that the next step replaces.
+  { name: 'shared servers of the account before', run: leaveSharedServers, after: ['wanted here'] },
   {
     name: 'session',
     run: openSession,
     undo: dropSession,
-    after: ['wanted here'],
+    after: ['shared servers of the account before'],
     limitMs: 15_000,
     onFailure: 'ends',
   },
@@ -77,6 +80,12 @@ export const openAccount: readonly Step<Account>[] = [
     waited: 'no',
   },
 ];
+
+async function leaveSharedServers(signIn: SignIn): Promise<void> {
+  if (!replacesAccount(signIn)) return;
+  await stopSharedServers();
+  await worldsSettled('Signing Out');
+}
 
 /** Servers that were started while nobody was signed in. */
 async function openToFriends(): Promise<void> {

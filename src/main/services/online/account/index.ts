@@ -26,6 +26,14 @@ export { type AccountRoads, dropSession, forgetAccount, takeUpSession } from './
 /** Tells friends that the user is gone, if somebody is signed in. */
 export const endPresence = async (): Promise<void> => currentAccount()?.presence.end();
 
+/** Whether a sign-in is about to replace somebody else on this computer. An unredeemed code does not say whose it is. */
+export function replacesAccount({ proof, linkUserId }: SignIn): boolean {
+  const user = currentAccount()?.user;
+  if (!user) return false;
+  if (proof.kind === 'link') return linkUserId !== undefined && linkUserId !== user.id;
+  return proof.email.trim().toLowerCase() !== user.email?.toLowerCase();
+}
+
 /** Answers when the account of a sign-in is there. Fails with what the user must be told of it. */
 export async function enterSignedIn({ user, former }: SignIn): Promise<void> {
   if (!user) throw new Error('No user in session');

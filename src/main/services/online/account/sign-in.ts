@@ -12,6 +12,8 @@ export class SignIn {
   content: LinkContent | undefined;
   opening: Promise<Session> | undefined;
   user: SignedIn['user'] | undefined;
+  /** Whose tokens a link holds, known before they are used here. */
+  linkUserId: string | undefined;
   /** Of whoever was signed in here before. */
   former: StoredSession | undefined;
 
@@ -65,7 +67,9 @@ export async function beginGoogleSignIn(): Promise<string | null> {
 }
 
 /** What the user is being asked about. An address of the backend leads to its tokens only once. */
-let asked: { readonly url: string; readonly content: LinkContent } | undefined;
+let asked:
+  | { readonly url: string; readonly content: LinkContent; readonly userId: string | undefined }
+  | undefined;
 
 /**
  * Every web page can open a link of the application. Sign-ins that began here come back with a code that only this
@@ -79,14 +83,15 @@ export async function checkWanted(signIn: SignIn, signal: AbortSignal): Promise<
     return;
   }
   if (!proof.url) throw new FailureError('signInLinkMissing');
-  const known = proof.isAgreed && asked?.url === proof.url ? asked.content : undefined;
+  const known = proof.isAgreed && asked?.url === proof.url ? asked : undefined;
   asked = undefined;
-  const content = known ?? readSignInLink(await followVerification(proof.url, signal));
+  const content = known?.content ?? readSignInLink(await followVerification(proof.url, signal));
   signIn.content = content;
+  signIn.linkUserId = known?.userId;
   if (content.kind === 'code' || proof.isAgreed) return;
   const { auth } = await accountService();
   const { data } = await checked(auth.getUser(content.access_token));
-  asked = { url: proof.url, content };
+  asked = { url: proof.url, content, userId: data.user?.id };
   throw new FailureError('signInLinkUnasked', { email: data.user?.email ?? '?' });
 }
 
