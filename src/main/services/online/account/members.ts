@@ -1,9 +1,8 @@
 import { FailureError } from '#node/failure';
 import type { MultihostMembershipRow } from '#shared/types/backend-rows';
-import { askWebApi, withSupabaseRetry } from '../backend';
+import { accountService, askWebApi, withSupabaseRetry } from '../backend';
 import { getSupabaseCache, updateTableCache } from '../mirror';
 import { ownId } from './profile';
-import { accountService } from './sign-in';
 
 const TABLE = 'multihost_server_users';
 

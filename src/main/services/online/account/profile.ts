@@ -2,10 +2,9 @@ import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { CacheUser } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
-import { askWebApi, withSupabaseRetry } from '../backend';
+import { accountService, askWebApi, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { setUserInCache } from '../mirror';
-import { accountService } from './sign-in';
 
 const LONGEST_PICTURE = 200_000;
 

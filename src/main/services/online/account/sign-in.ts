@@ -1,10 +1,10 @@
-import type { Session, SupabaseClient } from '@supabase/supabase-js';
+import type { Session } from '@supabase/supabase-js';
 import { abortable } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import type { SignedIn } from '#shared/types/contract/online/account';
-import { backendClient, type StoredSession, storedSession } from '../backend';
+import { accountService, type StoredSession, storedSession } from '../backend';
 import { followVerification, type LinkContent, readSignInLink, SIGN_IN_RETURN } from './sign-in-link';
 
 /** One attempt to sign in, with what the user has in hand. */
@@ -43,12 +43,6 @@ async function checked<Answer extends AuthAnswer>(answering: Promise<Answer>): P
   if (error.name === 'AuthPKCECodeVerifierMissingError') throw new FailureError('signInLinkOfOthers');
   if (codeOf(error) === 'otp_expired') throw new FailureError('signInCodeWrong');
   throw error;
-}
-
-export async function accountService(): Promise<SupabaseClient> {
-  const client = await backendClient();
-  if (!client) throw new FailureError('accountServiceNotSetUp');
-  return client;
 }
 
 /** Has a code and a link sent to the user. */

@@ -1,7 +1,6 @@
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
-import { askWebApi } from '../backend';
-import { accountService } from './sign-in';
+import { accountService, askWebApi } from '../backend';
 
 const LANDING_PAGE = '/dashboard';
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { SupabaseClient, SupabaseClientOptions, WebSocketLikeConstructor } from '@supabase/supabase-js';
+import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import { application } from '../../../application';
 import { patientFetch } from './patient-fetch';
@@ -7,7 +8,7 @@ import { SessionFile, type StoredSession } from './session-file';
 import { askWebApiAs, type WebApiRequest } from './web-api';
 
 export { onReachChange, waitForBackend } from './reach';
-export { withSupabaseRetry } from './retry';
+export { readAllPages, withSupabaseRetry } from './retry';
 export type { StoredSession } from './session-file';
 
 /** A token that ends within this time is renewed before it is used. */
@@ -51,6 +52,13 @@ let client: Promise<SupabaseClient | undefined> | undefined;
  */
 export function backendClient(): Promise<SupabaseClient | undefined> {
   client ??= load();
+  return client;
+}
+
+/** `backendClient` for what is of no use without it. */
+export async function accountService(): Promise<SupabaseClient> {
+  const client = await backendClient();
+  if (!client) throw new FailureError('accountServiceNotSetUp');
   return client;
 }
 

@@ -33,6 +33,22 @@ function once<Answer>(request: PromiseLike<Answer>): PromiseLike<Answer> {
 /** The client's mark for a request that nobody has answered. */
 const isUnanswered = (error: unknown): boolean => Object(error).status === 0;
 
+/** The backend cuts longer answers off there. */
+const PAGE = 1000;
+
+/** All rows of a query, which must have the same order for each page. */
+export async function readAllPages<Row>(
+  readPage: (from: number, to: number) => PromiseLike<{ readonly data: unknown }>,
+): Promise<readonly Row[]> {
+  const rows: Row[] = [];
+  for (;;) {
+    const { data } = await withSupabaseRetry(() => readPage(rows.length, rows.length + PAGE - 1));
+    const page = (data ?? []) as readonly Row[];
+    rows.push(...page);
+    if (page.length < PAGE) return rows;
+  }
+}
+
 /** `reliableRetry` for calls on the backend. A failure that the client has put into its answer is thrown. */
 export async function withSupabaseRetry<Answer>(
   action: () => PromiseLike<Answer>,

@@ -1,11 +1,11 @@
 /* The servers that their owners show to everybody. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '#node/errors';
-import { FailureError, plainAnswer } from '#node/failure';
+import { plainAnswer } from '#node/failure';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handle } from '../../../channels';
-import { backendClient, withSupabaseRetry } from '../backend';
+import { accountService, withSupabaseRetry } from '../backend';
 import { asPattern, getSupabaseCache } from '../mirror';
 import { byLiveliness, IDS_AT_ONCE, idsIn, isOpen, pageSize, type Way, waysTo } from './ways';
 
@@ -89,8 +89,7 @@ async function nameOwners(
 /** One page. Whoever wants more names the servers that they have. */
 export async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
   const { search, filters = [], limit } = query;
-  const client = await backendClient();
-  if (!client) throw new FailureError('accountServiceNotSetUp');
+  const client = await accountService();
   if (filters.includes('online') && filters.includes('offline')) return [];
   const size = pageSize(limit);
   const ways = waysTo(query, search ? await findOwners(client, search) : []);

@@ -1,28 +1,14 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { inGroups } from '#node/side-by-side';
-import { withSupabaseRetry } from '../backend';
+import { readAllPages, withSupabaseRetry } from '../backend';
 import { listChanges, type PlayerListRow, type Players } from './player-lists';
 import { COLUMNS, type KnownColumns } from './rows';
 
 export const LISTS = ['server_whitelist', 'server_banlist'] as const;
 export type ListTable = (typeof LISTS)[number];
 
-/** The backend cuts longer answers off there. */
-const PAGE = 1000;
 /** So many ids and names fit into an address. */
 const IN_ONE_ADDRESS = 100;
-
-async function readAll<Row>(
-  readPage: (from: number, to: number) => PromiseLike<{ readonly data: unknown }>,
-): Promise<readonly Row[]> {
-  const rows: Row[] = [];
-  for (;;) {
-    const { data } = await withSupabaseRetry(() => readPage(rows.length, rows.length + PAGE - 1));
-    const page = (data ?? []) as readonly Row[];
-    rows.push(...page);
-    if (page.length < PAGE) return rows;
-  }
-}
 
 const NOBODY: Players = new Map();
 
@@ -40,7 +26,7 @@ export class BackendRows {
   ) {}
 
   static async read(client: SupabaseClient, userId: string): Promise<BackendRows> {
-    const found = await readAll<KnownColumns & { readonly id: string }>((from, to) =>
+    const found = await readAllPages<KnownColumns & { readonly id: string }>((from, to) =>
       client
         .from('servers')
         .select(['id', ...COLUMNS].join(','))
@@ -55,7 +41,7 @@ export class BackendRows {
 
   async #readLists(table: ListTable): Promise<void> {
     for (const ids of inGroups([...this.columns.keys()], IN_ONE_ADDRESS)) {
-      const found = await readAll<PlayerListRow>((from, to) =>
+      const found = await readAllPages<PlayerListRow>((from, to) =>
         this.client
           .from(table)
           .select('server_id,minecraft_username,minecraft_id')

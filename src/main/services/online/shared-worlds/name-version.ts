@@ -1,12 +1,10 @@
-import { FailureError } from '#node/failure';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
-import { backendClient, withSupabaseRetry } from '../backend';
+import { accountService, withSupabaseRetry } from '../backend';
 import { mergeFetchedDataIntoCache } from '../mirror';
 
 /** Keeps the version that the cloud has now, whatever is uploaded later. Answers which one that is. */
 export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<number> {
-  const client = await backendClient();
-  if (!client) throw new FailureError('accountServiceNotSetUp');
+  const client = await accountService();
   const { data } = await withSupabaseRetry(() =>
     client.rpc('create_backup_transaction', { p_server_id: cloudServerId, p_name: name ?? null }),
   );

@@ -1,34 +1,14 @@
-import type { SupabaseClient } from '@supabase/supabase-js';
 import { FailureError } from '#node/failure';
-import { backendClient, withSupabaseRetry } from '../backend';
+import { accountService, readAllPages, withSupabaseRetry } from '../backend';
 import { type CloudFileRow, type CloudWorld, readCloudWorld } from '../world-files';
 
-const PAGE = 1000;
 /** Somebody who uploads all the time cannot be waited for. */
 const MOST_READINGS = 5;
 
-async function backend(): Promise<SupabaseClient> {
-  const client = await backendClient();
-  if (!client) throw new FailureError('accountServiceNotSetUp');
-  return client;
-}
-
-/** All rows of a query, whose order must be the same for each page. */
-async function allPages<Row>(
-  page: (from: number, to: number) => PromiseLike<{ readonly data: readonly Row[] | null }>,
-): Promise<readonly Row[]> {
-  const rows: Row[] = [];
-  for (;;) {
-    const { data } = await withSupabaseRetry(() => page(rows.length, rows.length + PAGE - 1));
-    rows.push(...(data ?? []));
-    if ((data?.length ?? 0) < PAGE) return rows;
-  }
-}
-
 /** The rows of all versions of all files that are in the cloud. */
 export async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly CloudFileRow[]> {
-  const client = await backend();
-  return allPages<CloudFileRow>((from, to) =>
+  const client = await accountService();
+  return readAllPages<CloudFileRow>((from, to) =>
     client
       .from('files')
       .select('file_name,last_uploaded,size')
@@ -42,7 +22,7 @@ export async function fetchRemoteFileIndex(cloudServerId: string): Promise<reado
 }
 
 async function fetchLastUploaded(cloudServerId: string): Promise<string | null> {
-  const client = await backend();
+  const client = await accountService();
   const { data } = await withSupabaseRetry(() =>
     client.from('multihost_servers').select('last_uploaded').eq('id', cloudServerId).maybeSingle(),
   );
@@ -55,7 +35,7 @@ async function fetchLastUploaded(cloudServerId: string): Promise<string | null> 
  * in the server's own row, so that the newest file counts too.
  */
 export async function fetchCloudVersion(cloudServerId: string): Promise<number | undefined> {
-  const client = await backend();
+  const client = await accountService();
   const newest = () =>
     client
       .from('files')
@@ -89,8 +69,8 @@ export async function fetchCloudWorld(cloudServerId: string): Promise<CloudWorld
 
 /** The batches that lie in the storage as one archive, by their times. */
 export async function fetchDeltaZipBatchTimestampsMs(cloudServerId: string): Promise<ReadonlySet<number>> {
-  const client = await backend();
-  const rows = await allPages<{ readonly last_uploaded: string }>((from, to) =>
+  const client = await accountService();
+  const rows = await readAllPages<{ readonly last_uploaded: string }>((from, to) =>
     client
       .from('multihost_storage_blobs')
       .select('last_uploaded')
