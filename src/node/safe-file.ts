@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { copyFile, type FileHandle, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { copyFile, type FileHandle, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './durable';
 import { codeOf } from './errors';
@@ -119,3 +120,11 @@ export async function replaceFileWith(
   }
   if (!isPassing) await flushFolder(folder).catch(() => {});
 }
+
+/** Replaces a file with a copy of another one. */
+export const replaceWithCopy = (
+  path: string,
+  source: string,
+  { signal, ...options }: ReplaceOptions & { readonly signal?: AbortSignal } = {},
+): Promise<void> =>
+  replaceFileWith(path, (file) => writeFile(file, createReadStream(source), { signal }), options);

@@ -1,11 +1,11 @@
-import { createReadStream, existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
 import { download } from '#node/download';
 import { requestJson } from '#node/http';
-import { replaceFileWith } from '#node/safe-file';
+import { replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
 import { config } from '../configuration';
 import type { ModrinthVersion } from '../content';
@@ -75,7 +75,7 @@ async function installJar(fetched: string, { folder }: Family): Promise<void> {
   await rm(join(config().serverDir, folder, LEFTOVER), { force: true });
   const present = await readFile(target).catch(() => undefined);
   if (present?.equals(await readFile(fetched))) return;
-  await replaceFileWith(target, (file) => writeFile(file, createReadStream(fetched)));
+  await replaceWithCopy(target, fetched);
   await recordFileWrite({ relPath });
 }
 
@@ -134,7 +134,7 @@ async function convertToFabric(minecraftVersion: string): Promise<void> {
   const aside = join(serverDir, '.vezorivarive', 'content-shim', 'server.vanilla.backup.jar');
   const vanilla = join(serverDir, 'server.jar');
   if (!existsSync(aside)) {
-    await replaceFileWith(aside, (file) => writeFile(file, createReadStream(vanilla))).catch(() => {});
+    await replaceWithCopy(aside, vanilla).catch(() => {});
   }
   const installed = await beyondBudget(() =>
     installLoader({ loader: 'fabric', minecraftVersion, destDir: serverDir, javaPath }),

@@ -1,11 +1,10 @@
-import { createReadStream } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { checkJar } from '#node/jar-identity';
 import { makeFolder } from '#node/places';
-import { renameWithRetry, replaceFileWith } from '#node/safe-file';
+import { renameWithRetry, replaceWithCopy } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { config } from '../configuration';
 
@@ -53,7 +52,7 @@ export async function putWholeJar<Value>(
     return await note(from, () =>
       renameWithRetry(from, to).catch((error) => {
         if (codeOf(error) !== 'EXDEV') throw error; // the folder may lead to another disk
-        return replaceFileWith(to, (file) => writeFile(file, createReadStream(from)), { isOftenBusy: true });
+        return replaceWithCopy(to, from, { isOftenBusy: true });
       }),
     );
   } finally {

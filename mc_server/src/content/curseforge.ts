@@ -1,10 +1,8 @@
-import { createReadStream } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { askForCurseForgeFile } from '#node/curseforge-access';
 import { requestJson } from '#node/http';
-import { replaceFileWith } from '#node/safe-file';
+import { replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';
 import { type FetchOptions, fetchFile, type OnStage, tellProgress } from '../jars';
@@ -39,7 +37,7 @@ export async function fetchCurseForgeFile(
     const path = join(folder, name);
     const given = downloadUrl?.trim() ?? '';
     if (isAbsolute(given)) {
-      await replaceFileWith(path, (file) => writeFile(file, createReadStream(given), { signal }));
+      await replaceWithCopy(path, given, { signal });
       onProgress(stageOf('copiedFile', { name }));
       return path;
     }

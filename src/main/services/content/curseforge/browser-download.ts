@@ -1,10 +1,9 @@
-import { createReadStream } from 'node:fs';
-import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { entryPath } from '#node/archive';
 import { type Digests, isInPlace } from '#node/download';
 import { FailureError, failureOf } from '#node/failure';
-import { replaceFileWith } from '#node/safe-file';
+import { replaceWithCopy } from '#node/safe-file';
 import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/curseforge';
 import type { openForeignWindow, WindowDownload } from '../../../shell';
 import { cfHosts, isCfAddress } from './site';
@@ -107,7 +106,7 @@ export async function downloadInBrowser(
       return undefined;
     }
     const filePath = join(folder, fileName);
-    await replaceFileWith(filePath, (file) => writeFile(file, createReadStream(path)), { isOftenBusy: true });
+    await replaceWithCopy(filePath, path, { isOftenBusy: true });
     return { fileName, filePath };
   }
 

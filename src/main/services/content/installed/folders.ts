@@ -1,11 +1,10 @@
-import { createReadStream } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { exists } from '#node/places';
-import { renameWhenFree, replaceFileWith } from '#node/safe-file';
+import { renameWhenFree, replaceWithCopy } from '#node/safe-file';
 import type { ContentRecord, InstalledJar } from '#shared/types/content-record';
 
 export type ContentKind = 'mods' | 'plugins';
@@ -86,8 +85,7 @@ export async function moveJar(
   }
 }
 
-const copyJar = (from: string, to: string): Promise<void> =>
-  replaceFileWith(to, (file) => writeFile(file, createReadStream(from)), { isOftenBusy: true });
+const copyJar = (from: string, to: string): Promise<void> => replaceWithCopy(to, from, { isOftenBusy: true });
 
 export const addJar = (path: string, serverPath: string, kind: ContentKind): Promise<void> =>
   copyJar(path, join(folderOf(serverPath, kind, true), jarName(path)));

@@ -1,11 +1,9 @@
-import { createReadStream } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { throwIfAborted } from '#node/cancellation';
 import { askForCurseForgeFile } from '#node/curseforge-access';
 import { download } from '#node/download';
 import { HttpError } from '#node/http';
 import { createLimiter } from '#node/limiter';
-import { replaceFileWith } from '#node/safe-file';
+import { replaceWithCopy } from '#node/safe-file';
 import type { CfContentFile, CfProjectType } from '../../content/catalogues';
 import { downloadCfFileViaBrowser } from '../../content/curseforge';
 
@@ -49,6 +47,6 @@ export async function fetchCurseForgeFile(
   });
   throwIfAborted(signal);
   if (!path) return false;
-  await replaceFileWith(target, (handle) => writeFile(handle, createReadStream(path)), { isOftenBusy: true });
+  await replaceWithCopy(target, path, { isOftenBusy: true });
   return true;
 }

@@ -1,8 +1,7 @@
-import { createReadStream } from 'node:fs';
-import { readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { checkJar, readModIds } from '#node/jar-identity';
-import { replaceFile, replaceFileWith } from '#node/safe-file';
+import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { sideBySide } from '#node/side-by-side';
 import type { FoundJar } from './found-jars';
 import { jarsIn, normalizeJarFileName } from './jar-names';
@@ -137,11 +136,11 @@ export async function placeJars(
   const held = await sideBySide(left, AT_ONCE, signal, async (name) => ((await isGone(name)) ? [] : [name]));
   await sideBySide(jars, AT_ONCE, signal, async ({ need, jar, other }, ended) => {
     if (!other) {
-      await replaceFileWith(
-        join(modsDir, jar.fileName),
-        (file) => writeFile(file, createReadStream(jar.path), { signal: ended }),
-        { isOftenBusy: true, isPassing: true }, // half a jar has another size, and is placed anew
-      );
+      await replaceWithCopy(join(modsDir, jar.fileName), jar.path, {
+        isOftenBusy: true,
+        isPassing: true, // half a jar has another size, and is placed anew
+        signal: ended,
+      });
     }
     const now = await look(modsDir, other ?? jar.fileName);
     placed.set(need.key, { ...now, version: need.version, ...(other && { isOthers: true as const }) });

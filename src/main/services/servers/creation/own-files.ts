@@ -1,9 +1,9 @@
-import { constants, createReadStream } from 'node:fs';
-import { access, writeFile } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
-import { replaceFileWith } from '#node/safe-file';
+import { replaceWithCopy } from '#node/safe-file';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CustomJarFile } from '#shared/types/wizard-config';
 import type { Creation } from './creation-steps';
@@ -35,6 +35,6 @@ export async function addOwnJars({ config, server }: Creation): Promise<void> {
   if (!folder) return;
   for (const jar of config.customJarFiles ?? []) {
     const target = join(server.serverPath, folder, fileNameOf(jar));
-    await replaceFileWith(target, (file) => writeFile(file, createReadStream(jar.filePath)));
+    await replaceWithCopy(target, jar.filePath);
   }
 }

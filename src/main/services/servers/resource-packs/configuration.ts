@@ -1,9 +1,8 @@
-import { createReadStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { replaceFileWith } from '#node/safe-file';
+import { replaceWithCopy } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import {
   type ParsedServerProperties,
@@ -76,9 +75,7 @@ function inTurn<Value>(serverId: string, work: () => Promise<Value>): Promise<Va
 async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
   if (resolve(archive) === resolve(copy)) return true;
   try {
-    await replaceFileWith(copy, async (file) => {
-      for await (const chunk of createReadStream(archive)) await file.appendFile(chunk);
-    });
+    await replaceWithCopy(copy, archive);
     return true;
   } catch (error) {
     console.warn('[resourcePack] Failed to store local pack copy (continuing):', messageOf(error));
