@@ -47,10 +47,11 @@ async function bareBrowser(display: VirtualDisplay): Promise<number> {
   return took;
 }
 
-async function application(display: VirtualDisplay): Promise<number> {
+/** How long the application needs to show its window: the checkout, or the package that `program` starts. */
+export async function application(display: VirtualDisplay, program?: string): Promise<number> {
   const user = new TestUser();
   const begun = performance.now();
-  const running = user.start({ env: { DISPLAY: display.name } });
+  const running = user.start({ env: { DISPLAY: display.name }, program });
   await shown(display, '^VezorIvarive');
   const took = performance.now() - begun;
   running.process.kill('SIGTERM');

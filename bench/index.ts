@@ -12,6 +12,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   dashboard: async () => (await import('./dashboard')).benchDashboard(),
   latency: async () => (await import('./latency')).benchLatency(),
   mirror: async () => (await import('./mirror')).benchMirror(),
+  package: async () => (await import('./package')).benchPackage(),
   packs: async () => (await import('./packs')).benchPacks(),
   play: async () => (await import('./play')).benchPlay(),
   search: async () => (await import('./search')).benchSearch(),

@@ -1,13 +1,14 @@
-// `npm run package`: makes what players download, in `dist/packages`. `npm run package -- win-x64 mac-arm64` makes it
-// for these systems; `--own-node` ships the Node of this computer instead of the one that `packaging/systems.mjs` names.
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+// `npm run package`: makes what players download, for every system, in `dist/packages`. `npm run package -- win-x64` makes
+// it for one; `--own-node` ships the Node of this computer to others of its kind, and fetches nothing.
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildStale } from './build.mjs';
 import { productName, root, version, writeApplication } from './packaging/application.mjs';
-import { writeFeed } from './packaging/feed.mjs';
-import { findRuntime, packAppImage, packDebian, packFolder } from './packaging/linux.mjs';
+import { feedName, writeFeed } from './packaging/feed.mjs';
+import { findDebianPacker, findRuntime, packAppImage, packDebian, packFolder } from './packaging/linux.mjs';
 import { packMac } from './packaging/macos.mjs';
+import { signer } from './packaging/run.mjs';
 import { megabytes, sizeOf } from './packaging/sizes.mjs';
 import { ownSystem, SYSTEMS } from './packaging/systems.mjs';
 import { findInstallerMaker, packWindows } from './packaging/windows.mjs';
@@ -16,7 +17,13 @@ import { findInstallerMaker, packWindows } from './packaging/windows.mjs';
 const PACKAGES = {
   linux: [
     { kind: 'folder', ending: '.tar.gz', pack: packFolder },
-    { kind: 'apt', ending: '.deb', pack: packDebian },
+    {
+      kind: 'apt',
+      ending: '.deb',
+      pack: packDebian,
+      needs: () => ({ packer: findDebianPacker() }),
+      missing: 'dpkg-deb, which comes with Debian and Ubuntu',
+    },
     {
       kind: 'appimage',
       ending: '.AppImage',
@@ -31,65 +38,90 @@ const PACKAGES = {
       kind: 'installer',
       ending: '-setup.exe',
       pack: packWindows,
+      isSigned: true,
       needs: () => ({ makensis: findInstallerMaker() }),
       missing: 'makensis (on Debian: apt install nsis)',
     },
   ],
-  mac: [{ kind: 'brew', ending: '.zip', pack: packMac }],
+  mac: [{ kind: 'brew', ending: '.zip', pack: packMac, isSigned: true }],
 };
 
-/** Makes the packages for one system, and the feed by which installed applications learn of them. */
+const nameStart = (system) => `${productName}-${version}-${system}`;
+
+/**
+ * Makes the packages for some systems side by side, and the feeds by which installed applications learn of them. One that
+ * cannot be made stops none of the others. Answers whether all went well; what this computer lacks is only told.
+ */
 export async function makePackages({
-  system,
+  systems,
   out,
   kinds,
   usesOwnNode,
   cache = join(root, 'dist', 'packages', '.npm'),
   say = console.log,
 }) {
-  const { family, arch } = SYSTEMS[system];
   mkdirSync(out, { recursive: true });
   const work = mkdtempSync(join(out, '.work-'));
   const missing = new Set();
+  const made = new Set();
+  let isWell = true;
+
+  const make = async (system, { kind, ending, pack, needs, missing: what, isSigned }) => {
+    const file = join(out, nameStart(system) + ending);
+    rmSync(file, { force: true }); // one of an earlier day would pass for today's
+    const needed = needs?.() ?? {};
+    if (Object.values(needed).includes(undefined)) return missing.add(`${what}, for ${ending.slice(1)}`);
+    const place = join(work, `${system}-${kind}`);
+    const application = join(place, productName);
+    const absent = await writeApplication(application, { system, kind, build, usesOwnNode, cache });
+    for (const program of absent) missing.add(program);
+    const installed = megabytes(sizeOf(application));
+    await pack({ application, file, arch: SYSTEMS[system].arch, work: place, ...needed });
+    rmSync(place, { recursive: true });
+    say(`${basename(file)}: ${megabytes(sizeOf(file))}, installed ${installed}`);
+    if (isSigned && !signer()) missing.add('the signature of Windows and macOS (VEZORIVARIVE_SIGNER)');
+    made.add(feedName(system, version));
+  };
+
+  const build = join(work, 'build');
   try {
-    const build = join(work, 'build');
     await buildStale({ packaged: true, dist: build });
-    const files = [];
-    for (const { kind, ending, pack, needs, missing: what } of PACKAGES[family]) {
-      if (kinds && !kinds.includes(kind)) continue;
-      const needed = needs?.() ?? {};
-      if (Object.values(needed).includes(undefined)) {
-        missing.add(what);
-        continue;
-      }
-      const place = join(work, kind);
-      const application = join(place, productName);
-      const absent = await writeApplication(application, { system, kind, build, usesOwnNode, cache });
-      for (const program of absent) missing.add(program);
-      const file = join(out, `${productName}-${version}-${system}${ending}`);
-      const installed = megabytes(sizeOf(application));
-      await pack({ application, file, arch, work: place, ...needed });
-      say(`${basename(file)}: ${megabytes(sizeOf(file))}, installed ${installed}`);
-      files.push(file);
+    const jobs = systems.flatMap((system) =>
+      PACKAGES[SYSTEMS[system].family]
+        .filter(({ kind }) => !kinds || kinds.includes(kind))
+        .map((one) =>
+          make(system, one).catch((error) => {
+            isWell = false;
+            say(`${nameStart(system)}${one.ending} was not made: ${error.message}`);
+          }),
+        ),
+    );
+    await Promise.all(jobs);
+    for (const name of made) {
+      const sharing = Object.keys(SYSTEMS).filter((system) => feedName(system, version) === name);
+      const files = readdirSync(out).filter((file) =>
+        sharing.some((system) => file.startsWith(nameStart(system))),
+      );
+      writeFeed(out, { name, version, files: files.sort().map((file) => join(out, file)) });
     }
-    const channel = version.includes('-') ? 'beta' : 'latest';
-    if (files.length > 0) say(writeFeed(out, { system, family, version, files, channel }));
   } finally {
     rmSync(work, { recursive: true, force: true });
   }
   for (const what of missing) say(`Missing: ${what}`);
+  return isWell;
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const args = process.argv.slice(2);
-  const systems = args.filter((argument) => !argument.startsWith('--'));
-  const unknown = systems.filter((system) => !(system in SYSTEMS));
+  const usesOwnNode = args.includes('--own-node');
+  const wanted = args.filter((argument) => !argument.startsWith('--'));
+  const unknown = wanted.filter((system) => !(system in SYSTEMS));
   if (unknown.length > 0) {
     console.error(`There is no ${unknown.join(', ')}. Choose from ${Object.keys(SYSTEMS).join(', ')}.`);
     process.exit(1);
   }
-  const out = join(root, 'dist', 'packages');
-  for (const system of systems.length > 0 ? systems : [ownSystem()]) {
-    await makePackages({ system, out, usesOwnNode: args.includes('--own-node') });
-  }
+  const all = usesOwnNode ? [ownSystem()] : Object.keys(SYSTEMS);
+  const systems = wanted.length > 0 ? wanted : all;
+  const isWell = await makePackages({ systems, out: join(root, 'dist', 'packages'), usesOwnNode });
+  process.exitCode = isWell ? 0 : 1;
 }

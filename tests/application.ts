@@ -46,6 +46,8 @@ export interface LaunchOptions {
   readonly env?: NodeJS.ProcessEnv;
   /** Has never used the application: it asks its first questions. */
   readonly isNewcomer?: boolean;
+  /** What an installed package starts by. */
+  readonly program?: string;
 }
 
 /**
@@ -67,11 +69,11 @@ export class TestUser {
   }
 
   /** Starts the application and returns at once. */
-  start({ args = [], env = {}, isNewcomer }: LaunchOptions = {}): RunningApplication {
+  start({ args = [], env = {}, isNewcomer, program }: LaunchOptions = {}): RunningApplication {
     if (!isNewcomer) this.#answerFirstQuestions();
     const child = spawn(
-      process.execPath,
-      [join(ROOT, 'dist', 'main.js'), `--user-data=${this.userData}`, ...args],
+      program ?? process.execPath,
+      [...(program ? [] : [join(ROOT, 'dist', 'main.js')]), `--user-data=${this.userData}`, ...args],
       {
         stdio: ['ignore', 'pipe', 'pipe'],
         env: {

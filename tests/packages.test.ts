@@ -1,25 +1,22 @@
 import { spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { create, extract } from 'tar';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { isAlive, runProgram } from '#node/processes';
-import { writeServicesFile } from '../sandbox/services-file';
+import { installGame } from '../sandbox/game';
 import { createUpdateFeed } from '../sandbox/stand-ins/updates';
 import { makePackages } from '../scripts/package.mjs';
-import { writeFeed } from '../scripts/packaging/feed.mjs';
+import { feedName, writeFeed } from '../scripts/packaging/feed.mjs';
 import { ownSystem } from '../scripts/packaging/systems.mjs';
-import { freePort, RunningApplication } from './application';
+import { freePort, RunningApplication, TestUser } from './application';
+import { OutsideWorld } from './outside-world';
 
 const NEXT = '99.0.0';
+const NAME = 'VezorIvarive';
 const { version } = JSON.parse(readFileSync('package.json', 'utf8')) as { version: string };
-
-const after: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const end of after.splice(0).reverse()) await end();
-});
 
 /** Everything that lies in a folder, with forward slashes. */
 const filesIn = (folder: string): readonly string[] =>
@@ -28,17 +25,72 @@ const filesIn = (folder: string): readonly string[] =>
     .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1));
 
 /** The same application under another version. */
-async function makeNext(application: string, folder: string): Promise<string> {
-  const next = join(folder, 'VezorIvarive');
-  cpSync(application, next, { recursive: true });
-  for (const name of filesIn(next).filter((file) => /^(dist\/.*\.js|package\.json)$/.test(file))) {
-    const text = readFileSync(join(next, name), 'utf8');
-    if (text.includes(version)) writeFileSync(join(next, name), text.replaceAll(version, NEXT));
+async function makeNext(archive: string, folder: string): Promise<string> {
+  await extract({ file: archive, cwd: folder });
+  const application = join(folder, NAME);
+  for (const name of filesIn(application).filter((file) => /^(dist\/.*\.js|package\.json)$/.test(file))) {
+    const text = readFileSync(join(application, name), 'utf8');
+    if (text.includes(version)) writeFileSync(join(application, name), text.replaceAll(version, NEXT));
   }
-  const archive = join(folder, `VezorIvarive-${NEXT}-${ownSystem()}.tar.gz`);
-  await create({ file: archive, gzip: { level: 1 }, cwd: folder }, ['VezorIvarive']);
-  rmSync(next, { recursive: true });
-  return archive;
+  const file = archive.replace(version, NEXT);
+  await create({ file, gzip: { level: 1 }, cwd: folder }, [NAME]);
+  rmSync(application, { recursive: true });
+  return file;
+}
+
+/** Where the packages lie: one of this version and one that is newer. */
+let shop: string;
+let present: string;
+let next: string;
+let signingKey: string;
+beforeAll(async () => {
+  mkdirSync('dist/test-users', { recursive: true });
+  shop = mkdtempSync(join(process.cwd(), 'dist/test-users', `user-${process.pid}-shop-`));
+  const made = { systems: [ownSystem()], out: shop, kinds: ['folder'], usesOwnNode: true, say: () => {} };
+  expect(await makePackages(made)).toBe(true);
+  present = join(shop, `${NAME}-${version}-${ownSystem()}.tar.gz`);
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519');
+  signingKey = publicKey.export({ type: 'spki', format: 'pem' }).toString();
+  const keyFile = join(shop, 'key.pem');
+  writeFileSync(keyFile, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+  vi.stubEnv('VEZORIVARIVE_SIGNING_KEY', keyFile);
+  next = await makeNext(present, shop);
+  writeFeed(shop, { name: feedName(ownSystem(), NEXT), version: NEXT, files: [next] });
+}, 300_000);
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(shop, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+});
+
+let user: TestUser;
+/** The folder in which the user keeps the application, and the application. */
+let place: string;
+let application: string;
+let world: OutsideWorld;
+const after: (() => unknown)[] = [];
+beforeEach(async () => {
+  user = new TestUser();
+  place = join(user.home, 'My apps');
+  application = join(place, NAME);
+  mkdirSync(user.userData, { recursive: true });
+  mkdirSync(place);
+  await extract({ file: present, cwd: place });
+  world = await OutsideWorld.start(user, [createUpdateFeed(shop, signingKey)]);
+});
+afterEach(async () => {
+  for (const end of after.splice(0).reverse()) await end();
+  await user.leave();
+  await world.stop();
+});
+
+const installed = () => JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')).version;
+
+async function writeServer(server: object): Promise<string> {
+  const serverPath = join(user.home, 'servers', 'Old world');
+  await installGame(serverPath, { saveMs: 500 });
+  const servers = [{ id: 'one', name: 'Old world', serverPath, serverType: 'vanilla', ram: 256, ...server }];
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
+  return serverPath;
 }
 
 /** The host that works with a user-data folder, whoever started it. */
@@ -63,16 +115,6 @@ const seen = (page: Page) =>
   });
 
 test('a package runs where it is unpacked, and renews itself with servers and settings as they were', async () => {
-  mkdirSync('dist/test-users', { recursive: true });
-  const home = mkdtempSync(join(process.cwd(), 'dist/test-users', `user-${process.pid}-`));
-  after.push(() => rmSync(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
-  const shop = join(home, 'shop');
-  await makePackages({ system: ownSystem(), out: shop, kinds: ['folder'], usesOwnNode: true, say: () => {} });
-
-  const place = join(home, 'My apps');
-  mkdirSync(place);
-  await extract({ file: join(shop, `VezorIvarive-${version}-${ownSystem()}.tar.gz`), cwd: place });
-  const application = join(place, 'VezorIvarive');
   expect(readdirSync(application).sort()).toEqual(
     ['dist', 'node', 'node_modules', 'package.json', 'resources', 'vezorivarive'].sort(),
   );
@@ -82,51 +124,21 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   const loaded = await runProgram(join(application, 'node/node'), ['-e', native], { cwd: application });
   expect(loaded).toMatchObject({ stdout: 'fine\n', stderr: '' });
 
-  const { publicKey, privateKey } = generateKeyPairSync('ed25519');
-  const keyFile = join(home, 'key.pem');
-  writeFileSync(keyFile, privateKey.export({ type: 'pkcs8', format: 'pem' }));
-  vi.stubEnv('VEZORIVARIVE_SIGNING_KEY', keyFile);
-  after.push(() => vi.unstubAllEnvs());
-  const next = await makeNext(application, shop);
-  const system = ownSystem();
-  writeFeed(shop, { system, family: 'linux', version: NEXT, files: [next], channel: 'latest' });
-
-  const feed = await createUpdateFeed(
-    shop,
-    publicKey.export({ type: 'spki', format: 'pem' }).toString(),
-  ).start();
-  after.push(() => feed.stop());
-  const services = join(home, 'services.json');
-  writeServicesFile([feed], services);
-
-  const userData = join(home, 'user-data');
-  const world = join(home, 'servers', 'Old world');
-  mkdirSync(world, { recursive: true });
-  mkdirSync(userData);
-  const servers = [{ id: 'one', name: 'Old world', serverPath: world, serverType: 'vanilla', ram: 1024 }];
-  writeFileSync(join(userData, 'servers.json'), JSON.stringify(servers));
+  await writeServer({});
   const preferences = { initialSetupCompleted: true, lastSeenVersion: version, closeBehavior: 'tray' };
-  writeFileSync(join(userData, 'user-preferences.json'), JSON.stringify(preferences));
-
+  writeFileSync(join(user.userData, 'user-preferences.json'), JSON.stringify(preferences));
   const port = await freePort();
-  const first = new RunningApplication(
-    spawn(join(application, 'vezorivarive'), [`--user-data=${userData}`, `--remote-debugging-port=${port}`], {
-      stdio: ['ignore', 'pipe', 'pipe'],
-      env: {
-        PATH: process.env.PATH,
-        HOME: home,
-        VEZORIVARIVE_SERVICES: services,
-        DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',
-      },
-    }),
-  );
-  after.push(() => first.kill());
+  const first = user.start({
+    program: join(application, 'vezorivarive'),
+    args: [`--remote-debugging-port=${port}`],
+    env: world.env,
+  });
   const before = await seen(await first.attach(port));
   expect(before).toMatchObject({ version, preferences: { closeBehavior: 'tray' } });
   expect(await first.exited, first.output).toBe(0);
 
   // The new version was started by the old one.
-  const pid = await vi.waitUntil(() => hostOf(userData), { timeout: 20_000 });
+  const pid = await vi.waitUntil(() => hostOf(user.userData), { timeout: 20_000 });
   const second = new RunningApplication(spawn('tail', [`--pid=${pid}`, '-f', '/dev/null']));
   after.push(async () => {
     if (isAlive(pid)) process.kill(pid);
@@ -134,7 +146,59 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   });
   const now = await seen(await second.attach(port));
   expect(now).toEqual({ ...before, version: NEXT });
-  const [kept] = JSON.parse(readFileSync(join(userData, 'servers.json'), 'utf8'));
-  expect(kept).toMatchObject(servers[0] ?? {});
-  await vi.waitUntil(() => readdirSync(place).join() === 'VezorIvarive', { timeout: 20_000 });
+  const [kept] = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
+  expect(kept).toMatchObject({ id: 'one', name: 'Old world' });
+  await vi.waitUntil(() => readdirSync(place).join() === NAME, { timeout: 20_000 });
+});
+
+test('a failed update is told, and one that is ready waits for servers, old and new', async () => {
+  const serverPath = await writeServer({ startOnAppLaunch: true });
+  mkdirSync(join(user.userData, 'updates'));
+  const tried = { tried: '98.0.0', problem: 'It ended with 3' };
+  writeFileSync(join(user.userData, 'updates', 'notes.json'), JSON.stringify(tried));
+  const whole = readFileSync(next);
+  writeFileSync(next, whole.subarray(0, whole.length / 2));
+  after.push(() => writeFileSync(next, whole));
+
+  const program = join(application, 'vezorivarive');
+  const { application: running, page } = await user.open({ program, env: world.env });
+  const says = (text: string | RegExp) => page.getByText(text).first().waitFor();
+  await says(/Update failed: Version 98\.0\.0 does not run on this computer.*It ended with 3/);
+  await says(/Update failed: (?!Version)/);
+  await says('Online');
+
+  writeFileSync(next, whole);
+  const look = () => page.evaluate(() => window.hostBridge.checkForUpdates());
+  expect(await look()).toMatchObject({ type: 'auto', hasUpdate: true, latestVersion: NEXT });
+  await says(`VezorIvarive v${NEXT} is ready`);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  await says('Online');
+  expect(installed()).toBe(version);
+
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await says('Offline');
+  /** Looks for updates, and is still there when the application would have closed for one. */
+  const staysAt = async (heading: string) => {
+    await page.getByRole('heading', { name: heading, level: 1 }).waitFor();
+    await look();
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    await page.getByRole('heading', { name: heading, level: 1 }).waitFor();
+  };
+  await page.keyboard.press('Control+n');
+  await staysAt('Server Type Setup');
+  const go = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await go('Next');
+  await go('Next');
+  await page.getByLabel('Name Your Server').fill('New world');
+  await go('Next');
+  world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 8000 });
+  await go('Launch Server');
+  await staysAt('Setting Up Your Server');
+  await says('Online');
+
+  running.process.kill('SIGTERM');
+  expect(await running.exited, running.output).toBe(0);
+  expect(installed()).toBe(NEXT);
+  expect(hostOf(user.userData), 'the user has closed it').toBeUndefined();
+  expect(readdirSync(join(serverPath, 'world'))).toContain('level.dat');
 });

@@ -68,7 +68,14 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
     fileName: 'Underground 2.0.zip',
     gameVersions: ['1.20.1', 'Forge'],
     serverPack: 5_200_001,
-    content: async () => zipOf({ 'manifest.json': '{}' }),
+    content: () =>
+      zipOf({
+        'manifest.json': JSON.stringify({
+          minecraft: { version: '1.20.1', modLoaders: [{ id: 'forge-47.2.0', primary: true }] },
+          files: [{ fileID: 5_100_001 }],
+          overrides: 'overrides',
+        }),
+      }),
   },
   {
     id: 5_200_001,

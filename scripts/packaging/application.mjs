@@ -21,7 +21,7 @@ const NEEDED = ['detect-libc'];
 const isRunnable = (path) =>
   statSync(path).isDirectory()
     ? !/\/(src|types)$/.test(path)
-    : /(\.[cm]?js|\.node|\/package\.json|\/LICENSE[^/]*)$/.test(path);
+    : /(\.[cm]?js|\.node|\/package\.json|\/LICENSE[^/]*)$/.test(path) && !/\.config\.[cm]?js$/.test(path);
 
 /** Made by others, and taken from `bin` or the folder that VEZORIVARIVE_PROGRAMS names: where from, where to. */
 const PROGRAMS = {
@@ -49,28 +49,20 @@ async function addNativePackages(folder, system, sources) {
 }
 
 async function addNode(folder, system, { usesOwnNode, ...sources }) {
-  const isWindows = SYSTEMS[system].family === 'win';
-  const file = isWindows ? 'node.exe' : 'node';
   if (usesOwnNode && system !== ownSystem())
     throw new Error(`The Node of this computer cannot run on ${system}`);
-  const from = usesOwnNode
-    ? process.execPath
-    : join(await npmPackage(SYSTEMS[system].node, sources), 'bin', file);
+  const isWindows = SYSTEMS[system].family === 'win';
+  const file = isWindows ? 'node.exe' : 'node';
+  const source = usesOwnNode
+    ? dirname(dirname(process.execPath))
+    : await npmPackage(SYSTEMS[system].node, sources);
   const target = join(folder, 'node', file);
   mkdirSync(dirname(target), { recursive: true });
-  cpSync(from, target, { dereference: true });
+  cpSync(usesOwnNode ? process.execPath : join(source, 'bin', file), target, { dereference: true });
   chmodSync(target, 0o755);
-  if (isWindows) writeFileSync(target, withoutConsole(readFileSync(target)));
-}
-
-/** Windows opens a console for a program that asks for one. The field lies in the header of every program. */
-export function withoutConsole(program) {
-  const header = program.readUInt32LE(0x3c);
-  if (program.toString('latin1', header, header + 4) !== 'PE\0\0')
-    throw new Error('This is no program of Windows');
-  const windowed = Buffer.from(program);
-  windowed.writeUInt16LE(2, header + 4 + 20 + 68);
-  return windowed;
+  // Its terms go with it. The package for Windows comes without them.
+  const terms = isWindows ? await npmPackage(SYSTEMS['linux-x64'].node, sources) : source;
+  if (existsSync(join(terms, 'LICENSE'))) cpSync(join(terms, 'LICENSE'), join(folder, 'node', 'LICENSE'));
 }
 
 function addPrograms(folder, system) {

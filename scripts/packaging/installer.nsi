@@ -7,10 +7,20 @@ OutFile "${OUT}"
 InstallDir "$LOCALAPPDATA\Programs\${NAME}"
 RequestExecutionLevel user
 SetCompressor /SOLID lzma
+BrandingText "${NAME} ${VERSION}"
 !include "MUI2.nsh"
 !include "FileFunc.nsh"
 !define MUI_ICON "${ICON}"
+!define MUI_UNICON "${ICON}"
 !define REGISTRY "Software\Microsoft\Windows\CurrentVersion\Uninstall\${NAME}"
+!ifdef SIGNER
+  !uninstfinalize '"${SIGNER}" "%1"' = 0
+!endif
+VIProductVersion "${NUMBERS}"
+VIAddVersionKey "ProductName" "${NAME}"
+VIAddVersionKey "FileDescription" "${NAME}"
+VIAddVersionKey "FileVersion" "${VERSION}"
+VIAddVersionKey "LegalCopyright" "${NAME}"
 
 Var isUpdate
 Var starts
@@ -23,6 +33,11 @@ Var starts
 !insertmacro MUI_UNPAGE_INSTFILES
 !insertmacro MUI_LANGUAGE "English"
 !insertmacro MUI_LANGUAGE "Spanish"
+
+LangString notInstalled ${LANG_ENGLISH} "${NAME} was not installed. Close it if it is running, check that the disk has space, and try again."
+LangString notInstalled ${LANG_SPANISH} "${NAME} no se ha instalado. Ciérralo si está abierto, comprueba que hay espacio en el disco e inténtalo de nuevo."
+LangString notRemoved ${LANG_ENGLISH} "${NAME} is running. Close it and try again."
+LangString notRemoved ${LANG_SPANISH} "${NAME} está abierto. Ciérralo e inténtalo de nuevo."
 
 Function .onInit
   StrCpy $isUpdate 0
@@ -74,7 +89,7 @@ failed:
   RMDir /r "$INSTDIR.new"
   StrCmp $starts 1 0 +2
   Exec '"$INSTDIR\${NAME}.exe"'
-  Abort "${NAME} was not installed. Close it if it is running, check that the disk has space, and try again."
+  Abort "$(notInstalled)"
 
 placed:
   RMDir /r "$INSTDIR.old"
@@ -84,7 +99,12 @@ placed:
   WriteRegStr HKCU "${REGISTRY}" "DisplayName" "${NAME}"
   WriteRegStr HKCU "${REGISTRY}" "DisplayVersion" "${VERSION}"
   WriteRegStr HKCU "${REGISTRY}" "DisplayIcon" "$INSTDIR\${NAME}.exe"
+  WriteRegStr HKCU "${REGISTRY}" "Publisher" "${NAME}"
+  WriteRegStr HKCU "${REGISTRY}" "InstallLocation" "$INSTDIR"
   WriteRegStr HKCU "${REGISTRY}" "UninstallString" '"$INSTDIR\uninstall.exe"'
+  WriteRegDWORD HKCU "${REGISTRY}" "EstimatedSize" ${KILOBYTES}
+  WriteRegDWORD HKCU "${REGISTRY}" "NoModify" 1
+  WriteRegDWORD HKCU "${REGISTRY}" "NoRepair" 1
   StrCmp $isUpdate 1 0 done
   SetAutoClose true
   StrCmp $starts 1 0 done
@@ -94,8 +114,24 @@ SectionEnd
 
 ; Servers and settings lie elsewhere and stay.
 Section "Uninstall"
+  SetOutPath "$TEMP"
+  ; Of a running application, only half would go.
+  RMDir /r "$INSTDIR.old"
+  StrCpy $R0 0
+away:
+  ClearErrors
+  Rename "$INSTDIR" "$INSTDIR.old"
+  IfErrors 0 gone
+  IntOp $R0 $R0 + 1
+  Sleep 500
+  IntCmp $R0 10 0 away
+  Abort "$(notRemoved)"
+gone:
+  RMDir /r "$INSTDIR.old"
   Delete "$SMPROGRAMS\${NAME}.lnk"
   Delete "$DESKTOP\${NAME}.lnk"
   DeleteRegKey HKCU "${REGISTRY}"
-  RMDir /r "$INSTDIR"
+  ; The application itself has written these.
+  DeleteRegKey HKCU "Software\Classes\${SCHEME}"
+  DeleteRegValue HKCU "Software\Microsoft\Windows\CurrentVersion\Run" "${NAME}"
 SectionEnd

@@ -1,8 +1,9 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { create } from 'tar';
 import { description, productName, root, version } from './application.mjs';
+import { run } from './run.mjs';
 import { sizeOf } from './sizes.mjs';
 
 const DEBIAN_ARCH = { x64: 'amd64', arm64: 'arm64' };
@@ -31,7 +32,7 @@ export async function packFolder({ application, file }) {
 }
 
 /** For Debian, Ubuntu and their relatives. */
-export function packDebian({ application, file, arch, work }) {
+export async function packDebian({ application, file, arch, work }) {
   const tree = join(work, 'tree');
   const place = join(tree, 'opt', productName);
   mkdirSync(dirname(place), { recursive: true });
@@ -56,12 +57,12 @@ export function packDebian({ application, file, arch, work }) {
   };
   const lines = Object.entries(control).map(([name, value]) => `${name}: ${value}\n`);
   write(join(tree, 'DEBIAN/control'), lines.join(''));
-  execFileSync('chmod', ['-R', 'u=rwX,go=rX', tree]); // whatever this user's own settings are
-  execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', tree, file], { stdio: 'pipe' });
+  await run('chmod', ['-R', 'u=rwX,go=rX', tree]); // whatever this user's own settings are
+  await run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', tree, file]);
 }
 
 /** One file that runs without being installed: a small program of the AppImage project, then our files as an image. */
-export function packAppImage({ application, file, work, runtime }) {
+export async function packAppImage({ application, file, work, runtime }) {
   const image = join(work, 'image');
   cpSync(application, image, { recursive: true });
   write(join(image, 'vezorivarive.desktop'), entryFor('vezorivarive'));
@@ -69,10 +70,13 @@ export function packAppImage({ application, file, work, runtime }) {
   symlinkSync('vezorivarive', join(image, 'AppRun'));
   const packed = join(work, 'image.squashfs');
   const args = [image, packed, '-root-owned', '-noappend', '-no-progress', '-comp', 'zstd'];
-  execFileSync('mksquashfs', args, { stdio: 'pipe' });
+  await run('mksquashfs', args);
   writeFileSync(file, Buffer.concat([readFileSync(runtime), readFileSync(packed)]));
   chmodSync(file, 0o755);
 }
+
+export const findDebianPacker = () =>
+  spawnSync('dpkg-deb', ['--version']).status === 0 ? 'dpkg-deb' : undefined;
 
 /** The program that an AppImage begins with, which only its makers' releases hold. */
 export function findRuntime() {

@@ -12,6 +12,7 @@ import { dirname, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
 import { productName, root, version } from './application.mjs';
+import { signProgram } from './run.mjs';
 
 const PROPERTIES = `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
@@ -58,6 +59,7 @@ export async function packMac({ application, file, work }) {
   const program = join(contents, 'MacOS', productName);
   writeFileSync(program, START_SCRIPT);
   chmodSync(program, 0o755);
+  await signProgram(join(bundle, `${productName}.app`));
 
   const zip = new ZipFile();
   for (const entry of readdirSync(bundle, { recursive: true, withFileTypes: true })) {

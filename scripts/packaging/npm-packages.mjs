@@ -1,28 +1,33 @@
-import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { extract } from 'tar';
+import { run } from './run.mjs';
 
 const onWindows = process.platform === 'win32';
+
+/** Several packages may want the same at once. */
+const underWay = new Map();
 
 /**
  * A package of npm that is not installed here because it is made for another system: fetched once, compared with the
  * digest that we know, and unpacked. Answers its folder.
  */
-export async function npmPackage({ name, version, integrity }, { cache }) {
+export function npmPackage(wanted, { cache }) {
+  const folder = join(cache, `${wanted.name.replace('/', '+')}-${wanted.version}`);
+  if (!underWay.has(folder)) underWay.set(folder, fetchPackage(wanted, folder));
+  return underWay.get(folder);
+}
+
+async function fetchPackage({ name, version, integrity }, folder) {
   if (!integrity) throw new Error(`No digest is known for ${name}, so it is not shipped`);
-  const folder = join(cache, `${name.replace('/', '+')}-${version}`);
   if (existsSync(folder)) return folder;
   const unfinished = `${folder}.${process.pid}`;
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
   try {
     const args = ['pack', `${name}@${version}`, '--silent', '--pack-destination', unfinished];
-    execFileSync(onWindows ? 'npm.cmd' : 'npm', args, {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      shell: onWindows,
-    });
+    await run(onWindows ? 'npm.cmd' : 'npm', args, { shell: onWindows });
     const archive = join(unfinished, readdirSync(unfinished)[0]);
     const digest = `sha512-${createHash('sha512').update(readFileSync(archive)).digest('base64')}`;
     if (digest !== integrity) throw new Error(`${name}@${version} is not what it was: ${digest}`);

@@ -1,21 +1,34 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { productName, root, version } from './application.mjs';
+import { run, signer, signProgram } from './run.mjs';
+import { sizeOf } from './sizes.mjs';
 
 /** It makes installers for Windows on every system. */
 export const findInstallerMaker = () =>
   spawnSync('makensis', ['-VERSION']).status === 0 ? 'makensis' : undefined;
 
-export function packWindows({ application, file, makensis }) {
+export async function packWindows({ application, file, makensis, args = [] }) {
   const scripts = dirname(fileURLToPath(import.meta.url));
-  const run = (script, out, more = {}) => {
-    const names = { NAME: productName, ICON: join(root, 'resources/icons/default.ico'), OUT: out, ...more };
+  const make = async (script, out, more = {}) => {
+    const names = {
+      NAME: productName,
+      VERSION: version,
+      NUMBERS: `${version.split('-')[0]}.0`,
+      ICON: join(root, 'resources/icons/default.ico'),
+      OUT: out,
+      ...more,
+    };
     const defined = Object.entries(names).map(([name, value]) => `-D${name}=${value}`);
-    execFileSync(makensis, ['-V2', ...defined, join(scripts, script)], {
-      stdio: ['ignore', 'inherit', 'inherit'],
-    });
+    await run(makensis, ['-V2', '-WX', ...defined, ...args, join(scripts, script)]);
+    await signProgram(out);
   };
-  run('launcher.nsi', join(application, `${productName}.exe`));
-  run('installer.nsi', file, { APPLICATION: application, VERSION: version });
+  await make('launcher.nsi', join(application, `${productName}.exe`));
+  await make('installer.nsi', file, {
+    APPLICATION: application,
+    SCHEME: 'vezorivarive',
+    KILOBYTES: Math.ceil(sizeOf(application) / 1024),
+    ...(signer() ? { SIGNER: signer() } : {}), // for the uninstaller, which only exists inside
+  });
 }

@@ -1,31 +1,22 @@
-import { existsSync, promises as files, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
+import { once } from 'node:events';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { StandIn } from '../../../sandbox/frame';
 import { zipOf } from '../../../sandbox/zip';
+import { configure } from '../configuration';
+import { readInstalledJars } from '../jars';
+import { TestService } from '../testing/service';
 
-/** A service comes to a halt before its change to the disk of this number, as if it had been killed there. */
-let changesLeft = Number.POSITIVE_INFINITY;
-let halt = () => {};
-
-for (const name of ['mkdir', 'open', 'rename', 'unlink', 'rm'] as const) {
-  const original = files[name] as (...given: unknown[]) => Promise<unknown>;
-  Object.assign(files, {
-    [name]: (...given: unknown[]) => {
-      if ((name === 'open' && (given[1] ?? 'r') === 'r') || --changesLeft !== 0) return original(...given);
-      halt();
-      return new Promise(() => {});
-    },
-  });
-}
-syncBuiltinESMExports();
+vi.setConfig({ testTimeout: 300_000 });
 
 const root = mkdtempSync(join(tmpdir(), 'vezorivarive-content-cut-'));
-const jarOf = (version: string) => zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern', version }) });
+const packed = (version: string) => zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern', version }) });
+const BUILDS = { old: await packed('1'), new: await packed('2') };
 const jars = new StandIn('jars', {
-  'GET /:build.jar': async (_request, { build = '' }) => ({ body: await jarOf(build) }),
+  'GET /old.jar': { body: BUILDS.old },
+  'GET /new.jar': { body: BUILDS.new },
 });
 beforeAll(() => jars.start());
 afterAll(async () => {
@@ -33,59 +24,120 @@ afterAll(async () => {
   rmSync(root, { recursive: true });
 });
 
-/** The modules of a new service in a folder. */
-async function openService(serverDir: string) {
-  vi.resetModules();
-  const { configure } = await import('../configuration');
-  configure({ serverDir, authToken: '', port: 0, host: '127.0.0.1', dataDir: root, javaPath: 'java' });
-  return {
-    ...(await import('./install')),
-    ...(await import('./deletion')),
-    ...(await import('../jars')),
+const build = (versionId: string, more: object = {}) => ({
+  fileName: `${versionId}.jar`,
+  fileUrl: `${jars.url}/${versionId}.jar`,
+  projectId: 'Lantern1',
+  versionId,
+  ...more,
+});
+
+type Ask = (service: TestService) => Promise<unknown>;
+const install =
+  (versionId: string, more?: object): Ask =>
+  (service) =>
+    service.post('/mods', { mods: [build(versionId, more)] });
+
+/** What is there first, what is done then, and what there is in the end. */
+const CASES: Readonly<Record<string, readonly [Ask | undefined, Ask, readonly string[], readonly string[]]>> =
+  {
+    'a first installation': [undefined, install('new'), [], ['mods/new.jar']],
+    'an update': [install('old'), install('new'), ['mods/old.jar'], ['mods/new.jar']],
+    'an update that a list asks for': [
+      install('old'),
+      install('new', { givesWay: true }),
+      ['mods/old.jar'],
+      ['mods/new.jar'],
+    ],
+    'an update of the same name': [
+      install('old', { fileName: 'lantern.jar' }),
+      install('new', { fileName: 'lantern.jar' }),
+      ['mods/lantern.jar'],
+      ['mods/lantern.jar'],
+    ],
+    'an update of what is switched off': [
+      install('old', { enabled: false }),
+      install('new', { enabled: false, replaces: ['old.jar'] }),
+      ['mods-disabled/old.jar'],
+      ['mods-disabled/new.jar'],
+    ],
+    'a removal': [
+      install('old'),
+      (service) => service.request('DELETE', '/mods', { fileName: 'old.jar' }),
+      ['mods/old.jar'],
+      [],
+    ],
   };
-}
 
-type Service = Awaited<ReturnType<typeof openService>>;
-const install = (service: Service, build: 'old' | 'new') =>
-  service.installModJars([
-    { fileName: 'lantern.jar', fileUrl: `${jars.url}/${build}.jar`, projectId: 'Lantern1', versionId: build },
-  ]);
+const present = (serverDir: string): readonly string[] =>
+  ['mods', 'mods-disabled'].flatMap((folder) => {
+    const place = join(serverDir, folder);
+    return existsSync(place) ? readdirSync(place).map((name) => `${folder}/${name}`) : [];
+  });
 
-const CASES: Readonly<Record<string, readonly [(service: Service) => Promise<unknown>, ...unknown[]]>> = {
-  'a first installation': [(service) => install(service, 'new'), undefined, 'new'],
-  'a new build of the same name': [(service) => install(service, 'new'), 'old', 'new'],
-  'a removal': [(service) => service.deleteModFile('lantern.jar'), 'old', undefined],
+const isUnsettled = (serverDir: string): boolean => {
+  const path = join(serverDir, '.vezorivarive', 'installed-content.json');
+  return existsSync(path) && 'changing' in JSON.parse(readFileSync(path, 'utf8'));
 };
 
+const versionOf = (path: string) => (readFileSync(path).equals(BUILDS.new) ? 'new' : 'old');
+
+const AT_ONCE = 4;
+
 it.each(Object.entries(CASES))(
-  '%s that is cut short anywhere leaves jar and record alike',
-  async (name, [work, before, after]) => {
-    const found = new Set<unknown>();
-    for (let changes = 1, isCut = true; isCut; changes++) {
-      const serverDir = join(root, `${name} ${changes}`);
-      mkdirSync(serverDir);
-      const service = await openService(serverDir);
-      if (before) await install(service, 'old');
-      else writeFileSync(join(serverDir, 'server.properties'), '');
-
-      isCut = false;
-      const halted = new Promise<void>((resolve) => {
-        halt = () => {
-          isCut = true;
-          resolve();
-        };
-      });
-      changesLeft = changes;
-      await Promise.race([work(service), halted]);
-      changesLeft = Number.POSITIVE_INFINITY;
-
-      const next = await openService(serverDir);
-      const [jar, ...others] = await next.readInstalledJars();
-      expect(others).toEqual([]);
-      expect(existsSync(join(serverDir, 'mods', 'lantern.jar'))).toBe(jar !== undefined);
-      if (jar) expect(await next.isUntouched(jar), `before change ${changes}`).toBe(true);
-      found.add(jar?.versionId);
+  '%s leaves one build, and the record of it, before whichever change the service is killed',
+  async (name, [prepare, work, before, after]) => {
+    const origin = join(root, name);
+    mkdirSync(origin);
+    if (prepare) {
+      const service = await TestService.start(origin);
+      await prepare(service);
+      await service.end();
     }
-    expect([...found]).toEqual([before, after]);
+    expect(present(origin)).toEqual(before);
+
+    /** Does the work in a copy, where the service is killed before this change if it ever comes to it. */
+    const cut = async (change: number) => {
+      const serverDir = join(root, `${name} ${change}`);
+      cpSync(origin, serverDir, { recursive: true });
+      const env = {
+        NODE_OPTIONS: `--import=${new URL('./testing/kill-at-change.mjs', import.meta.url).href}`,
+        KILL_AT_CHANGE: String(change),
+        KILL_IN: JSON.stringify(['mods', '.vezorivarive'].map((folder) => join(serverDir, folder))),
+      };
+      const service = await TestService.start(serverDir, { env });
+      const ended = once(service.process, 'exit');
+      const isCut = await work(service).then(
+        () => false,
+        () => true,
+      );
+      if (!isCut) service.process.kill('SIGKILL');
+      await ended;
+      return { serverDir, isCut };
+    };
+
+    /** Answers the build that is there for the next service. */
+    const settle = async (serverDir: string) => {
+      const hasArrived = present(serverDir).some((path) => after.includes(path) && !before.includes(path));
+      configure({ serverDir, authToken: '', port: 0, host: '127.0.0.1', dataDir: root, javaPath: 'java' });
+      const noted = await readInstalledJars();
+      const found = present(serverDir);
+      expect(hasArrived ? [after] : [before, after]).toContainEqual(found);
+      const versions = found.map((path) => versionOf(join(serverDir, path)));
+      expect(noted.map(({ versionId }) => versionId)).toEqual(versions);
+      expect(isUnsettled(serverDir)).toBe(false);
+      return versions[0];
+    };
+
+    const versions = new Set<string | undefined>();
+    for (let first = 1, isCut = true; isCut; first += AT_ONCE) {
+      const ends = await Promise.all(Array.from({ length: AT_ONCE }, (_, index) => cut(first + index)));
+      for (const { serverDir } of ends) versions.add(await settle(serverDir));
+      isCut = ends.every((end) => end.isCut);
+    }
+    expect([...versions]).toEqual([
+      before.length > 0 ? 'old' : undefined,
+      after.length > 0 ? 'new' : undefined,
+    ]);
   },
 );

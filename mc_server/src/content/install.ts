@@ -1,21 +1,10 @@
-import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import type { InstalledJar } from '#shared/types/content-record';
+import type { InstalledJar, LeavingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import type { PluginRow } from '#shared/types/prepare-request';
-import { logWarn } from '../log';
+import { findJars, readInstalledJars } from '../jars';
 import { inTurn } from './arrival';
-import {
-  deleteJar,
-  installEach,
-  type JarKind,
-  MODS,
-  PLUGINS,
-  pluginJar,
-  putJar,
-  removeOlderBuilds,
-  takeOut,
-} from './jars';
+import { installEach, type JarKind, MODS, olderBuilds, PLUGINS, pluginJar, putJar } from './jars';
 import { PresentJars } from './present-jars';
 import { isFileName } from './rows';
 
@@ -26,28 +15,27 @@ async function installJar(kind: JarKind, row: JarRow): Promise<void> {
     if (!(await present.satisfies(row))) await present.install(row);
     return;
   }
-  const installed = await putJar(kind, row);
-  if (row.enabled !== false) await makeRoom(present, installed, row);
-  for (const file of row.replaces ?? []) await removeReplaced(kind, file, row);
+  await putJar(kind, row, (installed) => makeRoom(present, kind, installed, row));
 }
 
-/** Beside the same thing in a file of the user's own, a jar goes again. Otherwise older builds of it go. */
-async function makeRoom(present: PresentJars, installed: InstalledJar, row: JarRow): Promise<void> {
-  const { fileName = '', name = fileName, replaces = [] } = row;
+/** What goes when a jar comes. It does not come beside the same thing in a file of the user's own. */
+async function makeRoom(
+  present: PresentJars,
+  kind: JarKind,
+  installed: InstalledJar,
+  row: JarRow,
+): Promise<readonly LeavingJar[]> {
+  const { fileName = '', name = fileName } = row;
+  const replaces = (row.replaces ?? []).filter(
+    (file) => isFileName(file) && file.toLowerCase() !== fileName.toLowerCase(),
+  );
+  const replaced = await Promise.all(replaces.map((file) => findJars(`${kind.folder}/${file}`)));
+  if (row.enabled === false) return replaced.flat();
   const own = present.hasFile(fileName) ? undefined : await present.findOwnBuild(installed);
   if (own !== undefined && !replaces.includes(own)) {
-    await takeOut(installed);
     throw new FailureError('sameContentThere', { name, file: own });
   }
-  await removeOlderBuilds(installed);
-}
-
-/** Whoever asks may be gone by now, and would leave two builds behind. What cannot be deleted is theirs to tell. */
-async function removeReplaced(kind: JarKind, file: string, { fileName }: JarRow): Promise<void> {
-  if (!isFileName(file) || file.toLowerCase() === fileName?.toLowerCase()) return;
-  await deleteJar(kind, file).catch((error) => {
-    if (codeOf(error) !== 'ENOENT') logWarn(`[Mods] ${file} cannot be removed:`, error);
-  });
+  return [...olderBuilds(installed, await readInstalledJars()), ...replaced.flat()];
 }
 
 /** Puts jars into `mods`, over those of the same name. */

@@ -13,6 +13,7 @@ import {
   deleteInstalledJar,
   downloadToFolder,
   type FetchOptions,
+  type MakeRoom,
   noteInstalledJars,
   type OnStage,
   putInstalledJar,
@@ -63,12 +64,13 @@ export interface InstallOptions {
 
 const text = (value: unknown): string | undefined => String(value ?? '').trim() || undefined;
 
-/** Puts one jar where it belongs, switched on or off, and notes it. Other builds of the same mod stay beside it. */
+/** Puts one jar where it belongs, switched on or off, in the place of what `makeRoom` says, and notes it. */
 export async function putJar(
   kind: JarKind,
   row: JarRow,
+  makeRoom: MakeRoom,
   { onProgress = () => {}, signal, isListed }: InstallOptions = {},
-): Promise<InstalledJar> {
+): Promise<void> {
   const { fileName, sha512 } = row;
   if (!isFileName(fileName)) throw new Error('invalid fileName');
   const path = `${kind.folder}/${fileName}`;
@@ -82,11 +84,8 @@ export async function putJar(
   };
   const fetch = fetcherOf(kind, { ...row, fileName }, onProgress, { signal, digests: { sha512 } });
   const folder = row.enabled === false ? folderOff(kind) : folderOf(kind);
-  const installed = await putWholeJar(fileName, folder, fetch, (file, put) =>
-    putInstalledJar(jar, file, put),
-  );
+  await putWholeJar(fileName, folder, fetch, (file, put) => putInstalledJar(jar, file, put, makeRoom));
   await recordFileWrite({ relPath: path });
-  return installed;
 }
 
 /** What brings the file of a row into a folder. Fails when the row does not say where it is. */
@@ -107,9 +106,6 @@ function fetcherOf(
   return (folder) => downloadToFolder(fileUrl, fileName, folder, onProgress, options);
 }
 
-/** Takes a jar out again. It stays on record, by which its mod is known from then on. */
-export const takeOut = ({ path }: InstalledJar): Promise<void> => unlink(join(config().serverDir, path));
-
 export const isSameProject = (
   jar: InstalledJar,
   { source, projectId }: Pick<InstalledJar, 'source' | 'projectId'>,
@@ -119,25 +115,28 @@ export const isSameProject = (
   jar.projectId?.toLowerCase() === projectId.toLowerCase();
 
 /** Loaders may refuse to start with two builds of a mod. What the user has put there or changed stays all the same. */
-export async function removeOlderBuilds(
+export function olderBuilds(
   installed: InstalledJar,
-  known?: readonly InstalledJar[],
-): Promise<void> {
+  known: readonly InstalledJar[],
+): readonly InstalledJar[] {
   const folderOfJar = ({ path }: InstalledJar) => path.split('/', 1)[0];
   const [modId] = installed.modIds ?? [];
-  for (const jar of known ?? (await readInstalledJars())) {
+  return known.filter((jar) => {
     const isSameFile = jar.path.toLowerCase() === installed.path.toLowerCase();
     const isBuild = isSameProject(jar, installed) || (modId !== undefined && jar.modIds?.[0] === modId);
-    if (isSameFile || !isBuild || folderOfJar(jar) !== folderOfJar(installed)) continue;
-    await removeInstalledJar(jar).catch((error) => logWarn(`[Mods] ${jar.path} cannot be removed:`, error));
-  }
+    return !isSameFile && isBuild && folderOfJar(jar) === folderOfJar(installed);
+  });
 }
 
 /** Notes the jars that a modpack has put into the server's folder, and removes the older builds of them. */
 export async function noteModpackJars(paths: readonly string[]): Promise<void> {
   const earlier = (await readInstalledJars()).filter(({ path }) => !paths.includes(path));
   const installed = await noteInstalledJars(paths.map((path) => ({ path, source: 'pack' })));
-  for (const jar of installed) await removeOlderBuilds(jar, earlier);
+  for (const older of installed.flatMap((jar) => olderBuilds(jar, earlier))) {
+    await removeInstalledJar(older).catch((error) =>
+      logWarn(`[Mods] ${older.path} cannot be removed:`, error),
+    );
+  }
 }
 
 /** How Node words what has failed on this computer, such as "ENOSPC: no space left on device". */

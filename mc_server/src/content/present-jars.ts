@@ -3,15 +3,7 @@ import { join } from 'node:path';
 import type { InstalledJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import { isUntouched, readInstalledJars, readModIds } from '../jars';
-import {
-  folderOf,
-  type InstallOptions,
-  isSameProject,
-  type JarKind,
-  putJar,
-  removeOlderBuilds,
-  takeOut,
-} from './jars';
+import { folderOf, type InstallOptions, isSameProject, type JarKind, olderBuilds, putJar } from './jars';
 
 /** What lies in `mods` or `plugins`, and who has put it there. */
 export class PresentJars {
@@ -96,14 +88,11 @@ export class PresentJars {
     return undefined;
   }
 
-  /**
-   * Installs a jar in the place of an older build that was installed before. One that the user or a pack has chosen
-   * stays, and the new one goes again: what is in a jar shows only when it is here.
-   */
-  async install(row: JarRow, options?: InstallOptions): Promise<void> {
-    const jar = await putJar(this.kind, row, options);
-    if (await this.hasOtherBuild(jar)) await takeOut(jar);
-    else await removeOlderBuilds(jar);
+  /** Installs a jar in the place of an older build that was installed before, unless the user or a pack has chosen one. */
+  install(row: JarRow, options?: InstallOptions): Promise<void> {
+    const makeRoom = async (jar: InstalledJar) =>
+      (await this.hasOtherBuild(jar)) ? undefined : olderBuilds(jar, await readInstalledJars());
+    return putJar(this.kind, row, makeRoom, options);
   }
 
   async #idsOf(name: string): Promise<readonly string[]> {

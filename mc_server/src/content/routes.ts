@@ -1,9 +1,11 @@
 import type { FastifyInstance } from 'fastify';
+import { readInstalledJars } from '../jars';
+import { logWarn } from '../log';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
 import { deleteModFile, deletePackMods } from './deletion';
 import { installModJars, installPluginJars } from './install';
-import { deleteJar, listJars, MODS, PLUGINS } from './jars';
+import { deleteJar, type JarKind, listJars, MODS, PLUGINS } from './jars';
 import { isFileName } from './rows';
 
 function requireRows<Row>(rows: readonly Row[] | undefined, name: string): asserts rows is readonly Row[] {
@@ -15,8 +17,18 @@ function requireFileName(fileName: unknown): asserts fileName is string {
   if (!isFileName(fileName)) throw new Refusal(400, 'invalid fileName');
 }
 
+/** Whoever asks gets to see nothing that an earlier service has left half done. */
+async function listFiles(kind: JarKind) {
+  await readInstalledJars();
+  return { files: await listJars(kind) };
+}
+
 export function registerModRoutes(app: FastifyInstance): void {
-  route(app, 'GET /mods', async () => ({ files: await listJars(MODS) }));
+  // What an earlier service was killed over is ended now. The start does not wait for it: the drive may be slow.
+  app.addHook('onReady', async () => {
+    readInstalledJars().catch((error) => logWarn('[Mods] What is installed cannot be read:', error));
+  });
+  route(app, 'GET /mods', () => listFiles(MODS));
 
   route(app, 'POST /mods', async ({ body: { mods } }) => {
     requireRows(mods, 'mods');
@@ -32,7 +44,7 @@ export function registerModRoutes(app: FastifyInstance): void {
 }
 
 export function registerPluginRoutes(app: FastifyInstance): void {
-  route(app, 'GET /plugins', async () => ({ files: await listJars(PLUGINS) }));
+  route(app, 'GET /plugins', () => listFiles(PLUGINS));
 
   route(app, 'POST /plugins', async ({ body }) => {
     if (!body.fileName) throw new Refusal(400, 'plugin body required');

@@ -2,7 +2,8 @@ import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { findStartScript, planLaunch, withEncodings } from './launch';
+import { findStartScript } from '#shared/rules/launch-files';
+import { planLaunch, withEncodings } from './launch';
 
 let folder: string;
 let java: string;

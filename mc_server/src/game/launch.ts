@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { chmod, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityStatus } from '#shared/types/control/game';
 import { writeEulaFile } from './eula';
 import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jvm-options';
 import { checkJavaIntrinsicProtection, JavaSecurityAdvisoryError } from './protection';
-import { ARGS_FILE, isManagedStartScript, rewriteManagedStartScript } from './start-script';
+import { ARGS_FILE, rewriteManagedStartScript } from './start-script';
 
 export interface GameLaunchOptions {
   readonly serverDir: string;
@@ -43,15 +44,11 @@ export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan
   }
 
   if (!has('eula.txt')) await writeEulaFile(serverDir).catch(() => {});
-  const script = findStartScript(has);
-  if (script && has('libraries') && !has('server.jar')) {
-    console.log(`[spawnServer] launching via start script (libraries bootstrap) cwd=${serverDir}`);
-    return planScript(script, options);
-  }
-  const jar = ['fabric-server-launch.jar', 'quilt-server-launch.jar', 'server.jar'].find(has);
-  if (jar) return planJar(jar, options);
-  if (script) return planScript(script, options);
-  throw new Error(`No valid startup method found in ${serverDir}`);
+  const file = findLaunchFile(has, process.platform);
+  if (!file) throw new Error(`No valid startup method found in ${serverDir}`);
+  if (file.endsWith('.jar')) return planJar(file, options);
+  console.log(`[spawnServer] launching via start script cwd=${serverDir}`);
+  return planScript(file, options);
 }
 
 /** Unpacking may have lost the right to run it. */
@@ -61,15 +58,6 @@ async function ensureExecutable(path: string): Promise<void> {
   } catch {
     throw new Error(`Cannot make ${path} executable. Check file ownership or permissions.`);
   }
-}
-
-/** The script for this system, or the one for another when there is no other way. */
-export function findStartScript(
-  has: (name: string) => boolean,
-  platform: NodeJS.Platform = process.platform,
-): string | undefined {
-  const kinds = platform === 'win32' ? ['bat', 'sh'] : ['sh', 'bat'];
-  return kinds.flatMap((kind) => ['start', 'run', 'startserver'].map((name) => `${name}.${kind}`)).find(has);
 }
 
 const ENCODINGS = ['-Dfile.encoding=UTF-8', '-Dsun.stdout.encoding=UTF-8', '-Dsun.stderr.encoding=UTF-8'];

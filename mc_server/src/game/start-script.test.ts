@@ -2,9 +2,9 @@ import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isManagedStartScript } from '#shared/rules/launch-files';
 import {
   hasConflictingXXFlag,
-  isManagedStartScript,
   managedStartScript,
   quoteScriptArg,
   rewriteManagedStartScript,

@@ -1,6 +1,7 @@
 import { access, lstat, readFile, realpath, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { replaceFile } from '#node/safe-file';
+import { isManagedStartScript, START_SCRIPT_MARK } from '#shared/rules/launch-files';
 import { buildJvmArgs, type JvmArgOptions, jvmArgKey, writeManagedJvmArgsBlock } from './jvm-options';
 
 export type ScriptKind = 'sh' | 'bat';
@@ -10,18 +11,12 @@ export interface ScriptOptions extends JvmArgOptions {
   readonly nogui?: boolean;
 }
 
-const MARK = 'VezorIvarive managed startup script';
-const MANAGED = new RegExp(String.raw`^(?:#!.*\r?\n)?(?:#|REM|::) ${MARK}(?:\r?\n|$)`, 'i');
-
-/** Whether the service may rewrite a script. All others belong to the user. */
-export const isManagedStartScript = (text: string): boolean => MANAGED.test(text);
-
 /** A script that the service keeps up to date from then on, around one command that runs Java. */
 export function managedStartScript(command: readonly string[], kind: ScriptKind): string {
   const line = command.map((argument) => quoteScriptArg(argument, kind)).join(' ');
   return kind === 'sh'
-    ? `#!/usr/bin/env sh\n# ${MARK}\n${line}\n`
-    : `REM ${MARK}\r\n@echo off\r\n${line}\r\n`;
+    ? `#!/usr/bin/env sh\n# ${START_SCRIPT_MARK}\n${line}\n`
+    : `REM ${START_SCRIPT_MARK}\r\n@echo off\r\n${line}\r\n`;
 }
 
 /** What a shell does more with than hand it on. */

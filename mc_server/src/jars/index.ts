@@ -10,8 +10,10 @@ export {
 } from './download';
 export {
   deleteInstalledJar,
+  findJars,
   forgetInstalledJars,
   isUntouched,
+  type MakeRoom,
   noteInstalledJars,
   putInstalledJar,
   readInstalledJars,

@@ -4,8 +4,9 @@ import { digestOf } from '#node/download';
 import { readModIds } from '#node/jar-identity';
 import { JsonFile } from '#node/json-file';
 import { createLimiter } from '#node/limiter';
-import type { ContentRecord, InstalledJar, JarChange } from '#shared/types/content-record';
+import type { ContentRecord, InstalledJar, JarChange, LeavingJar } from '#shared/types/content-record';
 import { config } from '../configuration';
+import { logWarn } from '../log';
 
 /*
  * Which jars of a server folder this application has installed. What else lies there is the user's, and so is a jar
@@ -21,8 +22,9 @@ const isInstalledJar = (value: unknown): value is InstalledJar => {
 };
 
 const isChange = (value: unknown): value is JarChange => {
-  const { path, jar } = (value ?? {}) as Partial<JarChange>;
-  return typeof path === 'string' && (jar === undefined || isInstalledJar(jar));
+  const { path, jar, leaving = [] } = (value ?? {}) as Partial<JarChange>;
+  const isRight = jar === undefined || isInstalledJar(jar);
+  return typeof path === 'string' && isRight && Array.isArray(leaving) && leaving.every(isInstalledJar);
 };
 
 function parse(read: unknown): ContentRecord | undefined {
@@ -48,34 +50,62 @@ async function record(): Promise<JsonFile<ContentRecord>> {
     opened = { file, isSettled: settleAll(file) };
   }
   const { file, isSettled } = opened;
-  await isSettled;
+  try {
+    await isSettled;
+  } catch (error) {
+    if (opened?.file === file) opened = undefined; // the next one tries again
+    throw error;
+  }
   return file;
 }
 
-/** Finds out how far the changes came that an earlier service did not end. */
+/** Finds out how far the changes came that an earlier service did not end, and ends them. */
 async function settleAll(file: JsonFile<ContentRecord>): Promise<void> {
   const { changing = [] } = await file.read();
   for (const change of changing) await settle(file, change);
 }
 
-/** A jar that is switched off lies in a folder beside, and is noted as if it were not. */
-const placesOf = (path: string): readonly string[] =>
-  [path, path.replace('/', '-disabled/')].map((place) => join(config().serverDir, place));
+const placeOf = (path: string) => join(config().serverDir, path);
 
-async function settle(file: JsonFile<ContentRecord>, { path, jar }: JarChange): Promise<void> {
-  const digests = await Promise.all(placesOf(path).map((place) => digestOf(place)));
+/** A jar that is switched off lies in a folder beside, and is noted as if it were not. */
+const pathsOf = (path: string): readonly string[] => [path, path.replace('/', '-disabled/')];
+
+async function settle(file: JsonFile<ContentRecord>, change: JarChange): Promise<void> {
+  const { path, jar, leaving = [] } = change;
+  const digests = await Promise.all(pathsOf(path).map((place) => digestOf(placeOf(place))));
   const isDone = jar ? digests.includes(jar.sha512) : digests.every((digest) => digest === undefined);
-  await file.update((stored) => ended(stored, { path, jar }, isDone));
+  if (isDone) await removeLeaving(leaving);
+  await end(file, change, isDone);
 }
 
-function ended({ jars, changing = [] }: ContentRecord, change: JarChange, isDone: boolean): ContentRecord {
-  const { path, jar } = change;
-  const left = changing.filter((other) => other.path !== path);
-  return {
-    version: 1,
-    jars: isDone ? [...jars.filter((other) => other.path !== path), ...(jar ? [jar] : [])] : jars,
-    ...(left.length > 0 && { changing: left }),
-  };
+/** What cannot be deleted stays on record: whoever asked for the change finds it there. */
+async function removeLeaving(leaving: readonly LeavingJar[]): Promise<void> {
+  for (const { path, sha512 } of leaving) {
+    try {
+      if ((await digestOf(placeOf(path))) === sha512) await unlink(placeOf(path));
+    } catch (error) {
+      logWarn(`[Mods] ${path} cannot be removed:`, error);
+    }
+  }
+}
+
+/** Notes what has become of a change. */
+async function end(file: JsonFile<ContentRecord>, change: JarChange, isDone: boolean): Promise<void> {
+  const { path, jar, leaving = [] } = change;
+  const gone = new Set([path]);
+  for (const { path: left } of leaving) {
+    const listed = left.replace('-disabled/', '/');
+    const digests = await Promise.all(pathsOf(listed).map((place) => digestOf(placeOf(place))));
+    if (digests.every((digest) => digest === undefined)) gone.add(listed);
+  }
+  await file.update(({ jars, changing = [] }) => {
+    const left = changing.filter((other) => other.path !== path);
+    return {
+      version: 1,
+      jars: isDone ? [...jars.filter((other) => !gone.has(other.path)), ...(jar ? [jar] : [])] : jars,
+      ...(left.length > 0 && { changing: left }),
+    };
+  });
 }
 
 /** Changes a jar together with what is noted of it: whenever the service is killed, the next one finds both alike. */
@@ -91,10 +121,11 @@ async function changeJar(change: JarChange, work: () => Promise<void>): Promise<
     await settle(file, change);
     throw error;
   }
-  await file.update((stored) => ended(stored, change, true));
+  await removeLeaving(change.leaving ?? []);
+  await end(file, change, true);
 }
 
-const pathOf = (jar: Pick<InstalledJar, 'path'>) => join(config().serverDir, jar.path);
+const pathOf = (jar: Pick<InstalledJar, 'path'>) => placeOf(jar.path);
 
 export const readInstalledJars = async (): Promise<readonly InstalledJar[]> =>
   (await (await record()).read()).jars;
@@ -111,26 +142,47 @@ export async function noteInstalledJars(jars: readonly KnownOfJar[]): Promise<re
   const limit = createLimiter(8); // a pack may have hundreds
   const found = await Promise.all(jars.map((jar) => limit(() => identified(jar, pathOf(jar)))));
   const noted = found.filter((jar) => jar !== undefined);
-  const paths = new Set(noted.map(({ path }) => path));
-  if (noted.length > 0) {
-    await (await record()).update((stored) => ({
-      ...stored,
-      jars: [...stored.jars.filter(({ path }) => !paths.has(path)), ...noted],
-    }));
-  }
+  if (noted.length > 0) await noteJars(noted);
   return noted;
 }
 
-/** Notes a jar that lies in `file`, and has `put` bring it to its place. */
+async function noteJars(noted: readonly InstalledJar[]): Promise<void> {
+  const paths = new Set(noted.map(({ path }) => path));
+  await (await record()).update((stored) => ({
+    ...stored,
+    jars: [...stored.jars.filter(({ path }) => !paths.has(path)), ...noted],
+  }));
+}
+
+/**
+ * Decides about a jar that has come and is not in its place yet, when it shows what is in it. Answers the files that go
+ * for it; nothing when it is not to come, because something else does as well.
+ */
+export type MakeRoom = (jar: InstalledJar) => Promise<readonly LeavingJar[] | undefined>;
+
+/**
+ * Notes a jar that lies in `file`, and has `put` bring it to its place. One that is not to come is noted all the same, by
+ * which its mod is known from then on.
+ */
 export async function putInstalledJar(
   known: KnownOfJar,
   file: string,
   put: () => Promise<void>,
+  makeRoom: MakeRoom,
 ): Promise<InstalledJar> {
   const jar = await identified(known, file);
   if (!jar) throw new Error(`${file} cannot be read`);
-  await changeJar({ path: jar.path, jar }, put);
+  const { path } = jar;
+  const leaving = (await makeRoom(jar))?.map(({ path, sha512 }) => ({ path, sha512 }));
+  if (leaving) await changeJar({ path, jar, ...(leaving.length > 0 && { leaving }) }, put);
+  else await noteJars([jar]);
   return jar;
+}
+
+/** The files of a name that are there, switched on or off. */
+export async function findJars(path: string): Promise<readonly LeavingJar[]> {
+  const found = pathsOf(path).map(async (place) => ({ path: place, sha512: await digestOf(placeOf(place)) }));
+  return (await Promise.all(found)).flatMap(({ path, sha512 }) => (sha512 ? [{ path, sha512 }] : []));
 }
 
 /** Has `remove` delete a jar, and forgets it if it was installed. */

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
+import { valueForGame } from '#shared/rules/game-settings';
 import { serializeServerProperties, withCharacterCodes } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
@@ -8,15 +9,15 @@ import { safeWorldFolderName } from '../worlds';
 
 /** What a new Java server starts with. The game adds the rest at its first start. */
 export function defaultServerProperties(
-  { port, worldSeed, worldName, worldType }: PrepareRequest,
+  { port, worldSeed, worldName, worldType, minecraftVersion }: PrepareRequest,
   webDomain: string,
 ): string {
   return serializeServerProperties({
     'server-port': port ?? 25565,
     ...(worldSeed && { 'level-seed': worldSeed }),
     'level-name': withCharacterCodes(safeWorldFolderName(worldName)),
-    'level-type': worldType || 'default',
-    difficulty: 'normal',
+    'level-type': valueForGame('level-type', worldType || 'default', minecraftVersion),
+    difficulty: valueForGame('difficulty', 'normal', minecraftVersion),
     'spawn-protection': 0,
     'view-distance': 7,
     'simulation-distance': 7,

@@ -1,6 +1,8 @@
 import type { Step } from '#node/steps';
 import { hasVoiceChat } from '#shared/rules/voice-chat';
+import { completePackRows } from '../services/content/installed';
 import { tellPlayersOfVoiceChat } from '../services/network/voice-chat';
+import { establishLedger } from '../services/online/world-files';
 import {
   addOwnJars,
   addToList,
@@ -39,6 +41,13 @@ export const createServer: readonly Step<Creation>[] = [
     after: ['folder', 'game version', 'Java'],
     onFailure: 'ends',
   },
+  {
+    // Before anything is added that another computer would not make itself, should the world be shared one day.
+    name: 'list of prepared files',
+    run: ({ server }) => establishLedger(server.serverPath, server),
+    after: ['server files'],
+    limitMs: 60_000,
+  },
   { name: 'protection of the log', run: protectLog, after: ['server files'], onFailure: 'ends' },
   { name: 'jars of the user', run: addOwnJars, after: ['server files'], onFailure: 'ends' },
   {
@@ -68,6 +77,14 @@ export const createServer: readonly Step<Creation>[] = [
     name: 'files to follow',
     run: ({ server }) => startWatchers(server.id),
     after: ['place in the list'],
+    cancel: 'no',
+  },
+  {
+    name: 'pack of the players',
+    run: ({ server }) => completePackRows(server.id),
+    after: ['place in the list'],
+    waited: 'no',
+    limitMs: 60_000,
     cancel: 'no',
   },
   { name: 'start is told', run: ({ progress }) => progress.finishStep(), cancel: 'no' },

@@ -11,6 +11,7 @@ import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { microsoft, PLAYERS } from '../../../sandbox/stand-ins/microsoft';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { openHost } from '../services/online/invitations/testing/host';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -20,7 +21,7 @@ if (!mara) throw new Error('The stand-in knows nobody');
 const MARA_ID = '01234567-89ab-cdef-0123-456789abcdef';
 const cloud = new HostedBackend();
 const [accounts, catalogue] = [microsoft(), modrinth()];
-const standIns = [cloud, accounts, catalogue, connectivity()];
+const standIns = [cloud, accounts, catalogue, webApi(), connectivity()];
 const home = mkdtempSync(join(tmpdir(), 'vezorivarive-launch-'));
 const launcher = new LauncherScript(home);
 const accountFile = join(home, 'VezorIvarive/portablemc_msa.json');
@@ -118,6 +119,15 @@ it('one press starts the game, signed in, with the mods of the server and joined
   await vi.waitFor(() => expect(existsSync(accountFile)).toBe(false));
   const { getRefreshToken } = await import('../services/game/accounts');
   await vi.waitFor(async () => expect(await getRefreshToken(MARA_ID)).toBe(token));
+});
+
+it('a server that names only the pack it was made from lets its players have theirs', async () => {
+  const pack = { type: 'modpack', source: 'curseforge', name: 'Underground', fileName: 'Underground' };
+  const before = launcher.calls.length;
+  const requiredMods = [{ ...pack, id: '520000', fileID: '5200001' }];
+  expect(await launch({ ...COVE, serverId: 'underground', requiredMods })).toEqual({ success: true });
+  const { cwd } = await nextCall(before);
+  expect(existsSync(join(cwd, 'mods/deep-caves-1.4.0.jar'))).toBe(true);
 });
 
 it('a token that the game writes down is not shown', async () => {

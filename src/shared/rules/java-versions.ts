@@ -19,6 +19,10 @@ export function parseJavaVersion(text: string): ParsedJavaVersion {
 
 export const javaMajorOf = (text: string): number => parseJavaVersion(text).numbers[0] ?? 0;
 
+/** The same for whatever else a runtime says of itself, such as "21-ea"; 0 where it names no version. */
+export const roughJavaMajorOf = (text: string): number =>
+  Number.parseInt(text.replace(/^1\.(?=\d)/, ''), 10) || 0;
+
 /** Negative when `a` is the older one, 0 when both are the same build. */
 export function compareJavaVersions(a: string, b: string): number {
   const [one, other] = [parseJavaVersion(a), parseJavaVersion(b)];

@@ -7,7 +7,7 @@ export const SHARED_WORLD_FAILURES = {
   sharedWorldGone:
     'There is no world in {{folder}} any more, and so the one in the cloud stays. Put it back, or download the one in the cloud.',
   sharedWorldReplaced:
-    'Next to nothing is left in {{folder}} of the world that your group plays, and so the one in the cloud stays. If the world lies on an external or network drive, connect that drive; otherwise download the one in the cloud.',
+    'Next to nothing is left in {{folder}} of the world that your group plays, and so the one in the cloud stays. If the world lies on an external or network drive, connect that drive. If you have replaced it on purpose, start the server: you are asked which of the two to play on.',
   sharedWorldOutOfSight:
     'The world "{{world}}" cannot be shared: its folder is a link, or has a name that is kept for other things. Move it into the folder of the server, under another name.',
   sharedFileUnreadable:

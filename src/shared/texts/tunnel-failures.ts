@@ -5,6 +5,8 @@ export const TUNNEL_FAILURES = {
   tunnelsNeedPremium: 'This feature or allocation requires Playit Premium.',
   tunnelLimitReached:
     'You have reached your Playit tunnel or port limit. Upgrade to Playit Premium or remove unused tunnels.',
+  tunnelsAllUsed:
+    'All tunnels of your Playit.gg account are in use. Delete one that you no longer need, or link another account.',
   tunnelAgentLimitReached:
     'Your Playit account has reached its agent limit. Please remove an existing agent on Playit.gg.',
   tunnelAccountBanned: 'Your Playit account has been suspended or banned.',

@@ -17,10 +17,19 @@ export interface InstalledJar {
   readonly sha512: string;
 }
 
+/** A file that goes when another has come. One that has changed since stays. */
+export interface LeavingJar {
+  /** From the server folder, where it lies: "mods-disabled/lantern.jar" while it is switched off. */
+  readonly path: string;
+  readonly sha512: string;
+}
+
 /** What is being done to a jar: a build takes its place or, without one, it goes. */
 export interface JarChange {
   readonly path: string;
   readonly jar?: InstalledJar;
+  /** What `jar` replaces under other names. */
+  readonly leaving?: readonly LeavingJar[];
 }
 
 /** What a server folder tells of the jars in it that its user has not put there. */

@@ -19,7 +19,6 @@ export function createMacDesktop({
   dataDir = application.userDataDir,
 } = {}): Desktop {
   const tool = (name: string, ...args: readonly string[]) => runTool(join(root, 'usr', 'bin', name), args);
-  const announce = (bundle: string) => runTool(join(root, LAUNCH_SERVICES), ['-f', bundle]);
 
   return {
     ...companionDesktop(macCompanion),
@@ -28,14 +27,10 @@ export function createMacDesktop({
     openPath: (path) => tool('open', resolve(path)),
 
     /**
-     * macOS reads the schemes of an application from its bundle and hands links over as events, which a program without
-     * a bundle never gets. An installed bundle only needs to be announced. Without one, a small bundle is built that
-     * starts the program with the link.
+     * macOS reads the schemes of an application from its bundle and hands links over as events, which Node never gets. A
+     * small bundle is built that starts the program with the link.
      */
     async registerUrlScheme(scheme, program) {
-      const installed = /^.*?\.app(?=\/Contents\/)/.exec(program)?.[0];
-      if (installed) return announce(installed);
-
       const bundle = join(dataDir, 'links', `${APP_BRANDING.NAME}.app`);
       const source = join(dataDir, 'links', `${scheme}.applescript`);
       const script = linkOpener(program);
@@ -50,7 +45,7 @@ export function createMacDesktop({
       await tool('plutil', '-replace', 'CFBundleURLTypes', '-json', types, info);
       await tool('plutil', '-replace', 'LSUIElement', '-bool', 'true', info); // not in the dock
       await tool('codesign', '--force', '--sign', '-', bundle); // the changes broke its seal
-      await announce(bundle);
+      await runTool(join(root, LAUNCH_SERVICES), ['-f', bundle]);
       await replaceFile(source, script); // last: a half-built bundle is built again
     },
 

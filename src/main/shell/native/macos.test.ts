@@ -39,12 +39,7 @@ test('starts the application at login, and no longer', async () => {
   expect(await readdir(agents)).toEqual([]);
 });
 
-test('announces an installed bundle as the one for its links', async () => {
-  await desktop.registerUrlScheme('vezorivarive', '/Applications/My App.app/Contents/MacOS/app');
-  expect(await stage.calls()).toEqual([['lsregister', '-f', '/Applications/My App.app']]);
-});
-
-test('builds a bundle for links when the application has none, once for each program', async () => {
+test('builds a bundle for links, once for each program', async () => {
   const bundle = join(stage.dir, 'links', 'VezorIvarive.app');
   await desktop.registerUrlScheme('vezorivarive', '/apps/a');
   const calls = await stage.calls();

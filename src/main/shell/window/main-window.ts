@@ -14,6 +14,7 @@ import { minimising, Screen } from './native-window';
 import { Page } from './page';
 import { contentSecurityPolicy, PageServer, unencryptedOrigins } from './page-server';
 import { freeProfile, prepareProfile } from './profile';
+import { openStartPage, type StartPage } from './start-page';
 import { browserSwitches } from './switches';
 import { type OpenedPage, onlyPage } from './targets';
 
@@ -42,6 +43,7 @@ interface Run {
   readonly browser: Browser;
   readonly target: Promise<OpenedPage>;
   readonly native: Promise<NativeWindow>;
+  readonly startPage: StartPage;
   page?: Page;
   crashes: number;
   shown: boolean;
@@ -167,10 +169,10 @@ export class MainWindow implements ShellWindow {
     const { platform, env } = process;
     const screen = this.#screen as Screen;
     const profileDir = profileDirOf(program, options.profileDir, { env, exists: existsSync });
-    const [isFirst, environment] = await Promise.all([
-      prepareProfile(profileDir),
+    const [isFirst, environment, startPage] = await Promise.all([
+      freeProfile(profileDir).then(() => prepareProfile(profileDir)),
       browserEnvironment(),
-      freeProfile(profileDir),
+      openStartPage(screen.display, options.backgroundColor),
     ]);
     const switches = browserSwitches({
       platform,
@@ -178,18 +180,20 @@ export class MainWindow implements ShellWindow {
       isRoot: process.getuid?.() === 0,
       profileDir,
       isFirst,
-      // The browser remembers the window's size by this address, so it stays the same from version to version. It does
-      // not do so for a host whose name holds a dot, as that of the page does.
-      startPage: `data:text/html,<title>${application.name}</title><body bgcolor="${encodeURIComponent(options.backgroundColor)}">`,
+      startPage: startPage.url,
       windowClass: application.name.toLowerCase(),
       debuggingPort: switchValue(application.argv, 'remote-debugging-port'),
     });
-    const browser = await startBrowser(program, switches, environment);
+    const browser = await startBrowser(program, switches, environment).catch((error) => {
+      startPage.close();
+      throw error;
+    });
+    void browser.ended.then(startPage.close);
     const target = onlyPage(browser.devTools, options.developerTools);
     const native = screen.windowOf(browser, target, application.name);
     // The rest of the host keeps this thread busy while it loads: by then somebody must be looking for the window.
     void screen.looksForWindows().then(options.called);
-    const run: Run = { browser, target, native, crashes: 0, shown: false };
+    const run: Run = { browser, target, native, startPage, crashes: 0, shown: false };
     this.#run = run;
     if (this.#closing) void browser.close();
     this.#dress(run).catch((error) => {
@@ -269,6 +273,7 @@ export class MainWindow implements ShellWindow {
       said: (message) => host.receive(this, message),
       openLink: (url) => host.openLink(url),
       loaded: () => {
+        run.startPage.close();
         host.loaded(this);
         if (this.visible && !run.shown) void this.show();
       },

@@ -2,8 +2,11 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '#node/errors';
 import { endGroup, isAlive, runProgram } from '#node/processes';
+import { renameWhenFree } from '#node/safe-file';
+import { ORIGIN } from './page-server';
 
 /** The questions of the browser that no switch turns off: whether to keep a password, an address or a card. */
 const FIRST_SETTINGS = {
@@ -14,10 +17,39 @@ const FIRST_SETTINGS = {
   translate: { enabled: false },
 };
 
+interface Settings {
+  readonly browser?: { readonly app_window_placement?: Readonly<Record<string, unknown>> };
+}
+
+/**
+ * The browser keeps a window's size and place under a name that begins with the page's host. It takes a dot in there
+ * for a step in a path when it writes, and for a part of the name when it reads. So what it wrote last is put where it
+ * looks.
+ */
+async function restorePlacement(settings: string): Promise<void> {
+  const stored = JSON.parse(await readFile(settings, 'utf8')) as Settings;
+  const places = stored.browser?.app_window_placement;
+  const name = `${new URL(ORIGIN).hostname}_/`;
+  const last = name.split('.').reduce<unknown>((inner, step) => (inner as typeof places)?.[step], places);
+  if (!places || !last || isDeepStrictEqual(places[name], last)) return;
+  const changed = {
+    ...stored,
+    browser: { ...stored.browser, app_window_placement: { ...places, [name]: last } },
+  };
+  const temporary = `${settings}.new`;
+  await writeFile(temporary, JSON.stringify(changed), { mode: 0o600 });
+  await renameWhenFree(temporary, settings);
+}
+
 /** Makes a profile if there is none. Answers whether it is new, so that no window has left its size and place in it. */
 export async function prepareProfile(profileDir: string): Promise<boolean> {
   const settings = join(profileDir, 'Default', 'Preferences');
-  if (existsSync(settings)) return false;
+  if (existsSync(settings)) {
+    await restorePlacement(settings).catch((error) =>
+      console.warn('[Window] Its last size is not known:', messageOf(error)),
+    );
+    return false;
+  }
   try {
     await mkdir(dirname(settings), { recursive: true, mode: 0o700 });
     // The window waits for this, and the disk need not have it: what is lost here the browser makes anew.

@@ -1,6 +1,7 @@
 import { Tooltip } from 'radix-ui';
 import { Suspense, useEffect } from 'react';
 import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
+import { SeasonalOverlay } from '../components/app/celebrations/SeasonalOverlay';
 import { EngagementReporter } from '../components/app/engagement/EngagementReporter';
 import { FirstLaunchModal } from '../components/app/first-launch/FirstLaunchModal';
 import { PolicyUpdateModal } from '../components/app/notices/PolicyUpdateModal';
@@ -98,6 +99,7 @@ export function App() {
           </Routes>
         </Suspense>
         <CloseButton />
+        <SeasonalOverlay />
         <Dialogs />
         <PolicyUpdateModal />
         <FirstLaunchModal />

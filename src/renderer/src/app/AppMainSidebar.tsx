@@ -1,7 +1,8 @@
 import { CircleHelp, House, Plus, Search, Settings } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { triggerEasterEgg } from '../components/app/celebrations/easter-egg-events';
 import { seasonalLogo } from '../components/app/theme/seasonal-pictures';
 import { toggleSeasonalUnlocked } from '../components/app/theme/seasonal-unlock';
 import { useTheme } from '../components/app/theme/ThemeProvider';
@@ -84,6 +85,9 @@ function RailButton({ label, isCurrent = false, onClick, children }: RailButtonP
 }
 
 const QUICK_MS = 650;
+const CLICKS_TO_SPLASH = 3;
+/** In which a further click says that more is wanted. */
+const SPLASH_WAITS_MS = 500;
 const CLICKS_TO_UNLOCK = 7;
 
 /** Whoever clicks it often enough finds the themes of the seasons. */
@@ -91,11 +95,20 @@ function Logo() {
   const { t } = useTranslation('common');
   const { theme } = useTheme();
   const clicks = useRef({ count: 0, last: 0 });
+  const splash = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(splash.current), []);
 
   const onClick = () => {
+    clearTimeout(splash.current);
     const now = Date.now();
     const { count, last } = clicks.current;
     clicks.current = { count: now - last < QUICK_MS ? count + 1 : 1, last: now };
+    if (clicks.current.count === CLICKS_TO_SPLASH) {
+      splash.current = setTimeout(() => {
+        clicks.current = { count: 0, last: 0 };
+        triggerEasterEgg({ type: 'ink-splat' });
+      }, SPLASH_WAITS_MS);
+    }
     if (clicks.current.count < CLICKS_TO_UNLOCK) return;
     clicks.current = { count: 0, last: now };
     if (toggleSeasonalUnlocked()) {

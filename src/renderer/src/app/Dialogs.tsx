@@ -1,15 +1,14 @@
-import { type ComponentType, Suspense, useEffect, useState } from 'react';
-import { type DialogName, onOpenDialog, openDialog } from '../lib/dialog-events';
-import { host } from '../lib/host';
+import { type ComponentType, Suspense, useEffect } from 'react';
 import { loadLater } from '../lib/load-later';
-import { selectAccount, selectUser, useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
+import type { DialogInputs, RoutedDialog } from './dialog-requests';
+import { closeDialog, followDialogRequests, useRoutedDialogs } from './dialog-router';
 
-interface DialogProps {
+interface DialogProps extends DialogInputs {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
-const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
+const DIALOGS: Readonly<Record<RoutedDialog, ComponentType<DialogProps>>> = {
   settings: loadLater(async () => (await import('../components/app/settings/SettingsDialog')).SettingsDialog),
   'close-behavior': loadLater(
     async () => (await import('../components/app/CloseBehaviorDialog')).CloseBehaviorDialog,
@@ -44,6 +43,18 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
       <MultihostLinkServerFlow selectOpen={open} onSelectOpenChange={onOpenChange} />
     );
   }),
+  'share-latest-log': loadLater(async () => {
+    const { ShareLogDialog } = await import('../components/servers/dashboard/console/ShareLogDialog');
+    return ({ open, onOpenChange, serverId = '', shareOptions }: DialogProps) => (
+      <ShareLogDialog
+        serverId={serverId}
+        file={{ name: 'latest.log', category: 'log' }}
+        shareOptions={shareOptions}
+        open={open}
+        onClose={() => onOpenChange(false)}
+      />
+    );
+  }),
   'whats-new': loadLater(
     async () => (await import('../components/app/whats-new/WhatsNewModal')).WhatsNewModal,
   ),
@@ -52,31 +63,15 @@ const DIALOGS: Readonly<Record<DialogName, ComponentType<DialogProps>>> = {
   ),
 };
 
-/** Whoever has no account to look at gets the way to one. */
-function openable(name: DialogName): DialogName {
-  const state = useSupabaseCacheStore.getState();
-  const account = selectAccount(state);
-  if ((name === 'my-account' || name === 'link-server') && !account) return 'login';
-  // Signed in, but out of reach: there is nobody to sign in with either.
-  return name === 'login' && account && !selectUser(state) ? 'my-account' : name;
-}
-
 /** Stands above the screens: a change of the screen closes no dialog and loses nothing that was typed in it. */
 export function Dialogs() {
-  /** Those that were opened so far, and whether they still are. */
-  const [dialogs, setDialogs] = useState<ReadonlyMap<DialogName, boolean>>(new Map());
-  const change = (name: DialogName, open: boolean) => setDialogs((before) => new Map(before).set(name, open));
-  useEffect(
-    () => onOpenDialog((name) => setDialogs((before) => new Map(before).set(openable(name), true))),
-    [],
-  );
-  useEffect(() => host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')), []);
-
-  return [...dialogs].map(([name, open]) => {
+  const dialogs = useRoutedDialogs((state) => state.dialogs);
+  useEffect(followDialogRequests, []);
+  return [...dialogs].map(([name, { open, ...inputs }]) => {
     const Dialog = DIALOGS[name];
     return (
       <Suspense key={name}>
-        <Dialog open={open} onOpenChange={(open) => change(name, open)} />
+        <Dialog {...inputs} open={open} onOpenChange={(open) => !open && closeDialog(name)} />
       </Suspense>
     );
   });

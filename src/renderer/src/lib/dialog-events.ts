@@ -1,31 +1,51 @@
+import type { ShareServerLogOptions, UploadAppLogsOptions } from '#shared/types/contract/servers/logs';
+
 /** The dialogs that any screen can ask for without knowing who shows them. */
-export type DialogName =
-  | 'settings'
-  | 'close-behavior'
-  | 'edit-server'
-  | 'playit-ping'
-  | 'login'
-  | 'my-account'
-  | 'unsent-play'
-  | 'client-launch'
-  | 'who-plays'
-  | 'help'
-  | 'diagnostics'
-  | 'upload-app-logs'
-  | 'whats-new'
-  | 'link-server';
+export const DIALOG_NAMES = [
+  'settings',
+  'close-behavior',
+  'edit-server',
+  'playit-ping',
+  'login',
+  'my-account',
+  'unsent-play',
+  'client-launch',
+  'who-plays',
+  'help',
+  'diagnostics',
+  'upload-app-logs',
+  'whats-new',
+  'keyboard-shortcuts',
+] as const;
+export type DialogName = (typeof DIALOG_NAMES)[number];
 
-const OPEN_DIALOG = 'OPEN_DIALOG';
+export const ACCOUNT_TABS = ['profile', 'notifications', 'servers'] as const;
+export type AccountTab = (typeof ACCOUNT_TABS)[number];
 
-export const openDialog = (dialog: DialogName): void => {
-  dispatchEvent(new CustomEvent(OPEN_DIALOG, { detail: dialog }));
+/** The logs of the application, with those of a server and others. */
+export interface LogUploadRequest extends Pick<UploadAppLogsOptions, 'serverId' | 'extraLogs'> {
+  readonly dialog: 'upload-app-logs';
+}
+
+export interface LatestLogRequest {
+  readonly serverId: string;
+  readonly shareOptions?: ShareServerLogOptions;
+}
+
+export const OPEN_DIALOG = 'OPEN_DIALOG';
+export const OPEN_SHARE_SERVER_LATEST_LOG = 'OPEN_SHARE_SERVER_LATEST_LOG';
+export const OPEN_MULTIHOST_LINK_SERVER = 'OPEN_MULTIHOST_LINK_SERVER';
+
+const ask = (event: string, detail?: unknown): void => {
+  dispatchEvent(new CustomEvent(event, { detail }));
 };
 
-/** The returned function ends it. */
-export function onOpenDialog(open: (dialog: DialogName) => void): () => void {
-  const listener = (event: Event) => {
-    if (event instanceof CustomEvent) open(event.detail);
-  };
-  addEventListener(OPEN_DIALOG, listener);
-  return () => removeEventListener(OPEN_DIALOG, listener);
-}
+export const openDialog = (dialog: DialogName | `my-account:${AccountTab}` | LogUploadRequest): void =>
+  ask(OPEN_DIALOG, dialog);
+
+/** Offers to share what a server has written since its last start. */
+export const openLatestLogShare = (request: LatestLogRequest): void =>
+  ask(OPEN_SHARE_SERVER_LATEST_LOG, request);
+
+/** Lets the user choose a server whose world a group is to host in turns. */
+export const openServerLinking = (): void => ask(OPEN_MULTIHOST_LINK_SERVER);

@@ -16,6 +16,7 @@ import type { InstalledContentRequests } from '../contract/content/installed';
 import type { JarRequests } from '../contract/content/jars';
 import type { ModrinthEvents, ModrinthRequests } from '../contract/content/modrinth';
 import type { PackPlainRequests, PackRequests } from '../contract/content/packs';
+import type { PluginRequests } from '../contract/content/plugins';
 import type { McAccountEvents, McAccountRequests } from '../contract/game/accounts';
 import type { ClientLaunchEvents, ClientLaunchRequests } from '../contract/game/launch';
 import type { GeyserConfigRequests } from '../contract/network/geyser';
@@ -76,6 +77,7 @@ interface RequestsByKey
     ModrinthRequests,
     PackRequests,
     PlayerRequests,
+    PluginRequests,
     ProductStatusRequests,
     ReachabilityRequests,
     ResourcePackRequests,

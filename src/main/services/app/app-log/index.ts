@@ -1,5 +1,5 @@
 import { application } from '../../../application';
-import { redactText } from '../failures';
+import { redactText } from '../redaction';
 import { AppConsoleLogger } from './console-logger';
 
 export { cleanupOldLogs } from './cleanup';

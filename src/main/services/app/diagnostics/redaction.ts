@@ -1,5 +1,5 @@
 import { homedir, userInfo } from 'node:os';
-import { redactText } from '../failures';
+import { redactText } from '../redaction';
 
 function userName(): string {
   try {

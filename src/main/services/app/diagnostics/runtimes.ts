@@ -1,9 +1,7 @@
 import type { InstalledJava } from '#node/java/managed-folder';
+import { roughJavaMajorOf } from '#shared/rules/java-versions';
 import type { DiagnosedJava } from '#shared/types/contract/app/diagnostics';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
-
-/** 17 for "17.0.9", 8 for "1.8.0_392", 0 where there is no number. */
-const majorOf = (version: string): number => Number.parseInt(version.replace(/^1\.(?=\d)/, ''), 10) || 0;
 
 /** Each runtime once, as the first of those sees it that know it: the system, the list of those found, our own folder. */
 export function mergeRuntimes(
@@ -15,7 +13,7 @@ export function mergeRuntimes(
     ...(byDefault ? [byDefault] : []).map(({ path, version }) => ({
       path,
       version,
-      majorVersion: majorOf(version),
+      majorVersion: roughJavaMajorOf(version),
       isDefault: true,
       isQuorlJava: false,
     })),
@@ -29,7 +27,7 @@ export function mergeRuntimes(
     ...managed.map(({ path, version }) => ({
       path,
       version,
-      majorVersion: majorOf(version),
+      majorVersion: roughJavaMajorOf(version),
       isDefault: false,
       isQuorlJava: true,
     })),

@@ -1,7 +1,7 @@
 import type { AppError } from '#shared/types/result';
 import type { AnalyticsService } from '../analytics';
+import { redactDetails, redactText } from '../redaction';
 import { generateCorrelationId } from './correlation-id';
-import { redactDetails, redactText } from './redaction';
 import type { ErrorRingBufferService } from './ring-buffer';
 
 interface Kind {

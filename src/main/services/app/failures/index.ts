@@ -5,7 +5,6 @@ import { ErrorRingBufferService } from './ring-buffer';
 import { wrapIpcWith } from './wrap-ipc';
 
 export { generateCorrelationId } from './correlation-id';
-export { redactText } from './redaction';
 export { GenericError } from './wrap-ipc';
 export { ErrorRingBufferService, ErrorTrackingService };
 

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
 import type { ErrorRingEntry } from '#shared/types/contract/app/diagnostics';
 import { getDetailedOsInfo } from '../analytics';
+import { redactDetails, redactStack, redactText } from '../redaction';
 import { generateCorrelationId } from './correlation-id';
-import { redactDetails, redactStack, redactText } from './redaction';
 
 const MAX_ENTRIES = 75;
 const SAVE_DELAY_MS = 500;

@@ -4,8 +4,8 @@ import { knownFailureOf } from '#node/failure';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { type AppError, failure, type Result } from '#shared/types/result';
 import { type ChannelEvent, handle } from '../../../channels';
+import { plainData } from '../redaction';
 import type { ErrorTrackingService } from './error-tracking';
-import { plainData } from './plain-data';
 
 export const GenericError = { GENERIC_ERROR: 'GENERIC_ERROR' } as const;
 

@@ -16,7 +16,7 @@ import type { Failure } from '#shared/texts/failures';
 import type { DownloadedUpdate, UpdateInfo } from '#shared/types/contract/app/updates';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { createUpdateFeed } from '../../../../../sandbox/stand-ins/updates';
-import { writeFeed } from '../../../../../scripts/packaging/feed.mjs';
+import { feedName, writeFeed } from '../../../../../scripts/packaging/feed.mjs';
 import { WatchingWindow } from '../../servers/running/testing/window';
 
 let folder: string;
@@ -72,8 +72,8 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   const key = join(folder, 'key.pem');
   writeFileSync(key, privateKey.export({ type: 'pkcs8', format: 'pem' }));
   vi.stubEnv('VEZORIVARIVE_SIGNING_KEY', offer.isSigned === false ? '' : key);
-  const system = `linux-${process.arch}`;
-  const name = writeFeed(shop, { system, family: 'linux', version, files: [archive], channel: 'latest' });
+  const name = feedName(`linux-${process.arch}`, version);
+  writeFeed(shop, { name, version, files: [archive] });
   writeFileSync(join(shop, name), damage(readFileSync(join(shop, name), 'utf8')));
   const signingKey = publicKey.export({ type: 'spki', format: 'pem' }).toString();
   const feed = await createUpdateFeed(shop, signingKey).start();

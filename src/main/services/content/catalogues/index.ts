@@ -1,5 +1,6 @@
 import { registerCurseForgeCatalogue } from './curseforge-channels';
 import { registerModrinthHandlers } from './modrinth-channels';
+import { registerPluginCatalogue } from './plugins';
 
 export { type CfContentFile, curseForgeCatalogue, fetchCfFiles, getCfModFilesMerged } from './curseforge';
 export { fetchCfProjects } from './curseforge-client';
@@ -13,4 +14,5 @@ export { searchModrinthMods } from './modrinth-search';
 export function registerCatalogueHandlers(): void {
   registerModrinthHandlers();
   registerCurseForgeCatalogue();
+  registerPluginCatalogue();
 }

@@ -37,7 +37,7 @@ export async function checkCanSkipModBackup(
       jarName(fileName),
       kind === 'plugins',
     );
-    if (dependents.length > 0) return { canSkip: false, reason: 'has-dependents' };
+    if (dependents.length > 0) return { canSkip: false, reason: 'has-dependents', dependents };
   }
   if (isServerActive(serverId)) return { canSkip: false, reason: 'server-running' };
   const [newest] = await backupsOf(serverId);

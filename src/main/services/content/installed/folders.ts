@@ -5,7 +5,7 @@ import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { exists } from '#node/places';
 import { renameWhenFree, replaceWithCopy } from '#node/safe-file';
-import type { ContentRecord, InstalledJar } from '#shared/types/content-record';
+import type { ContentRecord, JarChange } from '#shared/types/content-record';
 
 export type ContentKind = 'mods' | 'plugins';
 
@@ -47,14 +47,37 @@ export const readJars = (serverPath: string, kind: ContentKind): Promise<Present
   });
 
 /** What the control service has put there, by its own record. Without one, nothing is known. */
-export async function readInstalledJars(serverPath: string): Promise<readonly InstalledJar[]> {
+export async function readContentRecord(serverPath: string): Promise<Omit<ContentRecord, 'version'>> {
   try {
     const record = join(serverPath, '.vezorivarive', 'installed-content.json');
-    const { jars } = JSON.parse(await readFile(record, 'utf8')) as Partial<ContentRecord>;
-    return Array.isArray(jars) ? jars.filter((jar) => typeof jar?.path === 'string') : [];
+    const { jars, changing } = JSON.parse(await readFile(record, 'utf8')) as Partial<ContentRecord>;
+    return {
+      jars: Array.isArray(jars) ? jars.filter((jar) => typeof jar?.path === 'string') : [],
+      changing: Array.isArray(changing) ? changing.filter((change) => typeof change?.path === 'string') : [],
+    };
   } catch {
-    return [];
+    return { jars: [] };
   }
+}
+
+/**
+ * Leaves out what the control service is just changing, or was when it was killed: which of these jars stay shows when
+ * that has ended, and none of them is a file of the user's own.
+ */
+export function settledJars(
+  { active, disabled }: PresentJars,
+  kind: ContentKind,
+  changing: readonly JarChange[] = [],
+): PresentJars {
+  const paths = changing.flatMap(({ path, leaving = [] }) => [path, ...leaving.map((jar) => jar.path)]);
+  const names = new Set(
+    paths.flatMap((path) => {
+      const [folder, name = ''] = path.split('/');
+      return folder === kind || folder === `${kind}-disabled` ? [name] : [];
+    }),
+  );
+  const isSettled = (name: string) => !names.has(name);
+  return { active: active.filter(isSettled), disabled: disabled.filter(isSettled) };
 }
 
 export async function hasJar(serverPath: string, kind: ContentKind, name: string): Promise<boolean> {

@@ -4,7 +4,7 @@
  * server's control service.
  */
 import { messageOf } from '#node/errors';
-import { refusalOf } from '#node/failure';
+import { failureOf, refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import { handle } from '../../../channels';
@@ -12,47 +12,85 @@ import { errorRingBufferService, generateCorrelationId } from '../../app/failure
 import { checkCanSkipModBackup } from './backup-advice';
 import { installMods, removeMod } from './install';
 import { importServerModFiles, syncServerModFilesInternal, toggleServerMod } from './jars';
+import { installListed, installPlugin, removeFile, removeServerPlugin } from './listed';
 import { completePackRows } from './pack-files';
+import { getRequiredClientMods, setRequiredClientMods } from './required-mods';
+import { findServer } from './server';
 
 export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
 export { finishRemovals } from './jars';
+export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
 
 const answer = (work: Promise<void>): Promise<PlainResult> =>
   work.then(() => ({ success: true }) as const, refusalOf);
 
+/** Answers with what the server has once the work is done. */
+const listsAfter = async (serverId: string, work: Promise<void>) => {
+  try {
+    await work;
+    const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findServer(serverId)).record;
+    return { success: true, mods, plugins } as const;
+  } catch (error) {
+    return refusalOf(error);
+  }
+};
+
 export function registerInstalledContentHandlers(): void {
+  handle(IPC_CHANNELS.GET_REQUIRED_CLIENT_MODS, async (_event, { serverId }) => {
+    try {
+      return { success: true, mods: await getRequiredClientMods(serverId) };
+    } catch (error) {
+      return { success: true, mods: [], failure: failureOf(error) };
+    }
+  });
+  handle(IPC_CHANNELS.SET_REQUIRED_CLIENT_MODS, (_event, { serverId, mods }) =>
+    answer(setRequiredClientMods(serverId, mods)),
+  );
   handle(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, (_event, { serverId }) => {
     completePackRows(serverId).catch((error) => console.warn('[Mods] The pack:', messageOf(error)));
-    return answer(syncServerModFilesInternal(serverId));
+    return listsAfter(serverId, syncServerModFilesInternal(serverId));
   });
   handle(IPC_CHANNELS.INSTALL_SERVER_MOD, async (_event, { serverId, mods, side }) => {
     try {
-      return { success: true, warnings: await installMods(serverId, mods, side) };
+      const warnings = side ? await installMods(serverId, mods, side) : await installListed(serverId, mods);
+      return { success: true, warnings };
     } catch (error) {
+      const correlationId = generateCorrelationId('mod');
       errorRingBufferService.recordFailure({
         category: 'mod_install',
         code: 'MOD_INSTALL_FAILED',
-        correlationId: generateCorrelationId('mod'),
+        correlationId,
         error,
-        context: { serverId, modCount: mods.length },
+        context: { serverId, modCount: mods?.length },
       });
-      return refusalOf(error);
+      return { ...refusalOf(error), correlationId };
     }
   });
-  handle(IPC_CHANNELS.REMOVE_SERVER_MOD_FILE, (_event, { serverId, mod, side }) =>
-    answer(removeMod(serverId, mod, side)),
+  handle(IPC_CHANNELS.REMOVE_SERVER_MOD_FILE, async (_event, { serverId, mod, side }) => {
+    try {
+      if (!side) return { success: true, ...(await removeFile(serverId, mod)) };
+      return { success: true, deletedFiles: await removeMod(serverId, mod, side), warnings: [] };
+    } catch (error) {
+      return { ...refusalOf(error), deletedFiles: [], warnings: [] };
+    }
+  });
+  handle(IPC_CHANNELS.ADD_SERVER_PLUGIN, (_event, { serverId, plugin }) =>
+    answer(installPlugin(serverId, plugin)),
+  );
+  handle(IPC_CHANNELS.REMOVE_SERVER_PLUGIN, (_event, { serverId, projectId }) =>
+    answer(removeServerPlugin(serverId, projectId)),
   );
   handle(IPC_CHANNELS.TOGGLE_SERVER_MOD_ENABLED, (_event, { serverId, fileName, enable }) =>
     answer(toggleServerMod(serverId, fileName, enable)),
   );
   handle(IPC_CHANNELS.IMPORT_SERVER_MOD_FILES, (_event, { serverId, filePaths }) =>
-    answer(importServerModFiles(serverId, filePaths)),
+    listsAfter(serverId, importServerModFiles(serverId, filePaths)),
   );
   handle(IPC_CHANNELS.CHECK_CAN_SKIP_MOD_BACKUP, (_event, { serverId, fileName, action }) =>
     checkCanSkipModBackup(serverId, fileName, action).then(
       (advice) => ({ success: true, ...advice }) as const,
-      refusalOf,
+      (error) => ({ ...refusalOf(error), canSkip: false }) as const,
     ),
   );
 }

@@ -1,4 +1,5 @@
 import { FailureError, failureOf } from '#node/failure';
+import { reliableRetry } from '#node/retry';
 import type { ContentSide } from '#shared/rules/content-fit';
 import { isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
@@ -17,7 +18,7 @@ import {
   enrichSelectedPluginsCfForMcServer,
   holdCurseForgeFiles,
 } from '../curseforge';
-import { type ContentKind, moveJar, readJars } from './folders';
+import { type ContentKind, moveJar, readContentRecord, readJars } from './folders';
 import { deleteJar } from './jars';
 import {
   fileOf,
@@ -55,6 +56,24 @@ async function fetchJar(
   await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /plugins', { body });
 }
 
+/**
+ * Whether a file is there although the service was killed before it could say so. A new one ends what was begun, and
+ * takes the older build away.
+ */
+async function hasArrived(serverId: string, kind: ContentKind, added: ContentToAdd): Promise<boolean> {
+  const settle = async () => {
+    const service = await getOrSpawnMcConnectionForServerId(serverId);
+    await (kind === 'mods' ? askService(service, 'GET /mods') : askService(service, 'GET /plugins'));
+    return service.serverPath;
+  };
+  // The old service may count as alive for another moment.
+  const serverPath = await reliableRetry(settle, { maxRetries: 3, disableDefaultHealthCheck: true });
+  const { jars } = await readContentRecord(serverPath);
+  return jars.some(
+    ({ path, versionId }) => path === `${kind}/${added.fileName}` && versionId === added.versionId,
+  );
+}
+
 /** Puts one file into the server and onto its list, in place of another version. Returns what is left to do by hand. */
 async function installOne(
   serverId: string,
@@ -74,8 +93,11 @@ async function installOne(
     const replaces = older.map(fileOf).filter((file) => file !== '');
     await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces, enabled: older[0]?.enabled });
   } catch (error) {
-    await takeBack();
-    throw error;
+    const isRefusal = error instanceof FailureError || error instanceof McServerHttpError;
+    if (isRefusal || !(await hasArrived(serverId, kind, added).catch(() => false))) {
+      await takeBack();
+      throw error;
+    }
   }
   return changingJars(serverId, async (server) => {
     const { record, serverPath } = server;
@@ -157,19 +179,25 @@ async function installUnlessThere(
   return [];
 }
 
-export async function removeMod(serverId: string, key: ContentKey, side: ContentSide): Promise<void> {
+/** Answers the files that were deleted. */
+export async function removeMod(
+  serverId: string,
+  key: ContentKey,
+  side: ContentSide,
+): Promise<readonly string[]> {
   if (side === 'client') {
     const { kind } = await findServer(serverId);
     await updateServerInList(serverId, (server) => withoutClientMod(server, key, kind === 'mods'));
-    return;
+    return [];
   }
-  await changingJars(serverId, async (server) => {
+  return changingJars(serverId, async (server) => {
     checkFolderIsFree(server.record);
     const { record, serverPath, kind } = server;
     const rows = rowsOf(record, kind);
     const files = rows.filter((row) => isRemoved(row, key) && fileOf(row) !== '').map(fileOf);
     const present = await readJars(serverPath, kind);
-    const isThere = [...present.active, ...present.disabled].some((name) => files.includes(name));
+    const found = files.filter((file) => [...present.active, ...present.disabled].includes(file));
+    const isThere = found.length > 0;
     if (isThere) await getOrSpawnMcConnectionForServerId(serverId); // which may take a while
     // The row goes first: the next start would fetch again what is listed and not there.
     await updateServerInList(serverId, (current) => ({
@@ -179,6 +207,7 @@ export async function removeMod(serverId: string, key: ContentKey, side: Content
     try {
       for (const file of files) await deleteJar(server, file);
       if (isThere) await updateServerInList(serverId, { removedJars: undefined });
+      return found;
     } catch (error) {
       await updateServerInList(serverId, (current) => ({
         ...withRemovedRow(current, kind, key, rows),

@@ -98,7 +98,11 @@ test('a mod comes with what it needs, is updated in its place, and stays off onc
 
   // Also while the server runs, and from the folder of what is switched off.
   const mod = { source: 'modrinth', id: 'Lantern1' };
-  expect(await ask('remove-server-mod-file', { serverId: 'fabric', mod, side: 'server' })).toEqual(done);
+  expect(await ask('remove-server-mod-file', { serverId: 'fabric', mod, side: 'server' })).toEqual({
+    ...done,
+    deletedFiles: ['lantern-lights-2.1.0.jar'],
+    warnings: [],
+  });
   await sync('fabric');
   expect(jars(folder).off).toEqual([]);
   expect((await recordOf('fabric')).required_mods?.map(({ id }) => id)).toEqual([
@@ -253,7 +257,7 @@ test("the user's own jars are taken in, unless one is something else, and nothin
     expect(await add([jar, placed(file, file === 'text.jar' ? 'x' : '')])).toMatchObject(refused);
   }
   expect(jars(folder).on).toEqual([]);
-  expect(await add([jar])).toEqual(done);
+  expect(await add([jar])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
   expect((await recordOf('own')).required_mods).toEqual([
     {
       type: 'mod',
@@ -298,4 +302,59 @@ test('the pack of a server gets the names of its files, and the one for the play
     ['server', '5200001', 'Underground Server Pack 2.0'],
     ['client', '5200000', 'Underground 2.0'],
   ]);
+});
+
+/** As the lists of a server write it. */
+const row = (version: 'A' | 'B') => {
+  const { source, projectId, versionId, name, slug, fileName, url } = lantern(version);
+  return {
+    id: projectId,
+    projectId,
+    source,
+    pluginSource: source,
+    versionId,
+    name,
+    slug,
+    fileName,
+    fileUrl: url,
+  };
+};
+
+test('plugins are added and removed by their rows', async () => {
+  const folder = await stage.addServer('rows', { serverType: 'paper', version: '1.20.1' });
+  await stage.addServer('other', { serverType: 'fabric', version: '1.20.1' });
+  const add = (plugin: object, serverId = 'rows') => ask('add-server-plugin', { serverId, plugin });
+  for (const version of ['A', 'B'] as const) expect(await add(row(version))).toEqual(done);
+  expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
+  const closed = { ...row('A'), pluginSource: 'curseforge', versionId: '', fileUrl: undefined };
+  for (const [answer, error] of [
+    [add(closed), 'Plugin Lantern1 has no download URL and no CurseForge file id'],
+    [add({ ...row('A'), fileUrl: ' ' }), 'Plugin Lantern1 has no download URL'],
+    [add(row('A'), 'none'), 'Server none not found'],
+    [add(row('A'), 'other'), 'other runs no plugins'],
+  ] as const) {
+    expect(await answer).toMatchObject({ success: false, error });
+  }
+  expect((await recordOf('rows')).selectedPlugins?.map(({ versionId }) => versionId)).toEqual(['LanternB']);
+  expect(await ask('remove-server-plugin', { serverId: 'rows', projectId: 'Lantern1' })).toEqual(done);
+  expect([jars(folder, 'plugins').on, (await recordOf('rows')).selectedPlugins]).toEqual([[], []]);
+});
+
+test('mods are installed by their rows, stored as a list and removed by their files', async () => {
+  const folder = await stage.addServer('list', { serverType: 'fabric', version: '1.20.1' });
+  const mods = [row('A')];
+  const serverId = 'list';
+  expect(await ask('install-server-mod', { serverId, mods })).toEqual(installed);
+  expect(await ask('set-required-client-mods', { serverId, mods })).toEqual(done);
+  expect(await ask('get-required-client-mods', { serverId })).toEqual({ ...done, mods });
+  expect(await ask('set-required-client-mods', { serverId })).toMatchObject({ success: false });
+  expect(await ask('get-required-client-mods', { serverId: 'none' })).toEqual({ ...done, mods: [] });
+
+  const failed = { success: false, correlationId: expect.stringMatching(/^mod_/) };
+  expect(await ask('install-server-mod', { serverId, mods: [] })).toMatchObject(failed);
+  const remove = (mod: object) => ask('remove-server-mod-file', { serverId, mod });
+  const [{ fileName = '' } = {}] = mods;
+  expect(await remove({ type: 'mod' })).toEqual({ ...done, deletedFiles: [], warnings: [] });
+  expect(await remove({ fileName })).toEqual({ ...done, deletedFiles: [fileName], warnings: [] });
+  expect([jars(folder).on, (await recordOf('list')).required_mods]).toEqual([[], []]);
 });

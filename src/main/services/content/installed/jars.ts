@@ -3,14 +3,15 @@ import { checkJar } from '#node/jar-identity';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderHeld, readServerList, updateServerInList } from '../../servers/list';
-import { addJar, hasJar, isJar, jarName, moveJar, readInstalledJars, readJars } from './folders';
+import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withSwitched } from './lists';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
 async function finishRemoval(server: ChangingServer): Promise<void> {
-  const { record, kind } = server;
+  const { record, serverPath, kind } = server;
   if (!record.removedJars) return;
+  await readJars(serverPath, kind); // fails while the folder is away, and with it what is to be deleted
   const listed = rowsOf(record, kind).map(fileOf);
   for (const name of record.removedJars) {
     if (listed.includes(name)) continue;
@@ -32,8 +33,8 @@ export async function finishRemovals(): Promise<void> {
 async function syncJars(serverId: string, server: ChangingServer): Promise<void> {
   await finishRemoval(server);
   const { record, serverPath, kind } = server;
-  const jars = await readJars(serverPath, kind);
-  const installed = await readInstalledJars(serverPath);
+  const { jars: installed, changing } = await readContentRecord(serverPath);
+  const jars = settledJars(await readJars(serverPath, kind), kind, changing);
   if (!reconciled(record, kind, jars, installed)) return;
   await updateServerInList(serverId, (server) => reconciled(server, kind, jars, installed) ?? {});
 }

@@ -52,6 +52,7 @@ const looksLikeCurseForgeFileIdString = (text: string): boolean => /^\d{5,}$/.te
 const isNameless = ({ versionNumber = '' }: RequiredModRow): boolean =>
   versionNumber.trim() === '' || looksLikeCurseForgeFileIdString(versionNumber);
 
+/** Nothing when the record names it, or when CurseForge knows none. */
 async function findClientFile(rows: Rows): Promise<number | undefined> {
   const pack = packWithoutClientFile(rows);
   if (!pack) return undefined;
@@ -60,6 +61,12 @@ async function findClientFile(rows: Rows): Promise<number | undefined> {
     ({ id, serverPackFileId, isServerPack }) =>
       serverPackFileId === pack.serverFile && !isServerPack && id !== pack.serverFile,
   )?.id;
+}
+
+/** What players are to have, also where the server's record names only the pack that the server was made from. */
+export async function alignRequiredModsCfClientPack(rows: Rows): Promise<Rows> {
+  const clientFile = await findClientFile(rows);
+  return clientFile ? withClientFile(rows, clientFile) : rows;
 }
 
 /** Fills in what the record does not say of its pack's files. Nobody waits for it, and without CurseForge it stays as it is. */

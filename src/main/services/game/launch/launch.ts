@@ -8,7 +8,8 @@ import { replaceFile } from '#node/safe-file';
 import { getJavaCompatibilityInfo } from '#shared/rules/java-compatibility';
 import type { OnStage } from '#shared/texts/stages';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
-import type { StoredServer } from '#shared/types/server-record';
+import type { RequiredModRow, StoredServer } from '#shared/types/server-record';
+import { alignRequiredModsCfClientPack } from '../../content/installed';
 import { backendClient } from '../../online/backend';
 import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
 import { readServerList } from '../../servers/list';
@@ -100,6 +101,22 @@ async function ownServer({
   );
 }
 
+const PACK_LOOKUP_MS = 15_000;
+
+/** Some servers name only the pack that they were made from, which is none for players. */
+async function modsForPlayers(
+  { requiredMods }: ClientLaunchOptions,
+  signal: AbortSignal,
+): Promise<readonly RequiredModRow[]> {
+  const rows = Array.isArray(requiredMods) ? requiredMods : [];
+  const patience = AbortSignal.any([signal, AbortSignal.timeout(PACK_LOOKUP_MS)]);
+  return abortable(alignRequiredModsCfClientPack(rows), patience).catch((error) => {
+    throwIfAborted(signal);
+    console.warn('[LaunchClient] The pack for players stays as the server names it:', messageOf(error));
+    return rows;
+  });
+}
+
 export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<void> {
   const { options, wanted, onStage } = launch;
   const { id, serverPath } = (await ownServer(options)) ?? {};
@@ -107,7 +124,7 @@ export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<
   throwIfAborted(signal);
   launch.instanceDir = instanceDir;
   const ownPlaces = serverPath ? [join(serverPath, 'mods')] : [];
-  const requiredMods = Array.isArray(options.requiredMods) ? options.requiredMods : [];
+  const requiredMods = await modsForPlayers(options, signal);
   await validateClientMods({ ...wanted, ownPlaces, instanceDir, requiredMods }, onStage, signal);
 }
 

@@ -2,21 +2,15 @@ import { chmod } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { FailureError } from '#node/failure';
 import { exists } from '#node/places';
+import { PROGRAM_FOLDER } from '#node/program-folder';
 import { application } from '../../../application';
-
-const FOLDERS: Readonly<Record<string, string>> = {
-  win32: 'win',
-  darwin: 'mac',
-  linux: process.arch === 'arm64' ? 'linux/arm64' : 'linux/x64',
-};
 
 /** The launcher that comes with the application. In a development run any other program can take its place. */
 export async function getPortableMCPath(): Promise<string> {
-  const folder = FOLDERS[process.platform];
-  if (!folder) throw new FailureError('launcherUnsupported', { platform: process.platform });
+  if (!PROGRAM_FOLDER) throw new FailureError('launcherUnsupported', { platform: process.platform });
   const name = process.platform === 'win32' ? 'portablemc.exe' : 'portablemc';
   const own = process.env.VEZORIVARIVE_GAME_LAUNCHER;
-  const inCheckout = own ? resolve(own) : join(process.cwd(), 'bin/portablemc', folder, name);
+  const inCheckout = own ? resolve(own) : join(process.cwd(), 'bin/portablemc', PROGRAM_FOLDER, name);
   const path = application.isPackaged ? join(application.resourcesDir, 'portablemc', name) : inCheckout;
   if (!(await exists(path))) throw new FailureError('launcherMissing', { path });
   if (process.platform !== 'win32') await chmod(path, 0o755).catch(() => {}); // it may be there for reading only

@@ -75,7 +75,11 @@ async function newRun() {
 
 it('makes a guest at the first start, for the user alone, and friends come in through its tunnel', async () => {
   const run = await newRun();
+  service.requests.length = 0;
   await run.startTunnelAgent();
+  const askedFor = (wanted: string) => service.requests.filter(({ path }) => path === wanted).length;
+  await vi.waitFor(() => expect(askedFor('/tunnels/list')).toBe(1), 5000);
+  expect(askedFor('/agents/rundata')).toBe(1);
   const key = read('playit_agent_key') ?? '';
   expect(run.meta()).toMatchObject({ accountStatus: 'guest', connectionState: 'online', hasPremium: false });
   if (process.platform !== 'win32') expect(statSync(file('playit_agent_key')).mode & 0o777).toBe(0o600);

@@ -7,7 +7,7 @@ import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
 import { broadcastNetworkStatus, runNetworkDiagnostics } from '../diagnosis';
 import { classifyPlayitError, isWorthAnotherTry, playitApiService } from '../tunnel-service';
-import { fetchAgentData, setAgentId, setTunnelGlobalMeta, tunnelsSnapshot } from '../tunnels';
+import { accountMetaOf, fetchAgentData, setAgentId, setTunnelGlobalMeta, tunnelsSnapshot } from '../tunnels';
 import { AgentKeys } from './keys';
 import { createGuestAccount, makeSelfManaged } from './new-agent';
 import { AgentProcess } from './process';
@@ -77,9 +77,7 @@ export async function readAccount(limit?: AbortSignal): Promise<void> {
   throwIfAborted(signal);
   setAgentId(account.agent_id || null);
   setTunnelGlobalMeta({
-    accountStatus: account.account_status ?? undefined,
-    agentType: account.agent_type ?? undefined,
-    hasPremium: account.account_features?.regional_tunnels === true,
+    ...accountMetaOf(account),
     // An agent that runs with a bad key would not get here, and an account is of no use without an agent.
     connectionState: agentProcess.isAlive ? 'online' : 'reconnecting',
   });
@@ -95,7 +93,7 @@ async function bringUp(signal: AbortSignal): Promise<void> {
   // Without a running agent the tunnels can still be seen and changed.
   const started = await agentProcess.start(signal).catch((error: unknown) => ({ error }));
   await readAccount();
-  void fetchAgentData().catch(() => {});
+  void fetchAgentData({ isAccountRead: true }).catch(() => {});
   if (started) throw started.error;
 }
 

@@ -1,6 +1,6 @@
 import { open, stat } from 'node:fs/promises';
 import { SingleFlight } from '#node/single-flight';
-import { redactText } from '../../app/failures';
+import { redactText } from '../../app/redaction';
 
 const MAX_LINES = 20;
 const LOOK_MS = 1000;

@@ -4,7 +4,8 @@ import { FailureError } from '#node/failure';
 import { HttpError, requestJson } from '#node/http';
 import { services } from '#node/services';
 import { analyticsService } from '../../app/analytics';
-import { errorRingBufferService, generateCorrelationId, redactText } from '../../app/failures';
+import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
+import { redactText } from '../../app/redaction';
 
 const SNIPPET_LENGTH = 500;
 

@@ -5,7 +5,7 @@ import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { endGroup, startProgram } from '#node/processes';
 import { analyticsService } from '../../app/analytics';
-import { redactText } from '../../app/failures';
+import { redactText } from '../../app/redaction';
 import { killOrphanedPlayitProcesses } from '../../servers/control-service';
 import { isTransientPlayitNetworkError } from '../tunnel-service';
 import { AgentLog, followLog } from './log';

@@ -2,16 +2,11 @@ import { chmod, copyFile, mkdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { PROGRAM_FOLDER } from '#node/program-folder';
 import { application } from '../../../application';
 
 const onWindows = process.platform === 'win32';
 const NAME = onWindows ? 'playit.exe' : 'playit';
-
-const FOLDERS: Readonly<Record<string, string>> = {
-  win32: 'win',
-  darwin: 'mac',
-  linux: process.arch === 'arm64' ? 'linux/arm64' : 'linux/x64',
-};
 
 /** Where the agent may lie. In a development run any other program can take its place. */
 function candidates(): readonly string[] {
@@ -22,7 +17,7 @@ function candidates(): readonly string[] {
     ];
   }
   const own = process.env.VEZORIVARIVE_TUNNEL_AGENT;
-  return [own ? resolve(own) : join(process.cwd(), 'bin/playit', FOLDERS[process.platform] ?? '', NAME)];
+  return [own ? resolve(own) : join(process.cwd(), 'bin/playit', PROGRAM_FOLDER ?? '', NAME)];
 }
 
 const makeRunnable = async (path: string) => {
@@ -32,7 +27,7 @@ const makeRunnable = async (path: string) => {
 /** The agent that comes with the application. Fails when there is none. */
 export async function findAgentProgram(): Promise<string> {
   const tried: string[] = [];
-  for (const path of FOLDERS[process.platform] ? candidates() : []) {
+  for (const path of PROGRAM_FOLDER ? candidates() : []) {
     try {
       await stat(path);
       return path;

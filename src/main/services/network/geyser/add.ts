@@ -4,7 +4,7 @@ import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
 import { canHaveGeyser, OLDEST_FOR_GEYSER, serverKindOf } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import { installFromModrinth, installMods } from '../../content/installed';
-import { findServer } from './repair';
+import { findServer } from '../../servers/list';
 
 const additions = new SingleFlight<string, readonly Failure[]>();
 

@@ -4,15 +4,9 @@ import { geyserTypeOf, isGeyserConfigManaged, isGeyserServer } from '#shared/rul
 import type { RequestAnswer } from '#shared/types/core/ipc-contract';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { getServerRecord, updateServerInList } from '../../servers/list';
+import { findServer, updateServerInList } from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { askForNetherNetTunnel } from './tunnel';
-
-export async function findServer(serverId: string): Promise<StoredServer> {
-  const server = await getServerRecord(serverId);
-  if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
-  return server;
-}
 
 async function healthOf(server: StoredServer, serverType: string, looks: number) {
   const tunnel = await askForNetherNetTunnel(server, looks);

@@ -6,6 +6,7 @@ import type { TunnelType } from '#shared/types/tunnels';
 import { classifyPlayitError, type PlayitAnswer, playitApiService, playitQueue } from '../tunnel-service';
 import { getAgentId, getTunnelInfo, upsertTunnel } from './cache';
 import { chooseRegion } from './creation-region';
+import { tunnelFailureOf } from './failure';
 import {
   clearLeftovers,
   createOnRecord,
@@ -231,8 +232,9 @@ export async function answerOf(creation: Promise<CreatedTunnel>): Promise<Tunnel
   try {
     return { success: true, message: 'Tunnel created successfully', data: await creation };
   } catch (error) {
-    const { userMessage, failure } = classifyPlayitError(error);
-    return { success: false, message: `Tunnel creation failed: ${userMessage}`, failure };
+    const { userMessage } = classifyPlayitError(error);
+    const message = `Tunnel creation failed: ${userMessage}`;
+    return { success: false, message, failure: tunnelFailureOf(error) };
   }
 }
 

@@ -4,7 +4,7 @@ import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import { mainFlagOf, withLink, withMain } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
-import { changeServerList, getServerRecord } from '../../servers/list';
+import { changeServerList, findServer } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { getTunnelInfo } from './cache';
 import { type CreatedTunnel, createTunnel, dropNewTunnel } from './creation';
@@ -82,8 +82,7 @@ interface Receiver {
  * exactly while players can play there. A failure leaves everything as it was.
  */
 export async function giveTunnel(tunnelId: string, { serverId, isMain = false }: Receiver): Promise<void> {
-  const server = await getServerRecord(serverId);
-  if (!server) throw new FailureError('serverNotFound', { serverId });
+  const server = await findServer(serverId);
   const flag = mainFlagOf(getTunnelInfo(tunnelId)?.tunnelType, server);
   const withTunnel = (others: Links): Links => {
     const links = withLink(others, tunnelId, flag);
@@ -116,8 +115,7 @@ interface Addition extends Receiver {
 /** Makes a tunnel for a server. One that the server does not get is deleted again, by the next run if need be. */
 export async function addTunnel({ localPort, ...wanted }: Addition): Promise<CreatedTunnel> {
   const { serverId, tunnelType, region, signal } = wanted;
-  const server = await getServerRecord(serverId);
-  if (!server) throw new FailureError('serverNotFound', { serverId });
+  const server = await findServer(serverId);
   const flag = mainFlagOf(tunnelType, server);
   const port = portBehind(server, { tunnelId: '', ...(flag && { [flag]: true }) }, { tunnelType });
   const created = await createTunnel({

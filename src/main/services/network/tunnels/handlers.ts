@@ -6,10 +6,11 @@ import type { TunnelChange, TunnelCreation, TunnelWanted } from '#shared/types/c
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
-import { classifyPlayitError, inWords } from '../tunnel-service';
+import { inWords } from '../tunnel-service';
 import { followAddresses } from './addresses';
 import { deleteTunnel, renameTunnel, switchTunnel, updateTunnelPort } from './changes';
 import { answerOf, createAndPollForTunnelDetails } from './creation';
+import { tunnelFailureOf } from './failure';
 import { addTunnel, giveTunnel } from './giving';
 import { fetchAgentData } from './refresh';
 import { deleteTunnelsOf } from './server-tunnels';
@@ -76,7 +77,7 @@ async function answer(work: Promise<void>, before = ''): Promise<TunnelChange> {
     return {
       success: false,
       message: before + messageOf(error),
-      failure: classifyPlayitError(error).failure,
+      failure: tunnelFailureOf(error),
     };
   }
 }

@@ -1,6 +1,3 @@
-import type { Failure } from '#shared/texts/failures';
-import { classifyPlayitError } from '../tunnel-service';
-
 export {
   broadcastTunnels,
   getAgentId,
@@ -16,9 +13,10 @@ export {
 export { deleteTunnel, switchTunnel, updateTunnelPort } from './changes';
 export { createAndPollForTunnelDetails } from './creation';
 export { resolvePlayitCreationRegion } from './creation-region';
+export { tunnelFailureOf } from './failure';
 export { registerTunnelHandlers } from './handlers';
 export { provideTunnels, type TunnelsWanted } from './provision';
-export { fetchAgentData } from './refresh';
+export { accountMetaOf, fetchAgentData } from './refresh';
 export {
   closeStrayTunnels,
   closeTunnels,
@@ -28,6 +26,3 @@ export {
   serverPortOf,
   tunnelsClosed,
 } from './server-tunnels';
-
-/** What a player is told of a failure of anything that was done with tunnels. */
-export const tunnelFailureOf = (error: unknown): Failure => classifyPlayitError(error).failure;

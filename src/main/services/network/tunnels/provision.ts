@@ -4,7 +4,7 @@ import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
-import { getServerRecord } from '../../servers/list';
+import { findServer } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo } from './cache';
 import { createTunnel, dropNewTunnel } from './creation';
@@ -66,8 +66,7 @@ export async function provideTunnels(
   wanted: TunnelsWanted,
   signal?: AbortSignal,
 ): Promise<{ readonly missing?: unknown }> {
-  const server = await getServerRecord(serverId);
-  if (!server) throw new FailureError('serverNotFound', { serverId });
+  const server = await findServer(serverId);
   // Its games of today would need a program between the server and the tunnel.
   if (isBedrockServer(server) && getCachedServerProperties(serverId)?.transport === 'nethernet') {
     throw new FailureError('tunnelNotForBedrockServer');

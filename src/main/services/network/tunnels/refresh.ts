@@ -1,7 +1,7 @@
 import { messageOf } from '#node/errors';
 import { SingleFlight } from '#node/single-flight';
 import { getServerListSnapshot } from '../../servers/list';
-import { playitApiService, playitQueue, type TunnelDetails } from '../tunnel-service';
+import { type AgentRundata, playitApiService, playitQueue, type TunnelDetails } from '../tunnel-service';
 import {
   getAgentId,
   getTunnelInfo,
@@ -27,16 +27,25 @@ export async function detailsOfTunnels(signal?: AbortSignal): Promise<ReadonlyMa
   }
 }
 
-/** Brings what is known of account and tunnels up to date. Who asks while that goes on shares it. */
-export const fetchAgentData = (): Promise<{ readonly success: true }> =>
-  refreshes.run(getAgentId(), () => playitQueue.add(refresh));
+export const accountMetaOf = ({ account_status, agent_type, account_features }: AgentRundata) => ({
+  accountStatus: account_status ?? undefined,
+  agentType: agent_type ?? undefined,
+  hasPremium: account_features?.regional_tunnels === true,
+});
 
-async function refresh(): Promise<{ readonly success: true }> {
+/**
+ * Brings what is known of account and tunnels up to date. Who asks while that goes on shares it. Whoever has just read
+ * the account needs no second look at it.
+ */
+export const fetchAgentData = ({ isAccountRead = false } = {}): Promise<{ readonly success: true }> =>
+  refreshes.run(getAgentId(), () => playitQueue.add(() => refresh(isAccountRead)));
+
+async function refresh(isAccountRead: boolean): Promise<{ readonly success: true }> {
   const agent = getAgentId();
   if (agent === null || tunnelsSnapshot().meta.accountStatus === 'unlinked') return { success: true };
   const askedAt = momentOfCache();
 
-  const account = await playitApiService.call('agents_rundata', {});
+  const account = isAccountRead ? undefined : await playitApiService.call('agents_rundata', {});
   const { tunnels, tcp_alloc, udp_alloc } = await playitApiService.ask('tunnels_list', {
     tunnel_id: null,
     agent_id: null,
@@ -46,11 +55,7 @@ async function refresh(): Promise<{ readonly success: true }> {
   // The user may have linked another account meanwhile.
   if (getAgentId() !== agent) return { success: true };
   setTunnelGlobalMeta({
-    ...(account.status === 'success' && {
-      accountStatus: account.data.account_status ?? undefined,
-      agentType: account.data.agent_type ?? undefined,
-      hasPremium: account.data.account_features?.regional_tunnels === true,
-    }),
+    ...(account?.status === 'success' && accountMetaOf(account.data)),
     tcpAlloc: tcp_alloc ?? undefined,
     udpAlloc: udp_alloc ?? undefined,
   });

@@ -483,6 +483,8 @@ it('a picked tunnel for Bedrock players is used, also when none for Java players
   service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
   const selection = { javaTunnelId: null, bedrockTunnelId: picked };
   const { missing } = await tunnels.provideTunnels('one', { port: 25565, selection }, signal);
-  expect(api.classifyPlayitError(missing).failure.code).toBe('tunnelLimitReached');
+  expect(tunnels.tunnelFailureOf(missing).code).toBe('tunnelsAllUsed');
+  tunnels.setTunnelGlobalMeta({ hasPremium: false }); // then there is more to be had
+  expect(tunnels.tunnelFailureOf(missing).code).toBe('tunnelLimitReached');
   expect(await linksOf('one')).toMatchObject([{ tunnelId: picked, mainBedrock: true }]);
 });

@@ -2,18 +2,11 @@ import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { tellsPlayersOfVoiceChat } from '#shared/rules/voice-chat';
-import type { StoredServer } from '#shared/types/server-record';
 import { installFromModrinth } from '../../content/installed';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { getServerRecord } from '../../servers/list';
+import { findServer } from '../../servers/list';
 import { fetchAgentData, getTunnelInfo } from '../tunnels';
 import { voiceAddressOf, voiceLinkOf } from './place';
-
-async function findServer(serverId: string): Promise<StoredServer> {
-  const server = await getServerRecord(serverId);
-  if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
-  return server;
-}
 
 /** The plugin of a Paper server is of no use to players without the mod. Where the server runs the mod, they know. */
 export async function tellPlayersOfVoiceChat(serverId: string): Promise<void> {
@@ -47,19 +40,19 @@ export interface VoiceAddress {
 
 /**
  * Points players to the voice chat of a server: at the given address, or else at that of its tunnel. It takes effect with
- * the next start, which also has the tunnel lead there.
+ * the next start, which also has the tunnel lead there. Without a tunnel there is nothing to write: they find it where
+ * they find the server.
  */
-export async function connectVoiceChat(serverId: string, given?: VoiceAddress): Promise<string> {
-  const server = await findServer(serverId);
-  const link = voiceLinkOf(server);
-  if (!given && !link) throw new FailureError('voiceChatWithoutAddress');
+export async function connectVoiceChat(serverId: string, given?: VoiceAddress): Promise<string | undefined> {
+  const link = voiceLinkOf(await findServer(serverId));
+  tellPlayersOfVoiceChat(serverId).catch((error) =>
+    console.warn('[Voice chat] Its players are not told of the mod:', messageOf(error)),
+  );
+  if (!given && !link) return undefined;
   const service = await getOrSpawnMcConnectionForServerId(serverId);
   const { port, voiceHost } = given
     ? { port: given.localPort, voiceHost: given.voiceHost }
     : await waitForAddress(link?.tunnelId ?? '');
   const { filePath } = await askService(service, 'PUT /voice-chat', { body: { port, voiceHost } });
-  tellPlayersOfVoiceChat(serverId).catch((error) =>
-    console.warn('[Voice chat] Its players are not told of the mod:', messageOf(error)),
-  );
   return filePath;
 }

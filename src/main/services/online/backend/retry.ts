@@ -35,17 +35,24 @@ const isUnanswered = (error: unknown): boolean => Object(error).status === 0;
 
 /** The backend cuts longer answers off there. */
 const PAGE = 1000;
+/** After a full page there are mostly many more. */
+const PAGES_AT_ONCE = 4;
 
 /** All rows of a query, which must have the same order for each page. */
 export async function readAllPages<Row>(
   readPage: (from: number, to: number) => PromiseLike<{ readonly data: unknown }>,
 ): Promise<readonly Row[]> {
   const rows: Row[] = [];
-  for (;;) {
-    const { data } = await withSupabaseRetry(() => readPage(rows.length, rows.length + PAGE - 1));
-    const page = (data ?? []) as readonly Row[];
-    rows.push(...page);
-    if (page.length < PAGE) return rows;
+  for (let width = 1; ; width = PAGES_AT_ONCE) {
+    const begins = Array.from({ length: width }, (_, index) => rows.length + index * PAGE);
+    const answers = await Promise.all(
+      begins.map((from) => withSupabaseRetry(() => readPage(from, from + PAGE - 1))),
+    );
+    for (const { data } of answers) {
+      const page = (data ?? []) as readonly Row[];
+      rows.push(...page);
+      if (page.length < PAGE) return rows;
+    }
   }
 }
 

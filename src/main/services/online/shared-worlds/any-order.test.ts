@@ -110,6 +110,9 @@ const OFTEN = [
     'upload',
     'upload',
     'download',
+    'restore',
+    'restore',
+    'new world',
     'kill',
     'evening',
     'evening',
@@ -126,6 +129,8 @@ class Group {
   readonly #safe = new Set<string>();
   /** Somebody has chosen to play on without it. It is in a backup. */
   readonly #givenUp = new Set<string>();
+  /** A restore has taken it back for everybody: only somebody who was asked brings it up again. */
+  #takenBack: readonly string[] = [];
   #violation = '';
   readonly #roll: (sides: number) => number;
 
@@ -165,6 +170,7 @@ class Group {
         choice = this.#roll(2) ? 'local' : 'cloud';
         this.story.push(`  chooses ${choice}`);
         if (choice === 'cloud') continue;
+        this.#takenBack = [];
         for (const part of await this.#newerThan(partsOf(member.worlds().own))) this.#givenUp.add(part);
       }
     }
@@ -184,6 +190,15 @@ class Group {
       for (const part of partsOf((await member.order('upload')) ?? '')) this.#safe.add(part);
     },
     download: (member) => member.order('download'),
+    restore: (member) => this.#restore(member),
+    'new world': async (member) => {
+      const part = `${this.story.length}`;
+      const { own } = member.worlds();
+      if (!(await member.order('renew', part))) return;
+      // Whoever throws away what was never sent means it.
+      for (const old of partsOf(own)) this.#played.delete(old);
+      this.#played.add(part);
+    },
     kill: (member) => member.kill(),
     evening: async (member) => {
       await this.#start(member);
@@ -192,6 +207,23 @@ class Group {
       await member.order('settle');
     },
   };
+
+  async #restore(member: Member): Promise<void> {
+    if (member.isGameOn) await member.order('stop');
+    if (this.#roll(2)) await member.order('keep');
+    const backups = await cloud.query<{ readonly time: string }>(
+      `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1 order by 1`,
+      [this.world],
+    );
+    const { time } = backups[this.#roll(Math.max(1, backups.length))] ?? {};
+    if (!time) return;
+    this.story.push(`  to ${time}`);
+    const before = await versionIn(this.world);
+    this.#takenBack = [];
+    await member.order('restore', time);
+    const after = await versionIn(this.world, time);
+    this.#takenBack = before.filter((part) => !after.includes(part));
+  }
 
   async #do(): Promise<void> {
     const member = this.members[this.#roll(this.members.length)] as Member;
@@ -251,6 +283,9 @@ class Group {
       const unsafe = [...this.#safe].filter((part) => !kept.has(part));
       for (const { own } of copies) for (const part of partsOf(own)) kept.add(part);
       const lost = [...this.#played].filter((part) => !kept.has(part));
+      const newest = await versionIn(this.world);
+      const undone = this.#takenBack.filter((part) => newest.includes(part));
+      if (undone.length) this.#violation = `a restore is undone, and nobody was asked: ${undone}`;
       if (unsafe.length) this.#violation = `called safe, and gone: ${unsafe}`;
       if (lost.length) this.#violation = `played, and gone: ${lost}`;
     }

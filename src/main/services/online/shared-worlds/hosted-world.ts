@@ -13,11 +13,11 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
-import { checkWorldIsHere } from './lost-world';
+import { checkServerIsHere, hasOtherWorld, isWorldLost } from './lost-world';
 import { nameCloudVersion } from './name-version';
 import { type Candidate, type Claim, claimRole, releaseRole } from './role';
 import { TransferQueue } from './transfer-queue';
-import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
+import { type Arrival, type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
 
 /** A server that is started again at once keeps the role, and nothing is sent in between. */
 const PAUSE_MS = 4000;
@@ -112,9 +112,10 @@ export class HostedWorld {
     this.#happens('enter');
     const world = await this.#world();
     await settleMerge(world.folder, world.note);
-    if (choice !== 'cloud' && !options.setUp) await checkWorldIsHere(world);
+    if (choice !== 'cloud' && !options.setUp) await checkServerIsHere(world);
+    const isReplaced = !choice && !options.setUp && (await hasOtherWorld(world).catch(() => false));
     const { role } = await world.note.read();
-    const isCertain = role === 'ready' && !choice && !options.setUp;
+    const isCertain = role === 'ready' && !choice && !options.setUp && !isReplaced;
     const claim = await this.#claim('hosting', {
       signal,
       patienceMs: isCertain ? SHORT_PATIENCE_MS : PATIENCE_MS,
@@ -127,7 +128,7 @@ export class HostedWorld {
     // An upload of what was played before is under way. It finds out itself whether others have gone on.
     const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
     if (!isKnown) {
-      const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
+      const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any, isReplaced });
       await this.#transfers.run(`arrival ${start}`, bring, signal);
     }
     await this.#roles.run(async () => {
@@ -138,13 +139,17 @@ export class HostedWorld {
     });
   }
 
-  async #bringUpToDate(world: HostedCopy, { signal, choice, setUp, onFetch }: ArriveOptions): Promise<void> {
+  async #bringUpToDate(
+    world: HostedCopy,
+    { signal, choice, setUp, onFetch, isReplaced }: ArriveOptions & Pick<Arrival, 'isReplaced'>,
+  ): Promise<void> {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
     const cloud = await fetchCloudVersion(cloudServerId);
     const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
-    const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice });
+    const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice, isReplaced });
     if (need === 'wait') throw new FailureError('ownerUploadsFirst');
+    if (need === 'ask') throw new FailureError('unsentPlay');
     if (setUp) {
       // Before anything is prepared, which takes minutes.
       if (cloud === undefined) throw new FailureError('cloudEmpty');
@@ -224,7 +229,7 @@ export class HostedWorld {
       return uploaded;
     } catch (error) {
       // Otherwise the last upload is due anyway, or will be.
-      if (this.#turn === 'away' || isLost(error)) this.#happens(eventOf(error));
+      if (this.#turn === 'away' || isLost(error)) this.#happens(isCopyGone(error) ? 'sent' : eventOf(error));
       throw error;
     }
   }
@@ -238,6 +243,10 @@ export class HostedWorld {
     // What a member has before that is not the world of the group.
     if (cloud === undefined && !(await this.parts.isOwner(world.cloudServerId))) {
       throw new FailureError('ownerUploadsFirst');
+    }
+    // Whoever starts a game is asked about that.
+    if (this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await hasOtherWorld(world))) {
+      throw new FailureError('sharedWorldReplaced', { folder: world.folder });
     }
     // A start need not wait for the end of this upload.
     if (cloud === version) await this.#noteReady();

@@ -1,5 +1,6 @@
+import { readdir } from 'node:fs/promises';
 import { FailureError } from '#node/failure';
-import { listWorld, lookAt } from '../world-files';
+import { isWorldReplaced, listWorld, lookAt } from '../world-files';
 import type { SharedWorld } from '../world-transfer';
 
 const isWorld = (path: string): boolean => path.endsWith('/level.dat');
@@ -16,7 +17,20 @@ export async function isWorldLost({ folder, isShared, note }: SharedWorld): Prom
   return ![...files.keys()].some(isWorld);
 }
 
-/** A game would make a new world there, which would then replace the one of the group. */
-export async function checkWorldIsHere(copy: SharedWorld): Promise<void> {
-  if (await isWorldLost(copy)) throw new FailureError('sharedWorldLost', { folder: copy.folder });
+/** What the application writes by itself, also into the empty folder of a drive that is away. */
+const isOwnWork = (name: string): boolean => /^\.|\.(?:json|properties)$/.test(name);
+
+/**
+ * Fails when the whole server is gone with its world: a game would make a new one there, which would then replace the one
+ * of the group.
+ */
+export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
+  if (!(await isWorldLost(copy)) || !(await readdir(copy.folder)).every(isOwnWork)) return;
+  throw new FailureError('sharedWorldLost', { folder: copy.folder });
+}
+
+/** Whether the player has to be asked first: a new world would replace the one of the group, or the other way round. */
+export async function hasOtherWorld({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+  const noted = await note.read();
+  return noted.known !== undefined && isWorldReplaced(await listWorld(folder, isShared), noted);
 }

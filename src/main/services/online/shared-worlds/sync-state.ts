@@ -2,7 +2,14 @@ import { FailureError } from '#node/failure';
 import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
 import { getServerRecord } from '../../servers/list';
 import { fetchSupabaseWithCache } from '../mirror';
-import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
+import {
+  folderHashOf,
+  isWorldReplaced,
+  listWorld,
+  missingPrepared,
+  planDownload,
+  sharedFilesOf,
+} from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './hosted-world';
 import { isWorldLost } from './lost-world';
@@ -21,12 +28,14 @@ const UNLINKED_SYNC_STATE: MultihostSyncState = {
   canDownload: false,
 };
 
-/** Whether a file that was once the same as in the cloud is another one now, or gone. */
-async function hasUnsentPlay({ folder, isShared: isSharedFile, note }: HostedCopy): Promise<boolean> {
-  const noted = Object.entries((await note.read()).files ?? {});
-  if (noted.length === 0) return false;
-  const { files } = await listWorld(folder, isSharedFile);
-  return noted.some(([path, ms]) => files.get(path)?.ms !== ms);
+/** What the copy has that was never sent: files that are others now, or gone, or even another world in their place. */
+async function unsentOf({ folder, isShared: isSharedFile, note }: HostedCopy) {
+  const noted = await note.read();
+  const files = Object.entries(noted.files ?? {});
+  if (files.length === 0) return undefined;
+  const local = await listWorld(folder, isSharedFile);
+  if (isWorldReplaced(local, noted)) return 'other world';
+  return files.some(([path, ms]) => local.files.get(path)?.ms !== ms) ? 'play' : undefined;
 }
 
 /** What the user may do with a world, as far as this computer knows. Whoever does it asks again. */
@@ -45,13 +54,13 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   // Then there is nothing here that a download could replace.
   const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
   // While somebody hosts, whether there is more here than in the cloud changes nothing.
-  const hasMore =
-    byVersion !== 'no_cloud_upload' &&
-    !isLost &&
-    !multihostSetupPending &&
-    !row?.host_user_id &&
-    (await hasUnsentPlay(copy).catch(() => byVersion === 'cloud_ahead'));
-  const syncRelation = isLost ? 'cloud_ahead' : byVersion === 'synced' && hasMore ? 'local_ahead' : byVersion;
+  const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
+  const unsent = isAtRest
+    ? await unsentOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
+    : undefined;
+  // Of two worlds, the player chooses one at the start.
+  const isAsked = isLost || unsent === 'other world';
+  const syncRelation = isAsked ? 'cloud_ahead' : byVersion === 'synced' && unsent ? 'local_ahead' : byVersion;
   const isOwner = await isOwnerOf(cloudServerId);
   const waits = !isOwner && syncRelation === 'no_cloud_upload';
   const isBehind = syncRelation === 'cloud_ahead';
@@ -64,7 +73,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
     multihostSetupPending,
     canStart: !waits,
     canUpload: !waits && !isBehind,
-    canDownload: syncRelation !== 'no_cloud_upload' && !hasMore,
+    canDownload: syncRelation !== 'no_cloud_upload' && !unsent,
     ...(waits && { blockReason: new FailureError('ownerUploadsFirst').message }),
     hostUserId: row?.host_user_id ?? null,
     hostAction: row?.action ?? null,

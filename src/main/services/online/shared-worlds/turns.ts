@@ -73,16 +73,25 @@ export interface Arrival {
   readonly own?: number;
   readonly isOwner: boolean;
   readonly choice?: Choice;
+  /** The player has put another world in the place of the one that both had. */
+  readonly isReplaced?: boolean;
 }
 
 /**
- * What is to be done before a game may start. "fetch": nothing here gives way unasked. "keep own": what others have
- * uploaded stays reachable as a backup.
+ * What is to be done before a game may start. "fetch": nothing here gives way unasked. "keep own": the version in the
+ * cloud stays reachable as a backup.
  */
-export function needOf({ cloud, own, isOwner, choice }: Arrival): 'nothing' | 'fetch' | 'keep own' | 'wait' {
+export function needOf({
+  cloud,
+  own,
+  isOwner,
+  choice,
+  isReplaced = false,
+}: Arrival): 'nothing' | 'fetch' | 'keep own' | 'ask' | 'wait' {
   if (cloud === undefined) return isOwner ? 'nothing' : 'wait';
-  if (cloud === own) return choice === 'cloud' ? 'fetch' : 'nothing';
-  return choice === 'local' ? 'keep own' : 'fetch';
+  if (choice) return choice === 'cloud' ? 'fetch' : 'keep own';
+  if (isReplaced) return 'ask';
+  return cloud === own ? 'nothing' : 'fetch';
 }
 
 /** How the window is told of it. Any other version in the cloud has to come down, an older one too. */

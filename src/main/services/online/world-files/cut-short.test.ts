@@ -107,6 +107,7 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
       await files.mkdir(dirname(join(target, path)), { recursive: true });
       await files.writeFile(join(target, path), NEW[path as keyof typeof NEW]);
     }
+    return undefined;
   };
   changesLeft = changes;
   await Promise.race([mergeWorld({ lists, plan, note, fetch }), killed]);

@@ -37,6 +37,7 @@ export {
   type DownloadPlan,
   type FetchedFile,
   hasChanges,
+  isWorldReplaced,
   planDownload,
   planUpload,
   type UploadPlan,

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { isKnownFile, isUntouched } from './file-content';
-import { type KnownFile, type KnownFiles, lookAt, type Versions } from './local-world';
+import { type KnownFile, type KnownFiles, type LocalFile, lookAt, type Versions } from './local-world';
 import type { WorldNoteFile } from './note';
 import { stamp } from './stamp';
 
@@ -15,17 +15,19 @@ const AT_ONCE = 64;
 
 /**
  * Gives files a time of their own that have taken the place of known ones. From then on they count as changed, for
- * whoever compares times.
+ * whoever compares times. Returns them as they are then. Whoever has just listed the folder hands over what was found.
  */
 export async function noticeMovedFiles(
   folder: string,
   note: WorldNoteFile,
   signal?: AbortSignal,
-): Promise<void> {
+  listed?: ReadonlyMap<string, LocalFile>,
+): Promise<ReadonlyMap<string, LocalFile>> {
+  const moved = new Map<string, LocalFile>();
   const { files = {}, known = {} } = await note.read();
   const recognised: Record<string, KnownFile> = {};
   const check = async ([path, file]: readonly [string, KnownFile]) => {
-    const found = await lookAt(folder, path);
+    const found = listed ? listed.get(path) : await lookAt(folder, path);
     if (found?.ms !== file.ms || file.ms !== files[path]) return;
     if (isUntouched(found, file)) return;
     const isKnown = await isKnownFile(folder, path, found, file);
@@ -34,14 +36,18 @@ export async function noticeMovedFiles(
     await stamp(join(folder, path), Math.max(Date.now(), file.ms + 1)).catch((error) => {
       if (codeOf(error) !== 'ENOENT') throw error;
     });
+    const now = await lookAt(folder, path);
+    if (now) moved.set(path, now);
   };
   const entries = Object.entries(known);
   for (let start = 0; start < entries.length; start += AT_ONCE) {
     throwIfAborted(signal);
     await Promise.all(entries.slice(start, start + AT_ONCE).map(check));
   }
-  if (Object.keys(recognised).length === 0) return;
-  await note.update((stored) => ({ ...stored, known: { ...stored.known, ...recognised } }));
+  if (Object.keys(recognised).length > 0) {
+    await note.update((stored) => ({ ...stored, known: { ...stored.known, ...recognised } }));
+  }
+  return moved;
 }
 
 /** Of these files, those that are in the folder in the given versions, as they are now. `contents`: hashes of new ones. */

@@ -34,8 +34,11 @@ export interface WorldMerge {
   readonly options?: DownloadOptions;
   readonly plan: DownloadPlan;
   readonly note: WorldNoteFile;
-  /** Puts the files of `plan.fetch` into another folder, under their paths. Empty ones need not be there. */
-  readonly fetch: (folder: string) => Promise<unknown>;
+  /**
+   * Puts the files of `plan.fetch` into another folder, under their paths. Empty ones need not be there. Returns the hashes
+   * of contents that it knows already.
+   */
+  readonly fetch: (folder: string) => Promise<ReadonlyMap<string, string> | undefined>;
   readonly signal?: AbortSignal;
 }
 
@@ -55,8 +58,7 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
     );
   try {
     await makeFolder(incoming);
-    await fetch(incoming);
-    const contents = await completeFiles(folder, plan, signal);
+    const contents = await completeFiles(folder, plan, await fetch(incoming), signal);
     await checkWorldsAreFree(folder);
     // A download can take an hour, in which the user may have changed something.
     const local = await listWorld(folder, lists.isShared, { signal });
@@ -78,6 +80,7 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
 async function completeFiles(
   folder: string,
   { fetch }: DownloadPlan,
+  known: ReadonlyMap<string, string> = new Map(),
   signal?: AbortSignal,
 ): Promise<ReadonlyMap<string, string>> {
   const { incoming } = placesOf(folder);
@@ -95,7 +98,7 @@ async function completeFiles(
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     await flushFile(place);
-    contents.set(path, await contentOf(place));
+    contents.set(path, known.get(path) ?? (await contentOf(place)));
   };
   const results = await Promise.allSettled(fetch.map((file) => inTurn(() => complete(file))));
   const failed = results.find((result) => result.status === 'rejected');

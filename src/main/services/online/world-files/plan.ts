@@ -58,24 +58,41 @@ const worldsAmong = (paths: Iterable<string>): readonly string[] =>
 const TELLING_SIZE = 100_000;
 
 /**
- * Whether next to nothing is left of the world that was last the same as in the cloud. When its drive is away, a game
- * makes a new one in the empty folder, which looks as if somebody had played on and deleted the rest. A file counts as
- * left under any name, and when the game has changed it; after a restored backup, by its size.
+ * What is left here of the worlds that were last the same as in the cloud, whose files are `shared`. A file counts as left
+ * under any name, and when the game has changed it; after a restored backup, by its size.
  */
-function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
-  const worlds = worldsAmong(cloud.files.keys());
+function remainsOf(shared: ReadonlySet<string>, local: LocalWorld, note: WorldNote) {
+  const worlds = worldsAmong(shared);
   const ids = new Set([...local.files.values()].map(({ id }) => id));
   const known = Object.entries(note.known ?? {}).filter(
-    ([path]) => cloud.files.has(path) && worlds.some((world) => path.startsWith(world)),
+    ([path]) => shared.has(path) && worlds.some((world) => path.startsWith(world)),
   );
   const left = known.filter(([path, { ms, size, id }]) => {
     if (id !== undefined && ids.has(id)) return true;
     const found = local.files.get(path);
     return found?.ms === ms || (size >= TELLING_SIZE && found?.size === size);
   });
-  const gone = known.filter(([path]) => !local.files.has(path));
-  return left.length < known.length / 50 && gone.length > known.length / 20;
+  return {
+    isNextToNothing: left.length < known.length / 50,
+    areFilesGone: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
+  };
 }
+
+/**
+ * When the drive of a world is away, a game makes a new one in the empty folder, which looks as if somebody had played on
+ * and deleted the rest.
+ */
+function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
+  const { isNextToNothing, areFilesGone } = remainsOf(new Set(cloud.files.keys()), local, note);
+  return isNextToNothing && areFilesGone;
+}
+
+/**
+ * Whether somebody has put another world in the place of the noted one, or has removed it to begin anew. A small world can
+ * look like that after an evening on a drive that numbers its files anew: good for a question, not for a refusal.
+ */
+export const isWorldReplaced = (local: LocalWorld, note: WorldNote): boolean =>
+  !note.isChosen && remainsOf(new Set(Object.keys(note.files ?? {})), local, note).isNextToNothing;
 
 export interface UploadPlan {
   readonly send: ReadonlyMap<string, KnownFile>;

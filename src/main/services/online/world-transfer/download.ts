@@ -40,8 +40,10 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
   return reported(world, 'download', { signal, ownEvents }, async (tell) => {
     const list = async () => {
       await settleMerge(folder, note);
-      await noticeMovedFiles(folder, note, signal);
-      return (await exists(folder)) ? listWorld(folder, isShared, { signal }) : undefined;
+      if (!(await exists(folder))) return undefined;
+      const world = await listWorld(folder, isShared, { signal });
+      const moved = await noticeMovedFiles(folder, note, signal, world.files);
+      return { ...world, files: new Map([...world.files, ...moved]) };
     };
     const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);
     if (!hasFiles(cloud)) {

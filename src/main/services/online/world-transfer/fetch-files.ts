@@ -24,12 +24,18 @@ export interface FetchJob {
   readonly onProgress: (done: number, archives: readonly ArchiveProgress[]) => void;
 }
 
-/** Brings files of the cloud into a folder, but for empty ones. All of them, or it fails. */
-export async function fetchFiles(job: FetchJob): Promise<void> {
-  await new Fetching(job).run();
+/**
+ * Brings files of the cloud into a folder, but for empty ones. All of them, or it fails. Returns the hashes of those that
+ * were not in an archive.
+ */
+export async function fetchFiles(job: FetchJob): Promise<ReadonlyMap<string, string>> {
+  const fetching = new Fetching(job);
+  await fetching.run();
+  return fetching.contents;
 }
 
 class Fetching {
+  readonly contents = new Map<string, string>();
   readonly #archives = new Map<number, ArchiveProgress>();
   #done = 0;
 
@@ -63,7 +69,11 @@ class Fetching {
     for (const group of inGroups(files, KEYS_AT_ONCE)) {
       const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), signal);
       await sideBySide(group, AT_ONCE, signal, async (file, shared) => {
-        const fetch = (url: string) => fetchFile(url, this.#placeOf(file.path), shared);
+        const fetch = async (url: string) => {
+          const content = await fetchFile(url, this.#placeOf(file.path), shared);
+          if (content !== undefined) this.contents.set(file.path, content);
+          return content !== undefined;
+        };
         if (!(await this.#fetch(keyOf(file), urls, shared, fetch))) {
           missing.push(file);
           return;

@@ -5,10 +5,12 @@ import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { StandIn } from '../../../../../sandbox/frame';
+import { contentHash } from '../world-files';
 import { fetchFile, storeObject } from './storage';
 
 const folder = mkdtempSync(join(tmpdir(), 'storage-'));
 const content = randomBytes(3_000_000);
+const hash = contentHash().update(content).digest('base64url');
 const stored: number[] = [];
 const storage = new StandIn('storage', {
   'PUT /file': ({ body }) => {
@@ -37,10 +39,10 @@ it('sends a file again when nobody says a word, and lets a slow one take its tim
 
   const fetched = join(folder, 'fetched');
   storage.behave({ stallAfter: 10_000, times: 2 });
-  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(true);
+  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(hash);
   expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 5]);
   storage.behave({ bytesPerSecond: 3_000_000 });
-  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(true);
+  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(hash);
   expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 6]);
-  expect(await fetchFile(`${storage.url}/other`, fetched, signal)).toBe(false);
+  expect(await fetchFile(`${storage.url}/other`, fetched, signal)).toBe(undefined);
 });

@@ -7,10 +7,12 @@ import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { abortable, type Deadline, throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
+import { flushFile } from '#node/durable';
 import { FailureError } from '#node/failure';
 import { exchange, HttpError, openAnswer, request } from '#node/http';
 import { makeFolder } from '#node/places';
 import { reliableRetry } from '#node/retry';
+import { contentHash } from '../world-files';
 import type { PackedFile } from './pack';
 import { isRefused, refusalIn, type UploadPlace } from './web-api';
 
@@ -123,55 +125,79 @@ export async function fetchObject(
   }
 }
 
+/** Unpacks a file. Returns the hash of what it holds. */
+async function unpack(packed: Readable, target: string, signal: AbortSignal): Promise<string> {
+  const hash = contentHash();
+  await pipeline(
+    packed,
+    createGunzip({ chunkSize: CHUNK }),
+    async function* read(chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        hash.update(chunk);
+        yield chunk;
+      }
+    },
+    createWriteStream(target),
+    { signal },
+  );
+  return hash.digest('base64url');
+}
+
 /** Unpacks a file while it arrives. */
 async function streamFile(
   url: string,
   target: string,
   signal: AbortSignal,
   silenceMs: number,
-): Promise<void> {
+): Promise<string> {
+  let content = '';
   await exchange(url, signal, async (deadline) => {
     deadline.allow(silenceMs);
     const { body } = await openAnswer(url, { headers: { 'accept-encoding': 'identity' } }, deadline.signal);
-    await pipeline(
-      body,
-      async function* watch(chunks: AsyncIterable<Buffer>) {
-        for await (const chunk of chunks) {
-          deadline.allow(silenceMs);
-          yield chunk;
-        }
-      },
-      createGunzip({ chunkSize: CHUNK }),
-      createWriteStream(target),
-      { signal: deadline.signal },
-    );
+    body.on('data', () => deadline.allow(silenceMs));
+    content = await unpack(body, target, deadline.signal);
   });
+  return content;
 }
 
 /**
- * Fetches a file and unpacks it. Answers false when the storage does not have it. When the connection breaks, the next
- * attempt can go on where it broke: on a bad line a large file would never arrive otherwise.
+ * Fetches a file, unpacks it and brings it to the disk. Returns the hash of what it holds, undefined when the storage does
+ * not have it.
  */
 export async function fetchFile(
   url: string,
   target: string,
   signal: AbortSignal,
   silenceMs = SILENCE_MS,
-): Promise<boolean> {
+): Promise<string | undefined> {
   await makeFolder(dirname(target));
+  const content = await receiveFile(url, target, signal, silenceMs);
+  if (content !== undefined) await flushFile(target); // while others still arrive
+  return content;
+}
+
+/**
+ * When the connection breaks, the next attempt can go on where it broke: on a bad line a large file would never arrive
+ * otherwise.
+ */
+async function receiveFile(
+  url: string,
+  target: string,
+  signal: AbortSignal,
+  silenceMs: number,
+): Promise<string | undefined> {
   try {
-    await streamFile(url, target, signal, silenceMs);
-    return true;
+    return await streamFile(url, target, signal, silenceMs);
   } catch (error) {
     throwIfAborted(signal);
-    if (refusalIn(error)?.status === 404) return false;
+    if (refusalIn(error)?.status === 404) return undefined;
     if (isRefused(error)) throw error;
   }
   // No shared file has such a name. Any addition to its own could make that too long.
   const name = createHash('sha1').update(basename(target)).digest('hex');
   const packed = join(dirname(target), `.vezorivarive-${name}.gz`);
-  if (!(await fetchObject(url, packed, signal, undefined, silenceMs))) return false;
-  await pipeline(createReadStream(packed), createGunzip(), createWriteStream(target), { signal });
+  if (!(await fetchObject(url, packed, signal, undefined, silenceMs))) return undefined;
+  const content = await unpack(createReadStream(packed), target, signal);
   await rm(packed);
-  return true;
+  return content;
 }

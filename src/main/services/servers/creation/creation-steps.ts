@@ -1,5 +1,6 @@
 import { abortable } from '#node/cancellation';
 import { errorOf, FailureError } from '#node/failure';
+import { valueForGame } from '#shared/rules/game-settings';
 import { portProperties } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
@@ -117,7 +118,7 @@ export async function writeSettings(creation: Creation): Promise<void> {
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
     ...nameProperties(server),
-    ...(config.gamemode && { gamemode: config.gamemode }),
+    ...(config.gamemode && { gamemode: valueForGame('gamemode', config.gamemode, server.version) }),
     ...(config.forceGamemode && { 'force-gamemode': true }),
   });
 }

@@ -105,6 +105,27 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   ]);
 });
 
+it('a server made from a pack of CurseForge names the pack that its players need', async () => {
+  const pack: Partial<WizardConfig> = {
+    serverType: 'forge',
+    isModpack: true,
+    loaderType: 'forge',
+    selectedMinecraftVersion: '1.20.1',
+    selectedForgeLoaderVersion: '1.20.1-47.2.0',
+    isModrinth: false,
+    modpackProjectId: '520000',
+    modpackName: 'Underground',
+    modpackVersionId: '5200001',
+  };
+  expect(await stage.create(stage.request('underground', pack))).toMatchObject({ success: true });
+  await expect
+    .poll(async () => (await stage.list.getServerRecord('underground'))?.required_mods, { timeout: 20_000 })
+    .toMatchObject([
+      { modScope: 'server', fileID: '5200001' },
+      { modScope: 'client', fileID: '5200000', versionId: '5200000', modVersion: '5200000' },
+    ]);
+});
+
 const startsSlowly = (id: string) =>
   writeFileSync(stage.place('servers', id, 'stand-in.properties'), 'startMs=60000');
 

@@ -4,6 +4,7 @@ import { FailureError } from '#node/failure';
 import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
 import { normalizeDir } from '#node/folders/journal';
 import { isThere } from '#node/folders/tree';
+import { worldTypeOf } from '#shared/rules/game-settings';
 import { compareGameVersions } from '#shared/rules/game-versions';
 import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables, stripMinecraftFormatting } from '#shared/rules/motd';
 import { buildPreparePluginRows, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
@@ -147,7 +148,7 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
   selectedPaperBuild: server.paperBuild,
   javaPath: server.javaPath,
   worldSeed: config.worldSeed,
-  worldType: config.worldType,
+  worldType: config.worldType && worldTypeOf(config),
   ...(config.importedWorld && {
     isImportedWorld: true,
     worldPath: config.worldPath,

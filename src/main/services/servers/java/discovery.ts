@@ -1,8 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { listInstalledJavas } from '#node/java/managed-folder';
+import { roughJavaMajorOf } from '#shared/rules/java-versions';
 import type { FoundJava } from './java-list';
-import { JAVA_NAME, majorOf, probeJava } from './probe';
+import { JAVA_NAME, probeJava } from './probe';
 
 const OLDEST = 8;
 
@@ -79,7 +80,12 @@ export async function getAllJavaInstallations(
   folders: readonly string[],
 ): Promise<readonly FoundJava[]> {
   const own = (await listInstalledJavas(root)).map(
-    ({ path, version }): FoundJava => ({ path, version, majorVersion: majorOf(version), isQuorlJava: true }),
+    ({ path, version }): FoundJava => ({
+      path,
+      version,
+      majorVersion: roughJavaMajorOf(version),
+      isQuorlJava: true,
+    }),
   );
   const others = (await findJavas(folders)).filter(({ path }) => !own.some((java) => java.path === path));
   return [...own, ...others].sort(byPreference);

@@ -1,6 +1,7 @@
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { InstalledJava } from '#node/java/managed-folder';
 import { runProgram } from '#node/processes';
+import { roughJavaMajorOf } from '#shared/rules/java-versions';
 import { type FoundJava, isFile } from './java-list';
 
 /** Java takes its time where a virus scanner looks at it first; one that hangs is passed over. */
@@ -15,15 +16,12 @@ async function ask(path: string, args: readonly string[], timeoutMs = PROBE_MS):
   return stdout + stderr;
 }
 
-/** 17 for "17.0.9", and 8 for "1.8.0_392". */
-export const majorOf = (version: string): number => Number.parseInt(version.replace(/^1\./, ''), 10);
-
 /** Reads what a runtime says of itself. Previews, such as "21-ea", are no versions to offer. */
 export function parseJavaVersionOutput(
   output: string,
 ): Pick<FoundJava, 'version' | 'majorVersion'> | undefined {
   const version = /version "([\d._]+)"/.exec(output)?.[1];
-  return version ? { version, majorVersion: majorOf(version) } : undefined;
+  return version ? { version, majorVersion: roughJavaMajorOf(version) } : undefined;
 }
 
 /** Finds out which Java an executable is; nothing when it tells no version. Fails when it does not run. */

@@ -1,3 +1,4 @@
+import { FailureError } from '#node/failure';
 import { Listeners } from '#node/listeners';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
@@ -73,6 +74,13 @@ export const getServerListSnapshot = (): readonly StoredServer[] => list.snapsho
 
 /** Nothing when there is no such server. Fails while the list cannot be read. */
 export const getServerRecord = (serverId: string): Promise<ServerRecord | undefined> => list.find(serverId);
+
+/** The same for those who cannot do without it: fails when there is no such server. */
+export async function findServer(serverId: string): Promise<ServerRecord> {
+  const server = await list.find(serverId);
+  if (!server) throw new FailureError('serverNotFound', { serverId });
+  return server;
+}
 
 /** The folder of a server. Fails when there is no such server, or none that has a folder. */
 export async function getServersPath(serverId: string): Promise<string> {

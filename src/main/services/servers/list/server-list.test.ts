@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { START_SCRIPT_MARK } from '#shared/rules/launch-files';
 import type { StoredServer } from '#shared/types/server-record';
 import { ServerList } from './server-list';
 import { makeFiles, server, stageFolder } from './testing/stage';
@@ -154,20 +155,30 @@ it('loses no change when many come at once, and goes on after one that failed', 
 });
 
 it('adds to each server what only a look at it tells, and stores none of it', async () => {
-  const folders = ['a', 'b', 'c'].map((name) => join(folder, '..', name));
-  const [withScript = '', withFolders = '', missing] = folders;
-  await makeFiles(join(withScript, 'start.BAT'), join(withFolders, 'run.sh', 'start.sh'));
+  const folders = ['a', 'b', 'c', 'd', 'e'].map((name) => join(folder, '..', name));
+  const [withScript = '', withFolders = '', missing, withJar = '', withOurs = ''] = folders;
+  await makeFiles(
+    join(withScript, 'start.bat'),
+    join(withFolders, 'run.sh', 'start.sh'),
+    ...['server.jar', 'start.sh', 'backup.sh'].map((name) => join(withJar, name)),
+    join(withOurs, 'run.sh'),
+  );
+  await writeFile(join(withOurs, 'run.sh'), `#!/usr/bin/env sh\n# ${START_SCRIPT_MARK}\njava -jar x.jar\n`);
   const list = new ServerList(folder);
   const pack = { type: 'ModPack', source: '', id: '', name: '', fileName: '' };
   await list.change(() => [
     server('a', { serverPath: withScript, required_mods: [pack] }),
     server('b', { serverPath: withFolders, vezorivariveContentEnabled: true }),
     server('c', { serverPath: missing }),
+    server('d', { serverPath: withJar }),
+    server('e', { serverPath: withOurs }),
   ]);
   expect(await list.read()).toMatchObject([
     { isModpack: true, hasCustomStartScript: true, vezorivariveContentEnabled: false },
     { isModpack: false, hasCustomStartScript: false, vezorivariveContentEnabled: true },
     { isModpack: false, hasCustomStartScript: false, vezorivariveContentEnabled: false },
+    { hasCustomStartScript: false },
+    { hasCustomStartScript: false },
   ]);
   expect(await readFile(join(folder, 'servers.json'), 'utf8')).not.toMatch(/isModpack|hasCustomStartScript/);
 });

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { redactText } from '../../app/failures';
+import { redactText } from '../../app/redaction';
 
 const OCTET = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 const GROUP = '[\\da-f]{1,4}';

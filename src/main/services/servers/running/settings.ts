@@ -2,7 +2,7 @@ import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
-import { redactText } from '../../app/failures';
+import { redactText } from '../../app/redaction';
 import { resolveEffectiveVezorivariveContentEnabled } from '../companion';
 import {
   askService,

@@ -61,7 +61,8 @@ export function ProjectCard(props: Props) {
   const [broken, setBroken] = useState<string>();
   const look = SIZES[size];
   const isInstalling = Boolean(busy) && size === 'small';
-  const faded = (dim || busy) && 'opacity-60';
+  const isFaint = Boolean(dim || busy);
+  const faded = isFaint && 'opacity-60';
   return (
     <article
       title={note}
@@ -91,7 +92,7 @@ export function ProjectCard(props: Props) {
       </MarkedIcon>
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-2">
-          <h3 title={name} className={cx('flex min-w-0', look.name, faded)}>
+          <h3 title={name} className={cx('flex min-w-0', look.name, isFaint && 'text-muted')}>
             {onOpen ? (
               <button
                 type="button"
@@ -116,16 +117,14 @@ export function ProjectCard(props: Props) {
                 {busy}
               </span>
             )}
-            {size !== 'large' && stats && <Stats className={cx(faded)}>{stats}</Stats>}
+            {size !== 'large' && stats && <Stats>{stats}</Stats>}
             {control && <span className="relative -my-1 flex">{control}</span>}
           </div>
         </div>
-        <p className={cx('text-xs text-muted', look.description, faded)}>{description}</p>
-        {size === 'large' && stats && (
-          <Stats className={cx('mt-0.5 text-xs text-muted', faded)}>{stats}</Stats>
-        )}
+        <p className={cx('text-xs text-muted', look.description)}>{description}</p>
+        {size === 'large' && stats && <Stats className="mt-0.5 text-xs text-muted">{stats}</Stats>}
         <div className="flex items-center gap-2">
-          <p className={cx('mt-1 min-w-0 flex-1 truncate text-xs text-muted', faded)}>
+          <p className="mt-1 min-w-0 flex-1 truncate text-xs text-muted">
             {details.map((detail, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a line of text, always written anew.
               <Fragment key={index}>

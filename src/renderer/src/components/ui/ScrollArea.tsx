@@ -11,13 +11,33 @@ interface Props {
   readonly children: ReactNode;
 }
 
+const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
+
+/** Text alone takes no focus, and could not be scrolled by keyboard: then the area itself takes it. */
+function takeFocusForText(root: HTMLElement | null) {
+  const viewport = root?.querySelector<HTMLElement>('[data-radix-scroll-area-viewport]');
+  if (!viewport) return;
+  const observer = new ResizeObserver(() => {
+    const scrolls =
+      viewport.scrollHeight > viewport.clientHeight || viewport.scrollWidth > viewport.clientWidth;
+    if (scrolls && !viewport.querySelector(CONTROLS)) viewport.tabIndex = 0;
+    else viewport.removeAttribute('tabindex');
+  });
+  for (const element of [viewport, ...viewport.children]) observer.observe(element);
+  return () => observer.disconnect();
+}
+
 /** Scrolls with bars that lie over the content, so that nothing moves when they appear. */
 export function ScrollArea({ className, fade, viewportRef, children }: Props) {
   return (
-    <Radix.Root scrollHideDelay={400} className={cx('flex flex-col overflow-hidden', className)}>
+    <Radix.Root
+      ref={takeFocusForText}
+      scrollHideDelay={400}
+      className={cx('flex flex-col overflow-hidden', className)}
+    >
       <Radix.Viewport
         ref={viewportRef}
-        className={cx('min-h-0 w-full flex-1 rounded-[inherit]', fade && 'fade-below')}
+        className={cx('min-h-0 w-full flex-1 rounded-[inherit] -outline-offset-2', fade && 'fade-below')}
       >
         {children}
       </Radix.Viewport>

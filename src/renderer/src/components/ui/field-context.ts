@@ -12,3 +12,9 @@ export const FieldContext = createContext<FieldWiring>({});
 
 /** For the one control inside a Field or a SettingRow; spread on it before its own properties. */
 export const useField = (): FieldWiring => useContext(FieldContext);
+
+/** For a button that shows the value itself: its name says what it is, and which one. */
+export function useValueField(): FieldWiring {
+  const field = useField();
+  return { ...field, 'aria-labelledby': field.id && `${field['aria-labelledby']} ${field.id}` };
+}

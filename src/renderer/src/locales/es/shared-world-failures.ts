@@ -9,7 +9,7 @@ export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
   sharedWorldGone:
     'Ya no hay ningún mundo en {{folder}}, así que el de la nube se conserva. Vuelve a ponerlo, o descarga el de la nube.',
   sharedWorldReplaced:
-    'En {{folder}} no queda casi nada del mundo que juega tu grupo, así que el de la nube se conserva. Si el mundo está en una unidad externa o de red, conéctala; si no, descarga el de la nube.',
+    'En {{folder}} no queda casi nada del mundo que juega tu grupo, así que el de la nube se conserva. Si el mundo está en una unidad externa o de red, conéctala. Si lo has cambiado a propósito, inicia el servidor: se te preguntará en cuál de los dos jugar.',
   sharedWorldOutOfSight:
     'El mundo «{{world}}» no se puede compartir: su carpeta es un enlace o tiene un nombre reservado. Muévela a la carpeta del servidor con otro nombre.',
   sharedFileUnreadable:

@@ -7,6 +7,8 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
   tunnelsNeedPremium: 'Esta función requiere Playit Premium.',
   tunnelLimitReached:
     'Has alcanzado el límite de túneles o puertos de Playit. Pásate a Playit Premium o elimina los túneles que no uses.',
+  tunnelsAllUsed:
+    'Todos los túneles de tu cuenta de Playit.gg están en uso. Elimina uno que ya no necesites o vincula otra cuenta.',
   tunnelAgentLimitReached:
     'Tu cuenta de Playit ha alcanzado su límite de agentes. Elimina uno de ellos en Playit.gg.',
   tunnelAccountBanned: 'Tu cuenta de Playit está suspendida o bloqueada.',

@@ -1,5 +1,5 @@
 /* The computer of one member, as a program of its own that can be killed at any moment. Its game is a file that grows. */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
@@ -9,6 +9,8 @@ import { upsertServerInList } from '../../../servers/list';
 import { backendClient } from '../../backend';
 import { sharedFilesOf, WorldNotes } from '../../world-files';
 import { HostedWorld } from '../hosted-world';
+import { nameCloudVersion } from '../name-version';
+import { restoreWorld } from '../restore';
 import { isHeldHere } from '../role';
 import type { Choice } from '../turns';
 
@@ -53,6 +55,11 @@ const read = (file: string): string => {
   }
 };
 
+const save = (world: string) => {
+  mkdirSync(join(folder, 'world/region'), { recursive: true });
+  for (const file of FILES) writeFileSync(join(folder, file), world);
+};
+
 const orders = {
   async signIn(email: string) {
     const client = await backendClient();
@@ -77,10 +84,18 @@ const orders = {
   /** The game saves. */
   async play(what: string) {
     if (!isGameOn) return false;
-    mkdirSync(join(folder, 'world/region'), { recursive: true });
-    for (const file of FILES) writeFileSync(join(folder, file), `${read(file)}${what} `);
+    save(`${read(FILES[0] ?? '')}${what} `);
     return true;
   },
+  /** The player puts a new world in the place of the old one. */
+  async renew(what: string) {
+    if (isGameOn || hosted.isBusy || hosted.turn === 'arriving') return false;
+    rmSync(join(folder, 'world'), { recursive: true, force: true });
+    save(`${what} `);
+    return true;
+  },
+  keep: () => nameCloudVersion(id, 'Kept'),
+  restore: (backupTime: string) => restoreWorld(hosted, { backupTime }),
   async stop(sends = true) {
     if (!isGameOn) return;
     sendsAtEnd = sends;

@@ -119,7 +119,7 @@ export class Member {
         return '';
       }
     };
-    const aside = readdirSync(this.place).filter((name) => name.startsWith('server-'));
+    const aside = readdirSync(this.place).filter((name) => /^server[-.]/.test(name));
     return { own: read('server'), aside: aside.map(read) };
   }
 }

@@ -27,6 +27,7 @@ import { fabric, forge, neoForge, quilt } from '../../../../../../sandbox/stand-
 import { minecraft } from '../../../../../../sandbox/stand-ins/minecraft';
 import { modrinth } from '../../../../../../sandbox/stand-ins/modrinth';
 import { paper } from '../../../../../../sandbox/stand-ins/paper';
+import { webApi } from '../../../../../../sandbox/stand-ins/web-api';
 
 /** The processes that work in a folder or for it. */
 export const processesOf = (folder: string): string[] =>
@@ -52,6 +53,7 @@ export async function stageCreations() {
     forge: forge(),
     neoForge: neoForge(),
     modrinth: modrinth(),
+    curseForge: webApi(),
     java: await javaVendor(),
   };
   const standIns = [...Object.values(outside), connectivity()];

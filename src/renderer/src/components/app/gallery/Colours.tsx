@@ -20,6 +20,9 @@ const TEXTS = {
   danger: 'text-danger',
 } as const;
 
+/** What stands on the ground of the place where you are. */
+const CHOSEN: readonly string[] = ['text', 'muted', 'accent'];
+
 export function Colours() {
   return (
     <Section
@@ -30,11 +33,13 @@ export function Colours() {
         {Object.entries(GROUNDS).map(([ground, groundClass]) => (
           <div key={ground} className={cx('flex flex-col rounded-lg border p-3', groundClass)}>
             <span className="mb-1 font-semibold">{ground}</span>
-            {Object.entries(TEXTS).map(([text, textClass]) => (
-              <span key={text} className={cx('text-xs/5', textClass)}>
-                {text}
-              </span>
-            ))}
+            {Object.entries(TEXTS)
+              .filter(([text]) => ground !== 'accent-soft' || CHOSEN.includes(text))
+              .map(([text, textClass]) => (
+                <span key={text} className={cx('text-xs/5', textClass)}>
+                  {text}
+                </span>
+              ))}
           </div>
         ))}
       </div>

@@ -4,6 +4,7 @@ import { useLocation } from 'react-router';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useOnOpening } from '../../../hooks/useOnOpening';
+import type { LogUploadRequest } from '../../../lib/dialog-events';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { openProductPage } from '../../../lib/product-pages';
@@ -20,13 +21,14 @@ import { useCopy } from '../../ui/useCopy';
 import { type CreationInView, creationInView } from './creation-in-view';
 import { buildWizardInstallReport } from './wizard-install-report';
 
-interface Props {
+/** Without a server of its own, it offers the log of the one that the user has chosen. */
+interface Props extends Pick<LogUploadRequest, 'serverId' | 'extraLogs'> {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
 /** Puts the logs of the application on a page, and gives its address to whoever needs help. */
-export function UploadAppLogsDialog({ open, onOpenChange }: Props) {
+export function UploadAppLogsDialog({ open, onOpenChange, serverId, extraLogs }: Props) {
   const { t } = useTranslation(['settings', 'common']);
   const place = useLocation();
   const { copied, copy } = useCopy();
@@ -38,7 +40,7 @@ export function UploadAppLogsDialog({ open, onOpenChange }: Props) {
   /** What comes of an upload belongs to the opening in which it began. */
   const opening = useRef(0);
   const selected = useUIStateStore((state) => state.selectedServerId);
-  const server = useServerListStore(({ servers }) => servers.find(({ id }) => id === selected));
+  const server = useServerListStore(({ servers }) => servers.find(({ id }) => id === (serverId ?? selected)));
 
   useOnOpening(open, () => {
     setLink(undefined);
@@ -57,7 +59,10 @@ export function UploadAppLogsDialog({ open, onOpenChange }: Props) {
       const answer = await host().ipc.invoke(IPC_CHANNELS.UPLOAD_APP_LOGS, {
         serverId: server?.id,
         includeServerLog: Boolean(server) && includeServerLog,
-        extraLogs: creation && { wizard_installation: await buildWizardInstallReport(creation) },
+        extraLogs: {
+          ...(creation && { wizard_installation: await buildWizardInstallReport(creation) }),
+          ...extraLogs,
+        },
       });
       if (!answer.success) throw answer;
       ifShown(() => setLink(answer.viewUrl));

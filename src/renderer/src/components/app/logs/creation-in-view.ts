@@ -10,7 +10,7 @@ export interface CreationInView {
   readonly install?: InstallState;
 }
 
-interface Place {
+export interface Place {
   readonly pathname: string;
   readonly search: string;
 }

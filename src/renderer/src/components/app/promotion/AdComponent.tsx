@@ -3,7 +3,7 @@ import { type MouseEvent, useEffect, useRef } from 'react';
 import type { AdEventMessage } from '#shared/types/contract/app/engagement';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { cx } from '../../../lib/cx';
-import { openDialog } from '../../../lib/dialog-events';
+import { openServerLinking } from '../../../lib/dialog-events';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
@@ -58,7 +58,7 @@ export function AdComponent({ placement, className }: Props) {
   const open = ({ detail }: MouseEvent) => {
     // The keyboard clicks without a count of clicks.
     tell({ type: 'click', inputMethod: detail > 0 ? 'pointer' : 'keyboard' });
-    openDialog('link-server');
+    openServerLinking();
   };
   return (
     <button

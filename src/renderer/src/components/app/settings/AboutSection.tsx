@@ -5,7 +5,6 @@ import { appVersion } from '../../../lib/branding';
 import { openDialog } from '../../../lib/dialog-events';
 import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useShortcutsStore } from '../../../stores/useShortcutsStore';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { UpdateCheckButton } from '../updates/UpdateCheckButton';
@@ -73,7 +72,7 @@ export function AboutSection() {
             <Upload aria-hidden />
             {t('about.uploadAppLogs')}
           </Button>
-          <Button onClick={() => useShortcutsStore.getState().setReferenceModalOpen(true)}>
+          <Button onClick={() => openDialog('keyboard-shortcuts')}>
             <Keyboard aria-hidden />
             {t('about.keyboardShortcuts')}
           </Button>

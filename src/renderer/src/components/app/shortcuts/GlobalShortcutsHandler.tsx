@@ -1,5 +1,5 @@
 import { Suspense, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { loadLater } from '../../../lib/load-later';
 import { ROUTES } from '../../../lib/routes';
@@ -21,6 +21,11 @@ export function GlobalShortcutsHandler() {
     if (!waitsForAgreement(openWizard)) void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup));
   };
   useRegisterShortcut('global.new-server', openWizard);
+  const place = useLocation();
+  useRegisterShortcut('global.upload-server-log', async () => {
+    const { offerCurrentLog } = await import('../logs/offer-current-log');
+    await offerCurrentLog(place);
+  });
   const isOpen = useShortcutsStore((state) => state.isReferenceModalOpen);
   const [wasOpened, setWasOpened] = useState(false);
   if (isOpen && !wasOpened) setWasOpened(true);

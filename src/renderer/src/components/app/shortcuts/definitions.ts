@@ -9,6 +9,7 @@ export const SHORTCUT_DEFINITIONS = [
       { id: 'global.help', keys: 'F1' },
       { id: 'global.diagnostics', keys: 'F3' },
       { id: 'global.upload-app-logs', keys: 'F4' },
+      { id: 'global.upload-server-log', keys: 'F6' },
     ],
   },
   {

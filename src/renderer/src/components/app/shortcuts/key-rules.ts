@@ -63,6 +63,7 @@ const RULES: readonly Rule[] = [
   { keys: alone('F1'), actionIds: ['global.help'], isStifled: isHeld },
   { keys: alone('F3'), actionIds: ['global.diagnostics'], isStifled: isHeld },
   { keys: alone('F4'), actionIds: ['global.upload-app-logs'], isStifled: isHeld },
+  { keys: alone('F6'), actionIds: ['global.upload-server-log'], isStifled: isHeld },
   { keys: primary('n', 'KeyN'), actionIds: ['global.new-server'], holds: isOutsideText, isStifled: isHeld },
   { keys: primary('f', 'KeyF'), actionIds: ['console.search', 'server-list.search'] },
   {

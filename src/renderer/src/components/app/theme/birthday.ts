@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { APP_BRANDING } from '../../../lib/branding';
 import { readLocal, writeLocal } from '../../../lib/local-store';
+import { triggerEasterEgg } from '../celebrations/easter-egg-events';
 
 const FOUNDING_YEAR = 2025;
 const CELEBRATED_KEY = 'vezorivarive-birthday-celebrated-year';
@@ -18,6 +19,7 @@ export function celebrateBirthday(now: Date): void {
   if (!isBirthday(now) || readLocal(CELEBRATED_KEY) === year) return;
   writeLocal(CELEBRATED_KEY, year);
   const years = Math.max(1, now.getFullYear() - FOUNDING_YEAR);
+  triggerEasterEgg({ type: 'birthday', years });
   toast.success(`Happy ${formatOrdinal(years)} Birthday ${APP_BRANDING.NAME}! 🎂`, {
     description: `Celebrating ${APP_BRANDING.NAME} since August 20, ${FOUNDING_YEAR}!`,
   });

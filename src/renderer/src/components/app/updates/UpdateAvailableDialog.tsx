@@ -1,7 +1,6 @@
 import { ArrowRight } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { UpdateInfo, UpdateProgress } from '#shared/types/contract/app/updates';
-import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -9,6 +8,7 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Progress } from '../../ui/Progress';
 import { CommandLine, PackageCommands } from './PackageCommands';
+import { toastUpdateFailure } from './update-failure';
 
 const openDownload = ({ downloadUrl }: UpdateInfo): void => {
   if (downloadUrl) void host().openExternal(downloadUrl);
@@ -96,7 +96,7 @@ function DirectUpdate({ info, onStarted }: WayProps) {
       if (!answer.success) throw answer;
       onStarted();
     } catch (problem) {
-      toastFailure(t('update.dialogTitle'), problem);
+      toastUpdateFailure(problem);
     }
     setIsUpdating(false);
   };

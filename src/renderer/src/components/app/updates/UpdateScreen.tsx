@@ -4,6 +4,7 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { seasonalLogo } from '../theme/seasonal-pictures';
 import { useTheme } from '../theme/ThemeProvider';
+import { toastUpdateFailure } from './update-failure';
 
 /** Stands over everything for the moment in which the application closes to come back as a new version. */
 export function UpdateScreen() {
@@ -19,7 +20,10 @@ export function UpdateScreen() {
           toast.info(t('update.ready', { version }), { description: t('update.readyDesc') });
         }
       }),
-      ipc.on('UPDATE_ERROR', () => setIsInstalling(false)),
+      ipc.on('UPDATE_ERROR', (failure) => {
+        setIsInstalling(false);
+        toastUpdateFailure({ failure });
+      }),
     ];
     return () => {
       for (const end of ends) end();

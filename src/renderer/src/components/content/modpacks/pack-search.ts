@@ -74,7 +74,8 @@ async function hasServerPack(row: CfProjectRow): Promise<boolean> {
     return serverPacksAmong(row.latestFiles.map(mapCfApiFileRowToLatestFile), project).length > 0;
   }
   const answer = await host().getCfModFiles(row.id);
-  return answer.success && serverPacksAmong(answer.data, project).length > 0;
+  // When nobody can tell, the pack's own page asks again.
+  return !answer.success || serverPacksAmong(answer.data, project).length > 0;
 }
 
 const DOWNLOADS = 6;

@@ -19,20 +19,27 @@ interface Props {
   /** All of the account. */
   readonly tunnels: readonly TunnelInfo[];
   readonly limits: PlayitLimits;
+  readonly hasAccount: boolean;
   /** The one that makes room. */
   readonly deletedId: string | undefined;
   readonly onPick: (tunnelId: string) => void;
 }
 
 /** A new tunnel of a kind that is given; without room for it, in place of another one. */
-export function FixedTypeCreatePanel({ tunnelType, tunnels, limits, deletedId, onPick }: Props) {
+export function FixedTypeCreatePanel(props: Props) {
+  const { tunnelType, tunnels, limits, hasAccount, deletedId, onPick } = props;
   const { t } = useTranslation('dashboard');
   const label = t(LABELS[tunnelType]);
-  if (needsPremium(tunnelType, limits)) {
+  if (!hasAccount || needsPremium(tunnelType, limits)) {
     return (
       <div className="flex items-center justify-between gap-3">
-        <p role="status">{t('tunnels.typeDialog.options.premiumRequired')}</p>
-        <PlayitUpgradeButton />
+        <div>
+          <p role="status">
+            {t(hasAccount ? 'tunnels.typeDialog.options.premiumRequired' : 'tunnels.linkAccountTooltip')}
+          </p>
+          <p className="text-muted">{t('tunnels.typeDialog.fixedPanel.withoutTunnelDesc')}</p>
+        </div>
+        {hasAccount && <PlayitUpgradeButton />}
       </div>
     );
   }

@@ -30,7 +30,7 @@ interface Props {
 export function KindChoice({ kind, onChange, limits, isBedrockServer, onLinkExisting }: Props) {
   const { t } = useTranslation('dashboard');
   const [isExpanded, setIsExpanded] = useState(false);
-  const { tcp, udp, bothAtLimit } = limits;
+  const { tcp, udp, bothAtLimit, hasPremium } = limits;
   const isAdvanced = ADVANCED_KINDS.some((each) => each === kind);
   const showsAdvanced = isExpanded || isAdvanced;
   const Chevron = showsAdvanced ? ChevronUp : ChevronDown;
@@ -38,10 +38,16 @@ export function KindChoice({ kind, onChange, limits, isBedrockServer, onLinkExis
   const badgesOf = (each: TunnelType) =>
     TEXTS[each].badges.map((badge) => <Badge key={badge}>{t(`tunnels.typeDialog.badges.${badge}`)}</Badge>);
   const fullText = (each: TunnelType): string => {
-    if (each === 'minecraft-java') return t('tunnels.typeDialog.options.java.maxTooltip', { max: tcp.max });
-    if (each === 'raw-tcp') return t('tunnels.typeDialog.options.rawTcp.maxTooltip', { max: tcp.max });
-    if (each !== 'raw-tcp-udp') return t('tunnels.typeDialog.options.udpMaxTooltip', { max: udp.max });
-    return t('tunnels.typeDialog.options.rawTcpUdp.maxTooltip', { tcpMax: tcp.max, udpMax: udp.max });
+    const options = 'tunnels.typeDialog.options';
+    if (each === 'raw-tcp-udp') {
+      return t(`${options}.rawTcpUdp.maxTooltip`, { tcpMax: tcp.max, udpMax: udp.max });
+    }
+    // Who has a paid plan is not told to buy one.
+    if (each === 'minecraft-java' && !hasPremium) return t(`${options}.java.maxTooltip`, { max: tcp.max });
+    if (each === 'minecraft-java' || each === 'raw-tcp') {
+      return t(`${options}.rawTcp.maxTooltip`, { max: tcp.max });
+    }
+    return t(`${options}.${hasPremium ? 'udpAllUsedTooltip' : 'udpMaxTooltip'}`, { max: udp.max });
   };
   const reasonOf = (each: TunnelType): string | undefined => {
     const obstacle = kindObstacle(each, limits, isBedrockServer);
@@ -93,10 +99,12 @@ export function KindChoice({ kind, onChange, limits, isBedrockServer, onLinkExis
             <Link aria-hidden />
             {t('tunnels.typeDialog.tabs.linkExisting')}
           </Button>
-          <Button size="small" onClick={() => openPlayitPage('account')}>
-            {t('tunnels.upgrade.getPremium')}
-            <ExternalLink aria-hidden />
-          </Button>
+          {!hasPremium && (
+            <Button size="small" onClick={() => openPlayitPage('account')}>
+              {t('tunnels.upgrade.getPremium')}
+              <ExternalLink aria-hidden />
+            </Button>
+          )}
         </div>
       </div>
       <ul className="py-1 text-muted">

@@ -41,6 +41,8 @@ type Mode =
         deleteTunnelId: string | null,
         region: PlayitCreationRegion,
       ) => Promise<unknown>;
+      /** Goes on without any tunnel, where that is of use. */
+      readonly onWithoutTunnel?: () => void;
     };
 
 type Props = Mode & {
@@ -73,6 +75,7 @@ export function TunnelTypeDialog(props: Props) {
   const offered = fixedType
     ? all.filter(({ tunnelType }) => tunnelType === kind)
     : all.filter(tunnelHasPublicAddress);
+  const hasAccount = useTunnelsStore(({ meta }) => meta.accountStatus !== 'unlinked');
   const { hasRegions, region, choose } = useRegion(kind);
 
   const [way, setWay] = useState<'create' | 'link'>('create');
@@ -91,7 +94,7 @@ export function TunnelTypeDialog(props: Props) {
 
   const needsPlace = fixedType && limits.isAtLimit(kind);
   const canGoOn = fixedType
-    ? !needsPremium(kind, limits) && (!needsPlace || deletedId !== undefined)
+    ? hasAccount && !needsPremium(kind, limits) && (!needsPlace || deletedId !== undefined)
     : !kindObstacle(kind, limits, isBedrockServer(server));
 
   const link = async () => {
@@ -141,6 +144,16 @@ export function TunnelTypeDialog(props: Props) {
         <Button variant="quiet" onClick={onClose}>
           {t('common.cancel')}
         </Button>
+        {props.fixedType && props.onWithoutTunnel && (
+          <Button
+            onClick={() => {
+              onClose();
+              props.onWithoutTunnel?.();
+            }}
+          >
+            {t('tunnels.typeDialog.fixedPanel.withoutTunnel')}
+          </Button>
+        )}
         {way === 'create' ? (
           <Button variant="main" disabled={!canGoOn} onClick={() => setIsAtRegion(true)}>
             {t('playitRegion.continue')}
@@ -178,6 +191,7 @@ export function TunnelTypeDialog(props: Props) {
               tunnelType={kind}
               tunnels={all}
               limits={limits}
+              hasAccount={hasAccount}
               deletedId={deletedId}
               onPick={setDeletedId}
             />

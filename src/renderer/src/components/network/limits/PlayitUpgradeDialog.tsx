@@ -14,18 +14,34 @@ interface Props {
   readonly quota: Quota;
   readonly limits: PlayitLimits;
   readonly onLinkExisting?: () => void;
+  readonly onLinkAccount: () => void;
 }
 
-const WAYS_ON = [
-  ['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'],
+const WITHIN_ACCOUNT = [
   ['tunnels.upgrade.itemReuseBold', 'tunnels.upgrade.itemReuseDesc'],
   ['tunnels.upgrade.itemDeleteBold', 'tunnels.upgrade.itemDeleteDesc'],
 ] as const;
 
+const PLANS = {
+  free: {
+    single: 'tunnels.upgrade.limitSingle',
+    both: 'tunnels.upgrade.limitBoth',
+    waysOn: [['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'], ...WITHIN_ACCOUNT],
+  },
+  // There is nothing more to buy.
+  premium: {
+    single: 'tunnels.upgrade.allUsedSingle',
+    both: 'tunnels.upgrade.allUsedBoth',
+    waysOn: [...WITHIN_ACCOUNT, ['tunnels.upgrade.itemAccountBold', 'tunnels.upgrade.itemAccountDesc']],
+  },
+} as const;
+
 /** Why no further tunnel fits, and the ways on. */
-export function PlayitUpgradeDialog({ open, onClose, quota, limits, onLinkExisting }: Props) {
+export function PlayitUpgradeDialog(props: Props) {
+  const { open, onClose, quota, limits, onLinkExisting, onLinkAccount } = props;
   const { t } = useTranslation('dashboard');
   const { used: currentCount, max: maxLimit } = quota === 'udp' ? limits.udp : limits.tcp;
+  const { single, both, waysOn } = PLANS[limits.hasPremium ? 'premium' : 'free'];
   return (
     <Dialog
       open={open}
@@ -33,13 +49,13 @@ export function PlayitUpgradeDialog({ open, onClose, quota, limits, onLinkExisti
       title={t('tunnels.upgrade.title')}
       description={
         quota === 'both'
-          ? t('tunnels.upgrade.limitBoth', {
+          ? t(both, {
               currentCount,
               maxLimit,
               secondaryCount: limits.udp.used,
               secondaryMax: limits.udp.max,
             })
-          : t('tunnels.upgrade.limitSingle', {
+          : t(single, {
               typeName: t(quota === 'udp' ? 'tunnels.upgrade.typeUdp' : 'tunnels.upgrade.typeJava'),
               currentCount,
               maxLimit,
@@ -50,8 +66,19 @@ export function PlayitUpgradeDialog({ open, onClose, quota, limits, onLinkExisti
           <Button variant="quiet" onClick={onClose}>
             {t('common.cancel')}
           </Button>
+          {limits.hasPremium && (
+            <Button
+              onClick={() => {
+                onClose();
+                onLinkAccount();
+              }}
+            >
+              {t('tunnels.playitAccount.linkDifferent')}
+            </Button>
+          )}
           {onLinkExisting && (
             <Button
+              variant={limits.hasPremium ? 'main' : 'plain'}
               onClick={() => {
                 onClose();
                 onLinkExisting();
@@ -61,22 +88,24 @@ export function PlayitUpgradeDialog({ open, onClose, quota, limits, onLinkExisti
               {t('tunnels.upgrade.linkExisting')}
             </Button>
           )}
-          <Button
-            variant="main"
-            onClick={() => {
-              openPlayitPage('account');
-              onClose();
-            }}
-          >
-            {t('tunnels.upgrade.getPremium')}
-            <ExternalLink aria-hidden />
-          </Button>
+          {!limits.hasPremium && (
+            <Button
+              variant="main"
+              onClick={() => {
+                openPlayitPage('account');
+                onClose();
+              }}
+            >
+              {t('tunnels.upgrade.getPremium')}
+              <ExternalLink aria-hidden />
+            </Button>
+          )}
         </>
       }
     >
       <p>{t('tunnels.upgrade.description')}</p>
       <ul className="mt-2 flex list-disc flex-col gap-1 pl-5">
-        {WAYS_ON.map(([way, text]) => (
+        {waysOn.map(([way, text]) => (
           <li key={way}>
             <strong className="font-semibold">{t(way)}</strong>
             <span className="text-muted">{t(text)}</span>

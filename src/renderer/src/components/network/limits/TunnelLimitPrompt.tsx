@@ -38,7 +38,7 @@ export function TunnelLimitPrompt(props: Props) {
   const { open, onOpenChange, onTunnelSelected, mode = 'single' } = props;
   const { singleTunnelType = 'minecraft-java', javaLimitReached, bedrockLimitReached } = props;
   const { t } = useTranslation('setup');
-  const all = useTunnelsStore((state) => state.tunnels);
+  const ofAccount = useTunnelsStore((state) => state.tunnels);
   const [choice, setChoice] = useState<Tunnels | typeof WITHOUT>({});
   /** In use by a server: asked about before it counts. */
   const [asked, setAsked] = useState<{ readonly tunnel: TunnelInfo; readonly serverName: string }>();
@@ -49,6 +49,8 @@ export function TunnelLimitPrompt(props: Props) {
     setIsAsking(false);
   });
   const isPair = mode === 'geyser';
+  // Geyser takes no players from plain UDP tunnels.
+  const all = isPair ? ofAccount.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock') : ofAccount;
   const isFull = { java: javaLimitReached === true, bedrock: bedrockLimitReached === true };
   const chosen: Tunnels = choice === WITHOUT ? {} : choice;
 

@@ -2,6 +2,7 @@ import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { needsPremium } from '../add/kind-choices';
 import { computePlayitLimits } from '../limits/playit-limits';
 import { addTunnel, moveTunnel } from '../tab/tunnel-work';
 
@@ -20,12 +21,16 @@ export function hasCompanionTunnel(serverId: string, kind: CompanionTunnelType):
   );
 }
 
-/** Whether the user decides: there is one already that would do, or no room for another one. */
+/** Whether the user decides: there is one already that would do, or the account gives no other one. */
 export function shouldPromptForQuickSetupTunnel(kind: CompanionTunnelType): boolean {
   const { tunnels, meta } = useTunnelsStore.getState();
+  const limits = computePlayitLimits(tunnels, meta);
   return (
     tunnels.some(({ tunnelType }) => tunnelType === kind) ||
-    computePlayitLimits(tunnels, meta).isAtLimit(kind)
+    meta.accountStatus === 'unlinked' ||
+    // As long as the account is not known, it may have it.
+    (meta.hasPremium === false && needsPremium(kind, limits)) ||
+    limits.isAtLimit(kind)
   );
 }
 

@@ -261,6 +261,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
         quota={quota}
         limits={limits}
         onLinkExisting={() => setOpen('add')}
+        onLinkAccount={() => setOpen('link')}
       />
       <PlayitLicenseModal open={open === 'licence'} onClose={close} />
       <PlayitAccountDialog

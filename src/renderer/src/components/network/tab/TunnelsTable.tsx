@@ -141,7 +141,7 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
   ];
 
   const narrowRow = (row: TunnelRow): ReactNode => (
-    <div className={cx('flex flex-col', !row.tunnel && 'opacity-60')}>
+    <div className={cx('flex flex-col', !row.tunnel && 'text-muted')}>
       <div className="flex h-8 items-center gap-3">
         <div className="min-w-0 flex-1">{addressOf(row)}</div>
         {enableOf(row)}

@@ -1,4 +1,4 @@
-import { LogIn, LogOut, User } from 'lucide-react';
+import { LogIn, LogOut, Server, User } from 'lucide-react';
 import { toast } from 'sonner';
 import { openDialog } from '../../../lib/dialog-events';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -47,7 +47,14 @@ export function AccountButton() {
           id: 'profile',
           label: t('common.sidebar.profile'),
           icon: <User aria-hidden />,
-          onSelect: () => openDialog('my-account'),
+          onSelect: () => openDialog('my-account:profile'),
+        },
+        {
+          kind: 'action',
+          id: 'servers',
+          label: t('common.sidebar.servers'),
+          icon: <Server aria-hidden />,
+          onSelect: () => openDialog('my-account:servers'),
         },
         { kind: 'separator', id: 'end' },
         {

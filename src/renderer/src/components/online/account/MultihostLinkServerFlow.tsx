@@ -23,7 +23,7 @@ interface Props {
 
 /** Lets the user choose a server of this computer to share, and leads to its shared world. */
 export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLinked }: Props) {
-  const { t } = useTranslation('common');
+  const { t } = useTranslation(['common', 'dashboard']);
   const navigate = useNavigate();
   const servers = useServerListStore((state) => state.servers);
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
@@ -66,6 +66,8 @@ export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLink
         </>
       }
     >
+      {/* Some come from the promotion, to learn what it is about. */}
+      <p className="mb-3">{t('multiHost.dashboardSubtitle')}</p>
       {servers.length === 0 && <p className="text-muted">{t('account.selectServer.empty')}</p>}
       <ul className="flex flex-col gap-1">
         {servers.map((server) => {

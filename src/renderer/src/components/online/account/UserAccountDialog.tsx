@@ -1,6 +1,7 @@
 import { Bell, LogOut, Server, User } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CacheUser } from '#shared/types/backend-rows';
+import type { AccountTab } from '../../../lib/dialog-events';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Button } from '../../ui/Button';
@@ -18,9 +19,11 @@ import { useSignOut } from './useSignOut';
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
+  /** What it opens with. */
+  readonly tab?: AccountTab;
 }
 
-export function UserAccountDialog({ open, onOpenChange }: Props) {
+export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
   const { t } = useTranslation('common');
   const account = useSupabaseCacheStore(selectAccount);
   const user = useSupabaseCacheStore(selectUser);
@@ -52,7 +55,7 @@ export function UserAccountDialog({ open, onOpenChange }: Props) {
         </Button>
       }
     >
-      {user ? <AccountTabs user={user} /> : <AwaitedAccount />}
+      {user ? <AccountTabs user={user} firstTab={tab} /> : <AwaitedAccount />}
     </Dialog>
   );
 }
@@ -63,9 +66,14 @@ function AwaitedAccount() {
   return isOutOfReach ? <OfflineState onRetry={askBackendAgain} /> : <LoadingState />;
 }
 
-function AccountTabs({ user }: { readonly user: CacheUser }) {
+interface TabsProps {
+  readonly user: CacheUser;
+  readonly firstTab?: AccountTab;
+}
+
+function AccountTabs({ user, firstTab = 'profile' }: TabsProps) {
   const { t } = useTranslation('common');
-  const [tab, setTab] = useState<'profile' | 'notifications' | 'servers'>('profile');
+  const [tab, setTab] = useState(firstTab);
   return (
     <Tabs
       label={t('account.dialog.title')}

@@ -20,7 +20,7 @@ import { askBackendAgain } from '../shared/ask-again';
 import { attempt } from '../shared/attempt';
 import { CloudAddress } from '../shared/CloudAddress';
 import { type Reading, useCloudServersOf } from '../shared/cloud-row-hooks';
-import { isOnline, parseRequiredMods } from '../shared/cloud-servers';
+import { isOnline, modsForPlayers } from '../shared/cloud-servers';
 import { ServerFacts } from '../shared/ServerFacts';
 import { UserAvatar } from '../shared/UserAvatar';
 import { useQuickplayPins } from '../shared/useQuickplayPins';
@@ -186,7 +186,7 @@ interface ItemProps {
 function ServerListItem(props: ItemProps) {
   const { server, ownerName, isExpanded, isPinned, isPinning, onTogglePin, onToggleExpanded } = props;
   const { t } = useTranslation('dashboard');
-  const { length: count } = parseRequiredMods(server.required_mods);
+  const { length: count } = modsForPlayers(server);
   return (
     <li className="rounded-xl border p-3">
       <div className="flex items-center gap-1">

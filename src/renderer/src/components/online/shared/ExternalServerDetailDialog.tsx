@@ -17,7 +17,7 @@ import { askBackendAgain } from './ask-again';
 import { attempt } from './attempt';
 import { CloudAddress } from './CloudAddress';
 import { useCloudServers, useProfiles } from './cloud-row-hooks';
-import { parseRequiredMods } from './cloud-servers';
+import { modsForPlayers } from './cloud-servers';
 import { ServerFacts } from './ServerFacts';
 import { UserAvatar } from './UserAvatar';
 import { useQuickplayPins } from './useQuickplayPins';
@@ -127,7 +127,7 @@ export function ExternalServerDetailDialog(props: Props) {
               )}
             </Fact>
           </dl>
-          <RequiredMods key={serverId} mods={parseRequiredMods(server?.required_mods)} isShown={open} />
+          <RequiredMods key={serverId} mods={modsForPlayers(server ?? {})} isShown={open} />
         </>
       )}
     </Dialog>

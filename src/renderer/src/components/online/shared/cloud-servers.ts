@@ -1,3 +1,4 @@
+import { isForPlayers } from '#shared/rules/installed-content';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { formatServerTypeLabel } from '../../../lib/server-types';
@@ -11,6 +12,12 @@ export function parseRequiredMods(value: unknown): readonly RequiredModRow[] {
     return [];
   }
 }
+
+/** What a player installs to join. The rest is the server's own. */
+export const modsForPlayers = ({
+  required_mods: mods,
+}: Partial<Pick<CloudServerRow, 'required_mods'>>): readonly RequiredModRow[] =>
+  parseRequiredMods(mods).filter(isForPlayers);
 
 export const isOnline = ({ status }: Pick<CloudServerRow, 'status'>): boolean => status === 'online';
 

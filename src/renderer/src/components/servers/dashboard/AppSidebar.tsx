@@ -81,7 +81,7 @@ function Item(props: ItemProps) {
   const button = (
     <button
       type="button"
-      aria-label={label}
+      aria-label={isWide ? undefined : label}
       title={isWide ? label : undefined}
       aria-current={isShown ? 'page' : undefined}
       onClick={onClick}

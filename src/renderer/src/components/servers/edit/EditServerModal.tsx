@@ -9,7 +9,7 @@ import { useServerListStore } from '../../../stores/useServerListStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Field } from '../../ui/Field';
-import { useField } from '../../ui/field-context';
+import { useValueField } from '../../ui/field-context';
 import { Input } from '../../ui/Input';
 import { TEXT_CONTROL } from '../../ui/text-control';
 import { ServerIcon } from '../shared/ServerIcon';
@@ -169,7 +169,7 @@ function PictureField({ server, fileName, onPicture }: PictureFieldProps) {
       />
       <button
         type="button"
-        {...useField()}
+        {...useValueField()}
         onClick={() => input.current?.click()}
         className={`${TEXT_CONTROL} flex h-8 items-center gap-2.5 pr-2 pl-1 text-left`}
       >

@@ -68,7 +68,8 @@ export function MotdToolbar({ onCode, onPreset, onClear }: Props) {
               onClick={() => onCode(code)}
             >
               <Icon aria-hidden />
-              {t(`motd.toolbar.${name}`)}
+              {/* Cut short to fit; the name has it whole. */}
+              <span aria-hidden>{t(`motd.toolbar.${name}`)}</span>
             </Button>
           </Tooltip>
         ))}

@@ -179,6 +179,12 @@ export const tunnels = {
       itemDeleteDesc: ' Free up allocations directly from the Tunnel Management tab.',
       linkExisting: 'Link Existing',
       getPremium: 'Get Playit Premium',
+      allUsedBoth:
+        'All tunnels of your Playit.gg account are in use: {{currentCount}} / {{maxLimit}} for Java (TCP) and {{secondaryCount}} / {{secondaryMax}} for UDP.',
+      allUsedSingle:
+        'All {{typeName}} tunnels of your Playit.gg account are in use ({{currentCount}} / {{maxLimit}}).',
+      itemAccountBold: 'Use another account:',
+      itemAccountDesc: ' Link this computer to one that has tunnels left.',
     },
     changeConfirm: {
       titleChange: 'Confirm Tunnel Change',
@@ -210,6 +216,7 @@ export const tunnels = {
             'NetherNet tunnels do not work with Bedrock Dedicated servers yet (work in progress). Use a Raw UDP tunnel instead.',
         },
         udpMaxTooltip: 'At maximum UDP tunnels ({{max}}). Use Link existing or upgrade to Playit Premium.',
+        udpAllUsedTooltip: 'At maximum UDP tunnels ({{max}}). Use Link existing or free a slot.',
         voice: {
           label: 'Simple Voice Chat Tunnel',
           desc: 'Dedicated UDP tunnel for the Simple Voice Chat mod/plugin. Uses port 24454 by default.',
@@ -289,6 +296,8 @@ export const tunnels = {
         noTunnelsToDelete: 'No tunnels are available to delete.',
         notAtLimitDesc: 'A new {{label}} tunnel will be created and linked to this server.',
         deleteAndCreate: 'Delete and create',
+        withoutTunnel: 'Set up without a tunnel',
+        withoutTunnelDesc: 'Without a tunnel, it works for players in your own network.',
       },
     },
   },

@@ -184,6 +184,12 @@ export const tunnels: Translated<typeof english> = {
       itemDeleteDesc: ' Libera asignaciones directamente desde la pestaña de Administración de túneles.',
       linkExisting: 'Vincular existente',
       getPremium: 'Obtener Playit Premium',
+      allUsedBoth:
+        'Todos los túneles de tu cuenta de Playit.gg están en uso: {{currentCount}} / {{maxLimit}} de Java (TCP) y {{secondaryCount}} / {{secondaryMax}} de UDP.',
+      allUsedSingle:
+        'Todos los túneles {{typeName}} de tu cuenta de Playit.gg están en uso ({{currentCount}} / {{maxLimit}}).',
+      itemAccountBold: 'Usar otra cuenta:',
+      itemAccountDesc: ' Vincula este equipo a una a la que le queden túneles.',
     },
     changeConfirm: {
       titleChange: 'Confirmar cambio de túnel',
@@ -217,6 +223,8 @@ export const tunnels: Translated<typeof english> = {
         },
         udpMaxTooltip:
           'Al límite máximo de túneles UDP ({{max}}). Usa Vincular existente o mejora a Playit Premium.',
+        udpAllUsedTooltip:
+          'Al límite máximo de túneles UDP ({{max}}). Usa Vincular existente o libera un espacio.',
         voice: {
           label: 'Túnel de Simple Voice Chat',
           desc: 'Túnel UDP dedicado para el mod/plugin Simple Voice Chat. Usa el puerto 24454 por defecto.',
@@ -297,6 +305,8 @@ export const tunnels: Translated<typeof english> = {
         noTunnelsToDelete: 'No hay túneles disponibles para eliminar.',
         notAtLimitDesc: 'Se creará un nuevo túnel de {{label}} y se vinculará a este servidor.',
         deleteAndCreate: 'Eliminar y crear',
+        withoutTunnel: 'Configurar sin túnel',
+        withoutTunnelDesc: 'Sin túnel, funciona para los jugadores de tu propia red.',
       },
     },
   },

@@ -1,7 +1,7 @@
 import { Check, Copy, ExternalLink, FileText } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import type { ServerLogFile } from '#shared/types/contract/servers/logs';
+import type { ServerLogFile, ShareServerLogOptions } from '#shared/types/contract/servers/logs';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
@@ -15,12 +15,13 @@ import { useCopy } from '../../../ui/useCopy';
 interface Props {
   readonly serverId: string;
   readonly file: Pick<ServerLogFile, 'name' | 'category'>;
+  readonly shareOptions?: ShareServerLogOptions;
   readonly open: boolean;
   readonly onClose: () => void;
 }
 
 /** Puts a log where others can read it, and gives the address of its page. */
-export function ShareLogDialog({ serverId, file, open, onClose }: Props) {
+export function ShareLogDialog({ serverId, file, shareOptions, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
   const { copied, copy } = useCopy();
   const [link, setLink] = useState<string>();
@@ -41,6 +42,7 @@ export function ShareLogDialog({ serverId, file, open, onClose }: Props) {
         serverId,
         file.name,
         file.category,
+        shareOptions,
       );
       if (!answer.success) throw answer;
       setLink(answer.viewUrl);

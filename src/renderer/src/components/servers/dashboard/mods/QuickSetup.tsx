@@ -34,42 +34,53 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   const [chosen, setChosen] = useState<QuickSetupKind>('geyser');
   const [isChoosing, setIsChoosing] = useState(false);
 
-  const during = async (kind: QuickSetupKind, work: () => Promise<void>) => {
+  /** Returns whether the work is done. */
+  const during = async (kind: QuickSetupKind, work: () => Promise<unknown>): Promise<boolean> => {
     setBusy(kind);
     try {
-      await work();
+      return (await work()) !== false;
     } catch (problem) {
       toastFailure(
         t(kind === 'geyser' ? 'mods.management.geyserSetupFailedTitle' : 'mods.management.quickAddFailed'),
         problem,
       );
+      return false;
+    } finally {
+      setBusy(undefined);
     }
-    setBusy(undefined);
   };
   const setUp = (kind: QuickSetupKind) =>
     during(kind, async () => {
       const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[kind];
-      if (!isInstalled(server)) await install(server);
-      await fetchAgentData();
-      const ask = () => {
+      // What a tunnel takes is asked before anything is installed. A silent service is no reason to install nothing.
+      await fetchAgentData().catch(() => {});
+      const hasTunnel = hasCompanionTunnel(server.id, tunnelType);
+      if (!hasTunnel && shouldPromptForQuickSetupTunnel(tunnelType)) {
         setChosen(kind);
         setIsChoosing(true);
-      };
-      if (!hasCompanionTunnel(server.id, tunnelType)) {
-        if (shouldPromptForQuickSetupTunnel(tunnelType)) return ask();
-        if (!(await makeCompanionTunnel(server, tunnelType))) return;
+        return;
       }
-      await connect(server.id);
+      if (!isInstalled(server)) await install(server);
+      if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) await connect(server.id);
     });
 
-  const { tunnelType, connect } = QUICK_SETUPS[chosen];
+  const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[chosen];
+  const isMissing = !isInstalled(server);
+  const installAlone = async () => {
+    await install(server);
+    await connect(server.id);
+  };
   const take = async (tunnelId: string) => {
-    if (!(await takeCompanionTunnel(server, tunnelId))) return false;
-    void during(chosen, () => connect(server.id));
-    return true;
+    const isTaken = await during(chosen, async () => {
+      if (isMissing) await install(server);
+      return takeCompanionTunnel(server, tunnelId);
+    });
+    if (isTaken) void during(chosen, () => connect(server.id));
+    return isTaken;
   };
   const replace = (deletedId: string | null, region: PlayitCreationRegion) =>
     during(chosen, async () => {
+      if (isMissing) await install(server);
       const removal = deletedId ? await deleteTunnel(deletedId) : undefined;
       if (removal && !removal.success) {
         return toastFailure(t('mods.management.failedToDeleteTunnel'), removal);
@@ -113,6 +124,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
         selectedTunnelType={tunnelType}
         onLinkExisting={take}
         onCreateFixed={replace}
+        onWithoutTunnel={isMissing ? () => void during(chosen, installAlone) : undefined}
       />
     </div>
   );

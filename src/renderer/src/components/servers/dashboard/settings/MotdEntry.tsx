@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { FieldContext, useField } from '../../../ui/field-context';
+import { FieldContext, useValueField } from '../../../ui/field-context';
 import { TEXT_CONTROL } from '../../../ui/text-control';
 import { MotdEditorModal } from '../../edit/MotdEditorModal';
 import { normalizeMotdFromProperties } from '../../edit/motd-text';
@@ -14,24 +14,19 @@ export function MotdEntry({ property }: { readonly property: string }) {
   const { value: motd } = useProperty(property);
   const maxPlayers = Number(useProperty('max-players').value);
   const [isOpen, setIsOpen] = useState(false);
-  const field = useField();
-  const ownId = useId();
+  const field = useValueField();
   return (
     <>
       <button
         type="button"
         {...field}
-        aria-labelledby={`${field['aria-labelledby']} ${ownId}`}
         onClick={() => setIsOpen(true)}
         className={`${TEXT_CONTROL} flex h-8 items-center gap-2 pr-1.5 pl-2.5 text-left`}
       >
         <span className="min-w-0 flex-1 truncate font-mono text-xs">
           {normalizeMotdFromProperties(motd) || t('gameplay.defaultMotd')}
         </span>
-        <span
-          id={ownId}
-          className="flex h-5 shrink-0 items-center gap-1.5 rounded-md bg-raised px-2 text-xs text-muted"
-        >
+        <span className="flex h-5 shrink-0 items-center gap-1.5 rounded-md bg-raised px-2 text-xs text-muted">
           <Pencil aria-hidden className="size-3" />
           {t('gameplay.editMotd')}
         </span>

@@ -1,3 +1,4 @@
+import { valueForGame } from '#shared/rules/game-settings';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange } from '#shared/types/server-record';
 import { host } from '../../../../lib/host';
@@ -40,8 +41,12 @@ async function programChange(
 export async function writeSettings(serverId: string, { name, changes }: Write): Promise<void> {
   const { properties, record } = changes;
   if (name === 'properties') {
-    const typed = Object.entries(properties).map(([key, text]) => [key, typedValue(key, text)]);
-    return writeProperties(serverOf(serverId), Object.fromEntries(typed));
+    const server = serverOf(serverId);
+    const typed = Object.entries(properties).map(([key, text]) => [
+      key,
+      typedValue(key, valueForGame(key, text, server.version)),
+    ]);
+    return writeProperties(server, Object.fromEntries(typed));
   }
   const update = record.program
     ? await programChange(serverId, record.program)

@@ -24,17 +24,17 @@ export function ReviewStep() {
               const text = value(config, t);
               return (
                 text && (
-                  <div key={label} className="flex min-w-0 items-center gap-3">
-                    <Icon aria-hidden className="size-4 shrink-0 text-muted" />
-                    <div className="min-w-0">
-                      <dt className="text-xs text-muted">{t(label)}</dt>
-                      <dd
-                        title={text}
-                        className={cx('selectable truncate', isPath ? 'font-mono text-xs/5' : 'font-medium')}
-                      >
-                        {text}
-                      </dd>
-                    </div>
+                  <div key={label} className="relative min-w-0 pl-7">
+                    <dt className="text-xs text-muted">
+                      <Icon aria-hidden className="absolute top-1/2 left-0 size-4 -translate-y-1/2" />
+                      {t(label)}
+                    </dt>
+                    <dd
+                      title={text}
+                      className={cx('selectable truncate', isPath ? 'font-mono text-xs/5' : 'font-medium')}
+                    >
+                      {text}
+                    </dd>
                   </div>
                 )
               );

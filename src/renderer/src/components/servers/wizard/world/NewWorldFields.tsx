@@ -1,16 +1,17 @@
+import { type WorldType, worldTypeOf, worldTypesFor } from '#shared/rules/game-settings';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Field } from '../../../ui/Field';
 import { Input } from '../../../ui/Input';
 import { Select } from '../../../ui/Select';
 
-const WORLD_TYPES = [
-  { value: 'default', label: 'setup.world.worldTypeDefault' },
-  { value: 'flat', label: 'setup.world.worldTypeFlat' },
-  { value: 'large_biomes', label: 'setup.world.worldTypeLargeBiomes', edition: 'java' },
-  { value: 'amplified', label: 'setup.world.worldTypeAmplified', edition: 'java' },
-  { value: 'legacy', label: 'setup.world.worldTypeLegacy', edition: 'bedrock' },
-] as const;
+const WORLD_TYPE_NAMES = {
+  default: 'setup.world.worldTypeDefault',
+  flat: 'setup.world.worldTypeFlat',
+  large_biomes: 'setup.world.worldTypeLargeBiomes',
+  amplified: 'setup.world.worldTypeAmplified',
+  legacy: 'setup.world.worldTypeLegacy',
+} as const satisfies Readonly<Record<WorldType, unknown>>;
 
 const GAME_MODES = [
   { value: 'survival', label: 'setup.world.gameModeSurvival' },
@@ -23,8 +24,6 @@ const GAME_MODES = [
 export function NewWorldFields() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
-  const edition = config.serverType === 'bedrock' ? 'bedrock' : 'java';
-  const worldTypes = WORLD_TYPES.filter((type) => !('edition' in type) || type.edition === edition);
   return (
     <>
       <Field label={t('setup.world.worldSeed')}>
@@ -37,8 +36,11 @@ export function NewWorldFields() {
       <div className="grid gap-4 sm:grid-cols-2">
         <Field label={t('setup.world.worldType')}>
           <Select
-            options={worldTypes.map(({ value, label }) => ({ value, label: t(label) }))}
-            value={config.worldType ?? 'default'}
+            options={worldTypesFor(config.serverType).map((value) => ({
+              value,
+              label: t(WORLD_TYPE_NAMES[value]),
+            }))}
+            value={worldTypeOf(config)}
             onValueChange={(worldType) => updateConfig({ worldType })}
           />
         </Field>

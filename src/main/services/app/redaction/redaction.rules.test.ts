@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { redactDetails, redactStack, redactText } from './redaction';
+import { redactDetails, redactStack, redactText } from '.';
 
 const HOME = '/home/ana';
 

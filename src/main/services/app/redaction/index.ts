@@ -1,6 +1,8 @@
 import { homedir } from 'node:os';
 import { plainData } from './plain-data';
 
+export { plainData };
+
 const MAX_STACK_LINES = 10;
 const SECRET_WORDS = 'token|secret|password|passwd|bearer|auth|(?:api|secret|private|access)[-_ ]?key';
 const MASK = '[REDACTED]';

@@ -1,0 +1,171 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { BuildOptions } from 'esbuild';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
+import { processesOf } from '../../servers/creation/testing/stage';
+
+vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 });
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-mods-cut-')));
+const [catalogue, probes] = [modrinth(), connectivity()];
+const servicesFile = join(root, 'services.json');
+// There, it finds the control service where the application does.
+const program = resolve('dist', 'test-hosts', `mods-${process.pid}.mjs`);
+
+beforeAll(async () => {
+  await Promise.all([catalogue.start(), probes.start()]);
+  writeServicesFile([catalogue, probes], servicesFile);
+  const { nodeBuild } = (await import(pathToFileURL('scripts/build.mjs').href)) as {
+    nodeBuild: BuildOptions;
+  };
+  const entryPoints = [join(import.meta.dirname, 'testing', 'changer.ts')];
+  await build({ ...nodeBuild, entryPoints, outfile: program, sourcemap: false });
+});
+afterAll(async () => {
+  await Promise.all([catalogue.stop(), probes.stop()]);
+  rmSync(program, { force: true });
+  rmSync(root, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+});
+
+const lantern = (versionId: 'LanternA' | 'LanternB') => ({
+  source: 'modrinth',
+  projectId: 'Lantern1',
+  versionId,
+  name: 'Lantern',
+  slug: 'lantern',
+  fileName: `${versionId}.jar`,
+  url: `${catalogue.url}/data/Lantern1/versions/${versionId}/${versionId}.jar`,
+  gameVersion: '1.20.1',
+  gameVersions: ['1.20.1'],
+  loader: 'fabric',
+});
+
+/** Runs a host on a folder with a server. Answers the mods that it lists before and after its service has looked. */
+async function runHost(folder: string, change: object, env: NodeJS.ProcessEnv = {}) {
+  const serverPath = join(folder, 'server');
+  const userData = join(folder, 'user-data');
+  const host = spawn(
+    process.execPath,
+    [program, `--user-data=${userData}`, JSON.stringify({ serverId: 's', ...change })],
+    {
+      env: { ...process.env, VEZORIVARIVE_SERVICES: servicesFile, ...env },
+      stdio: ['ignore', 'pipe', 'ignore'],
+    },
+  );
+  let output = '';
+  host.stdout.on('data', (text) => {
+    output += text;
+  });
+  await once(host, 'close');
+  // Its service would go on alone.
+  for (const pid of processesOf(serverPath)) {
+    try {
+      process.kill(Number(pid), 'SIGKILL');
+    } catch {} // it has just ended
+  }
+  const lists = output.split('\n').filter((line) => line.startsWith('['));
+  return lists.map((line) => JSON.parse(line) as string[]);
+}
+
+function jarsIn(folder: string): readonly string[] {
+  const mods = join(folder, 'server', 'mods');
+  return existsSync(mods) ? readdirSync(mods) : [];
+}
+
+type Rows = readonly Record<string, unknown>[];
+const listIn = (folder: string) => join(folder, 'user-data', 'servers.json');
+const serversIn = (folder: string): Rows => JSON.parse(readFileSync(listIn(folder), 'utf8'));
+
+/** A host's folders with one server, as another one has left them. */
+function copyOf(origin: string | undefined, name: string): string {
+  const folder = join(root, name);
+  const serverPath = join(folder, 'server');
+  if (origin) cpSync(join(origin, 'server'), serverPath, { recursive: true });
+  else mkdirSync(serverPath, { recursive: true });
+  const [server] = origin
+    ? serversIn(origin)
+    : [{ id: 's', name: 's', serverType: 'fabric', version: '1.20.1' }];
+  mkdirSync(join(folder, 'user-data'));
+  writeFileSync(listIn(folder), JSON.stringify([{ ...server, serverPath }]));
+  return folder;
+}
+
+const changesIn = (...places: readonly string[]) => ({ KILL_IN: JSON.stringify(places) });
+const inServer = (folder: string) =>
+  changesIn(...['mods', '.vezorivarive'].map((place) => join(folder, 'server', place)));
+
+/** Who is killed, before a change to which files. */
+const KILLS: Readonly<Record<string, (folder: string) => NodeJS.ProcessEnv>> = {
+  'its control service': inServer,
+  'the whole computer': (folder) => ({ ...inServer(folder), KILL_HOST_TOO: '1' }),
+  'the application': (folder) => changesIn(listIn(folder)),
+};
+
+const INSTALLED = ['LanternA.jar'];
+const UPDATED = ['LanternB.jar'];
+const install = { what: 'a first installation', change: () => ({ install: lantern('LanternA') }) };
+const update = { what: 'an update', change: () => ({ install: lantern('LanternB') }) };
+const removal = { what: 'a removal', change: () => ({ remove: 'Lantern1' }) };
+
+/** Eight changes from this one on are those that count: before them it is as before, and after them the work is done. */
+const CASES = [
+  { ...install, killed: 'the whole computer', from: 7, before: [], after: INSTALLED },
+  { ...update, killed: 'the whole computer', from: 7, before: INSTALLED, after: UPDATED },
+  { ...update, killed: 'its control service', from: 7, before: INSTALLED, after: UPDATED },
+  { ...update, killed: 'the application', from: 1, before: INSTALLED, after: UPDATED },
+  { ...removal, killed: 'the whole computer', from: 1, before: INSTALLED, after: [] },
+  { ...removal, killed: 'the application', from: 1, before: INSTALLED, after: [] },
+];
+
+const AT_ONCE = 4;
+
+test.each(CASES)('$what leaves one build, and lists it, when $killed is killed', async (given) => {
+  const { what, killed, change, from, before, after } = given;
+  const origin = copyOf(undefined, `${what} ${killed}`);
+  if (before.length > 0) await runHost(origin, { install: lantern('LanternA') });
+  expect(jarsIn(origin)).toEqual(before);
+
+  const cut = async (at: number) => {
+    const folder = copyOf(origin, `${what} ${killed} ${at}`);
+    const preload = pathToFileURL(resolve('mc_server/src/content/testing/kill-at-change.mjs')).href;
+    const env = {
+      NODE_OPTIONS: `--import=${preload}`,
+      KILL_AT_CHANGE: String(at),
+      ...KILLS[killed]?.(folder),
+    };
+    await runHost(folder, change(), env);
+    const isUpdated = jarsIn(folder).includes('LanternB.jar');
+    const lists = await runHost(folder, {});
+    const jars = jarsIn(folder);
+    expect(isUpdated ? [after] : [before, after], `before change ${at}`).toContainEqual(jars);
+    // At no time does one of them pass for a file of the user's own.
+    expect(lists, `before change ${at}`).toHaveLength(2);
+    for (const list of lists) expect([[], ['modrinth Lantern1']]).toContainEqual(list);
+    if (jars.length > 0) expect(lists[1]).toHaveLength(1);
+    return jars.join();
+  };
+  const found = new Set<string>();
+  for (const first of [from, from + AT_ONCE]) {
+    const ends = await Promise.all(Array.from({ length: AT_ONCE }, (_, index) => cut(first + index)));
+    for (const jars of ends) found.add(jars);
+  }
+  expect([...found]).toEqual([before.join(), after.join()]);
+});

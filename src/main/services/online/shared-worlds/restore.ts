@@ -1,0 +1,65 @@
+import { rm } from 'node:fs/promises';
+import { copyTree } from '#node/folders/copy';
+import { reliableRetry } from '#node/retry';
+import { askWebApi } from '../backend';
+import { settleMerge } from '../world-files';
+import { downloadWorld } from '../world-transfer';
+import type { HostedCopy, HostedWorld } from './hosted-world';
+import { nameCloudVersion } from './name-version';
+
+/** The web interface does this within seconds, also for thousands of files. */
+const PATIENCE_MS = 60_000;
+
+export const askWorlds = (name: string, body: object, signal: AbortSignal) =>
+  reliableRetry(
+    () =>
+      askWebApi(`/api/cloud/${name}`, { method: 'POST', what: name, body, signal, timeoutMs: PATIENCE_MS }),
+    { signal, maxRetries: 2 },
+  );
+
+export interface Restore {
+  readonly backupTime: string;
+  readonly isFull?: boolean;
+}
+
+/** Makes the world what it was, for everybody. Answers where the copy of the folder lies as it was before. */
+export async function restoreWorld(world: HostedWorld, restore: Restore): Promise<string> {
+  // The version that gives way is whole, and can be restored in its turn.
+  await world.leaveNow();
+  const work = { action: 'restoring backup', about: restore.backupTime, kind: 'replace' } as const;
+  return world.asHost(work, (copy, signal) => rollBack(copy, restore, signal));
+}
+
+async function rollBack(
+  copy: HostedCopy,
+  { backupTime, isFull }: Restore,
+  signal: AbortSignal,
+): Promise<string> {
+  const { folder, note, cloudServerId } = copy;
+  const now = new Date();
+  const aside = `${folder}.pre_cloud_restore_${now.getTime()}`;
+  await settleMerge(folder, note);
+  await copyTree(folder, aside, { signal, outerLinks: 'keep' }).catch(async (error) => {
+    await rm(aside, { recursive: true, force: true });
+    throw error;
+  });
+  // Others may have played it since this copy was the newest, and their next start replaces their copies unasked.
+  await nameCloudVersion(cloudServerId, 'Before restoring a backup');
+  // First: whatever happens from here on, the next start fetches what the cloud has then.
+  await note.update((stored) => ({ ...stored, version: undefined }));
+  const body = {
+    server_id: cloudServerId,
+    rollback_time: now.toISOString().replace('Z', '+00:00'),
+    backup_time: backupTime,
+    full_restore: isFull,
+  };
+  await askWorlds('rollback-server', body, signal);
+  await downloadWorld(copy, {
+    signal,
+    isForced: true,
+    restoredMs: Date.parse(backupTime),
+    ownEvents: 'complete',
+    confirm: async () => {}, // the folder lies aside as it was
+  });
+  return aside;
+}

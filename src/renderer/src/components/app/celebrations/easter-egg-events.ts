@@ -1,0 +1,23 @@
+/** What the window can celebrate. */
+export type EasterEgg =
+  | { readonly type: 'ink-splat' }
+  | {
+      readonly type: 'birthday';
+      /** How old the application is. */
+      readonly years: number;
+    };
+
+const EASTER_EGG = 'QUORL_EASTER_EGG';
+
+export const triggerEasterEgg = (egg: EasterEgg): void => {
+  dispatchEvent(new CustomEvent(EASTER_EGG, { detail: egg }));
+};
+
+/** The returned function ends it. */
+export function onEasterEgg(celebrate: (type: unknown) => void): () => void {
+  const listener = (event: Event) => {
+    if (event instanceof CustomEvent) celebrate(event.detail?.type);
+  };
+  addEventListener(EASTER_EGG, listener);
+  return () => removeEventListener(EASTER_EGG, listener);
+}

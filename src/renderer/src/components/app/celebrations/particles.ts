@@ -1,0 +1,37 @@
+export interface SeasonalParticle {
+  readonly id: number;
+  /** In percent of the window's width. */
+  readonly left: number;
+  readonly delay: string;
+  readonly duration: string;
+  /** In pixels. */
+  readonly size: number;
+  /** How far it drifts to the side and back. */
+  readonly sway: string;
+  readonly opacity: number;
+  readonly variant: 'a' | 'b' | 'c';
+}
+
+const PARTICLE_COUNT = 22;
+const VARIANTS = ['a', 'b', 'c'] as const;
+
+const seconds = (value: number): string => `${value.toFixed(1)}s`;
+
+/** Spread over the window by formula: it looks random, and is the same at each start. */
+export const SEASONAL_PARTICLES: readonly SeasonalParticle[] = Array.from(
+  { length: PARTICLE_COUNT },
+  (_, id) => {
+    const duration = 14 + (id % 7) * 2.5;
+    return {
+      id,
+      left: (id * 37 + 13) % 100,
+      // Each begins part-way through its fall, so that the window is full from the first moment.
+      delay: seconds(-((id * 1.9) % duration)),
+      duration: seconds(duration),
+      size: 6 + (id % 4) * 3,
+      sway: `${(12 + (id % 5) * 6) * (id % 2 ? -1 : 1)}px`,
+      opacity: (16 + (id % 4) * 5) / 100,
+      variant: VARIANTS[id % 3] ?? 'a',
+    };
+  },
+);

@@ -1,0 +1,71 @@
+export interface ConfettiPiece {
+  x: number;
+  y: number;
+  /** In pixels, sixty times a second, as all that moves here. */
+  vx: number;
+  vy: number;
+  rotation: number;
+  readonly spin: number;
+  readonly gravity: number;
+  readonly w: number;
+  readonly h: number;
+  readonly colour: string;
+}
+
+export interface Confetti {
+  readonly throwPieces: (width: number) => readonly ConfettiPiece[];
+  readonly lastsMs: number;
+  /** What is left of the speed after each step. */
+  readonly drag: number;
+}
+
+const STEP_MS = 1000 / 60;
+/** From here on it fades. */
+const FADES_AT = 0.65;
+
+/** From the least to just below the most. */
+export const random = (least: number, most: number): number => least + Math.random() * (most - least);
+
+function move(piece: ConfettiPiece, drag: number): void {
+  piece.vx *= drag;
+  piece.vy = piece.vy * drag + piece.gravity;
+  piece.x += piece.vx;
+  piece.y += piece.vy;
+  piece.rotation += piece.spin;
+}
+
+function draw(context: CanvasRenderingContext2D, { x, y, w, h, rotation, colour }: ConfettiPiece): void {
+  context.save();
+  context.translate(x, y);
+  context.rotate(rotation);
+  context.fillStyle = colour;
+  context.fillRect(-w / 2, -h / 2, w, h);
+  context.restore();
+}
+
+/** One burst over the whole canvas, equally fast on every display. The returned function ends it early. */
+export function playConfetti(canvas: HTMLCanvasElement, confetti: Confetti, onDone?: () => void): () => void {
+  const context = canvas.getContext('2d');
+  if (!context) return () => {};
+  const { clientWidth: width, clientHeight: height } = canvas;
+  const scale = devicePixelRatio || 1;
+  canvas.width = width * scale;
+  canvas.height = height * scale;
+  context.scale(scale, scale);
+  const pieces = confetti.throwPieces(width);
+  let frame = 0;
+  let begun: number | undefined;
+  let steps = 0;
+  const next = (now: number) => {
+    begun ??= now;
+    const done = (now - begun) / confetti.lastsMs;
+    context.clearRect(0, 0, width, height);
+    if (done > 1) return onDone?.();
+    context.globalAlpha = done > FADES_AT ? 1 - (done - FADES_AT) / (1 - FADES_AT) : 1;
+    for (; steps * STEP_MS <= now - begun; steps += 1) for (const piece of pieces) move(piece, confetti.drag);
+    for (const piece of pieces) draw(context, piece);
+    frame = requestAnimationFrame(next);
+  };
+  frame = requestAnimationFrame(next);
+  return () => cancelAnimationFrame(frame);
+}

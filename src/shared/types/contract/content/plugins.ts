@@ -1,0 +1,67 @@
+import type { ContentSource } from '../../content';
+import type { PlainResult } from '../../result';
+import type { SelectedPlugin } from '../../server-record';
+import type { Request } from '../request';
+
+/** A plugin that was found, with the file to take of it. */
+export interface PluginSearchRow {
+  readonly pluginSource: ContentSource;
+  readonly projectId: string;
+  readonly slug: string;
+  readonly name: string;
+  readonly description: string;
+  readonly iconUrl?: string;
+  readonly author: string;
+  readonly downloadCount: number;
+  /** What it runs on, such as "paper" and "velocity". */
+  readonly platforms: readonly string[];
+  readonly gameVersions: readonly string[];
+  readonly latestFile?: {
+    readonly versionId: string;
+    readonly fileName: string;
+    readonly fileUrl?: string;
+    readonly gameVersion?: string;
+  };
+  /** Players are to be warned of it. */
+  readonly isFlagged?: true;
+  readonly screenshots?: readonly { readonly url: string; readonly title?: string }[];
+  readonly links?: { readonly wiki?: string; readonly issues?: string; readonly website?: string };
+  readonly dateModified?: string;
+}
+
+export interface PluginVersionRow {
+  readonly id: string;
+  readonly versionNumber: string;
+  readonly gameVersions: readonly string[];
+  readonly releaseType: 'release' | 'beta' | 'alpha';
+  readonly fileName: string;
+  readonly fileUrl: string;
+}
+
+/** What both catalogues have for Paper servers, in one list, and what such a server has of it. */
+export interface PluginRequests {
+  /**
+   * Each catalogue gives half of `limit`, which is 20 when nothing is said and at most 50, and leaves out as many of its
+   * own as `offset` says.
+   */
+  PLUGIN_SEARCH: Request<
+    [
+      {
+        readonly query?: string;
+        readonly mcVersion?: string;
+        readonly offset?: number;
+        readonly limit?: number;
+      },
+    ],
+    PlainResult<{ readonly data: readonly PluginSearchRow[]; readonly totalPages: number }>
+  >;
+  GET_PLUGIN_VERSIONS: Request<
+    [{ readonly projectId: string; readonly source: ContentSource; readonly mcVersion?: string }],
+    PlainResult & { readonly data: readonly PluginVersionRow[] }
+  >;
+  ADD_SERVER_PLUGIN: Request<[{ readonly serverId: string; readonly plugin: SelectedPlugin }], PlainResult>;
+  REMOVE_SERVER_PLUGIN: Request<
+    [{ readonly serverId: string; readonly projectId: string | number }],
+    PlainResult
+  >;
+}

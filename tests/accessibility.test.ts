@@ -1,0 +1,121 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { obstaclesOn } from './every-look';
+import { FurnishedHome } from './furnished-home';
+
+let home: FurnishedHome;
+let page: Page;
+beforeEach(() => {
+  home = new FurnishedHome();
+  return home.start();
+});
+afterEach(() => home.leave());
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last();
+const heading = (name: string) => page.getByRole('heading', { name, exact: true }).first();
+const openDialog = (detail: string) =>
+  page.evaluate((detail) => void dispatchEvent(new CustomEvent('OPEN_DIALOG', { detail })), detail);
+
+it('keeps nobody from using any screen, in any theme', async () => {
+  await home.cloud.query(
+    `insert into app_banners (title, is_active, priority) values ('A fair on Friday', true, 1)`,
+  );
+  home.status.state.overview = {
+    overallStatus: { name: 'Degraded', priority: 2 },
+    activeIncidents: [
+      { _id: 'i1', title: 'Friends appear offline', incidentSeverity: { name: 'Major Outage' } },
+    ],
+  };
+  page = await home.open({ isNewcomer: true });
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+
+  const obstacles: string[] = [];
+  const look = async (screen: string) => {
+    obstacles.push(...(await obstaclesOn(page, screen)));
+  };
+  /** Looks at what a press opens, and closes it again. */
+  const lookInto = async (name: string | RegExp) => {
+    await button(name).click();
+    await lookAtLayer(String(name));
+  };
+  const lookAtLayer = async (name: string) => {
+    const layer = page.locator('[role=dialog], [role=alertdialog], [role=menu]').last();
+    await layer.waitFor();
+    await layer.getByText('Loading').waitFor({ state: 'detached' });
+    await look(name);
+    await page.keyboard.press('Escape');
+    await layer.waitFor({ state: 'detached' });
+  };
+
+  await heading('Welcome to VezorIvarive').waitFor();
+  await look('first launch');
+  await button('Accept & Continue').click();
+  await button('Awesome, Got it!').waitFor();
+  await look("what's new");
+  await button('Awesome, Got it!').click();
+  await page.getByText('A fair on Friday').waitFor();
+  await page.getByText('Friends appear offline').waitFor();
+  await look('empty home');
+  await openDialog('login');
+  await lookAtLayer('login');
+
+  await home.signIn(page);
+  await home.addServers(page);
+  await button('Quiet Hills').waitFor();
+  await look('home');
+  await lookInto('Filters');
+  await lookInto('More actions');
+  await lookInto(/^ilja/i);
+  for (const dialog of [
+    ...['settings', 'close-behavior', 'playit-ping', 'my-account:profile', 'my-account:notifications'],
+    ...['my-account:servers', 'help', 'diagnostics', 'upload-app-logs', 'keyboard-shortcuts', 'who-plays'],
+  ]) {
+    await openDialog(dialog);
+    await lookAtLayer(dialog);
+  }
+  await button('Public Server List').click();
+  await page.getByRole('list', { name: 'Public Servers' }).getByText('Lantern Cove').waitFor();
+  await look('public servers');
+
+  await button('Create Server').click();
+  for (const step of ['Server Type Setup', 'World Setup', 'Performance Setup', 'Review Your Setup']) {
+    await heading(step).waitFor();
+    await look(step);
+    if (step !== 'Review Your Setup') await button('Next').click();
+  }
+  await button('Close and return to server list').click();
+
+  await button('Lantern Cove').press('Enter');
+  await button('Start').click();
+  await page.getByText('Online', { exact: true }).first().waitFor();
+  await look('performance');
+  await lookInto('Edit server icon and name');
+  await button('Console').click();
+  await page.getByPlaceholder('Type a command...').fill('join Ilja');
+  await page.keyboard.press('Enter');
+  await page.getByRole('log').getByText('Ilja joined').waitFor();
+  await look('console');
+  await button(/^Players/).click();
+  await page.getByPlaceholder('Search players...').waitFor();
+  await look('players');
+  await button('Backups').click();
+  await button('Backup Server Now').waitFor();
+  await look('backups');
+  await button('Scheduler').click();
+  await lookInto('Create New Task');
+  await button('Plugins and Mods').click();
+  await look('plugins');
+  await lookInto('Add Plugins');
+  await button('Tunnels').click();
+  await lookInto('Add tunnel');
+  await look('tunnels');
+  await button('Settings').click();
+  await heading('Gameplay').waitFor();
+  await look('server settings');
+  await lookInto(/Edit MOTD/);
+  await lookInto('Delete Server');
+  await button('Razez-Eziv').click();
+  await button('Link Server to Cloud').waitFor();
+  await look('shared world');
+  expect(obstacles).toEqual([]);
+});

@@ -1,0 +1,65 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { installGame } from '../sandbox/game';
+import { geyser } from '../sandbox/stand-ins/geyser';
+import { modrinth } from '../sandbox/stand-ins/modrinth';
+import { tunnelService } from '../sandbox/stand-ins/tunnel-service';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { TUNNEL_AGENT } from '../sandbox/tunnel-agent';
+import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
+
+let user: TestUser;
+let world: OutsideWorld;
+let service: ReturnType<typeof tunnelService>;
+beforeEach(async () => {
+  user = new TestUser();
+  service = tunnelService();
+  world = await OutsideWorld.start(user, [service, webApi(service), geyser(), modrinth()]);
+});
+afterEach(async () => {
+  await user.leave();
+  await world.stop();
+});
+
+/** The window of somebody with a Paper server and an account of this plan. */
+async function openWith(key: string) {
+  const serverPath = join(user.home, 'servers', 'Mill');
+  await installGame(serverPath);
+  mkdirSync(user.userData, { recursive: true });
+  writeFileSync(join(user.userData, 'playit_agent_key'), key);
+  const server = { id: 'mill', name: 'Mill', serverPath, serverType: 'paper', version: '1.21.4', ram: 256 };
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
+  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Mill').press('Enter');
+  return { page, button, serverPath };
+}
+
+it('says that a tunnel for Bedrock players needs a paid plan before it installs anything for them', async () => {
+  const { page, button, serverPath } = await openWith('sandbox-free-plan');
+  const plugins = join(serverPath, 'plugins');
+  await button('Plugins and Mods').click();
+  await button('Setup Geyser Crossplay').click();
+  await page.getByText('Playit Premium required').waitFor();
+  await page.screenshot({ path: '/tmp/G-premium.png' });
+  expect(existsSync(plugins)).toBe(false);
+  await button('Set up without a tunnel').click();
+  await page.getByText('Geyser installed').waitFor();
+  expect(existsSync(plugins)).toBe(true);
+  expect(service.account('sandbox-free-plan').tunnels).toEqual([]);
+});
+
+it('tells somebody with a paid plan whose tunnels are all in use of other ways than to buy it', async () => {
+  Object.assign(service.account('sandbox-premium-plan').allowed, { tcp: 0, udp: 0 });
+  const { page, button } = await openWith('sandbox-premium-plan');
+  await button('Tunnels').click();
+  await page.getByText('UDP: 0/0').first().waitFor();
+  await button('Add tunnel').click();
+  await page.getByText(/^All tunnels of your Playit.gg account are in use/).waitFor();
+  await page.screenshot({ path: '/tmp/G-full.png' });
+  expect(await page.getByText('Get Playit Premium').count()).toBe(0);
+  await button('Link to a different existing account').click();
+  await page.getByRole('dialog', { name: 'Link Playit.gg Account' }).waitFor();
+});
