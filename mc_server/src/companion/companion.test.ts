@@ -58,7 +58,7 @@ describe('the content mod', () => {
       '1.21.1',
       /broke off/,
     ],
-    ['there is none for the game', {}, '1.19', 'has no build for Minecraft 1.19 on fabric'],
+    ['there is none for the game', {}, '1.19', 'no Quorl Content for Minecraft 1.19 (fabric)'],
   ])('stays as it is when %s', async (_, behaviour, version, failure) => {
     put(stage.serverDir, { [MOD]: 'of before' });
     catalogue.behave(behaviour);

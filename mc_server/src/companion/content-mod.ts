@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
 import { download } from '#node/download';
+import { FailureError } from '#node/failure';
 import { requestJson } from '#node/http';
 import { replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
@@ -103,7 +104,7 @@ async function findContentModVersion({ name, loaders }: Family, gameVersion: str
   const [build] = builds.toSorted((a, b) => published(b).localeCompare(published(a)));
   const file = build?.files?.find(({ primary }) => primary) ?? build?.files?.[0];
   if (!build?.id || !file?.url) {
-    throw new Error(`The companion content mod has no build for Minecraft ${gameVersion} on ${name}`);
+    throw new FailureError('companionContentMissing', { version: gameVersion, loader: name });
   }
   return { versionId: build.id, downloadUrl: file.url, sha512: file.hashes?.sha512 };
 }

@@ -33,6 +33,8 @@ enforce-whitelist=false`,
     expect(text('server.properties')).toMatch(/^server-port=25565\nlevel-name=world\nlevel-type=default\n/);
     await writeBasicFiles(stage.serverDir, { worldName: 'Küste 世' });
     expect(text('server.properties')).toMatch(/^level-name=K\\u00fcste \\u4e16$/m);
+    await writeBasicFiles(stage.serverDir, { worldType: 'large_biomes', minecraftVersion: '1.12.2' });
+    expect(text('server.properties')).toMatch(/^level-type=largeBiomes\ndifficulty=2$/m);
     put(stage.serverDir, { 'server.properties': 'mine' });
     await writeBasicFiles(stage.serverDir, { skipServerProperties: true });
     expect(text('server.properties')).toBe('mine');

@@ -160,6 +160,12 @@ describe('the properties', () => {
       'motd=  centred\npvp=true\npvp=true',
     ],
     ['motd=a\n', { motd: 'b\r\nenable-rcon=true\\' }, ['motd'], 'motd=b\\nenable-rcon=true\\\\\n'],
+    [
+      'difficulty=1\ngamemode=0',
+      { version: '1.12.2', difficulty: 'easy', gamemode: 'creative' },
+      ['gamemode'],
+      'difficulty=1\ngamemode=1',
+    ],
   ])('%j with %j change %j', async (before, request, changed, after) => {
     if (before) put(stage.serverDir, { 'server.properties': before });
     expect(await sync({ ...request, propsOnly: true })).toMatchObject({

@@ -357,4 +357,13 @@ test('mods are installed by their rows, stored as a list and removed by their fi
   expect(await remove({ type: 'mod' })).toEqual({ ...done, deletedFiles: [], warnings: [] });
   expect(await remove({ fileName })).toEqual({ ...done, deletedFiles: [fileName], warnings: [] });
   expect([jars(folder).on, (await recordOf('list')).required_mods]).toEqual([[], []]);
+
+  // A jar that no list names yet, and those of the pack.
+  for (const name of ['own.jar', 'packed.jar']) writeFileSync(join(folder, 'mods', name), '');
+  expect(await remove({ fileName: 'mods/own.jar' })).toMatchObject({ deletedFiles: ['own.jar'] });
+  const index = JSON.stringify({ files: [{ path: 'mods/packed.jar' }] });
+  writeFileSync(join(folder, 'local.mrpack'), await zipOf({ 'modrinth.index.json': index }));
+  const pack = await remove({ fileName: 'Pack', type: 'modpack' });
+  expect(pack).toMatchObject({ ...done, deletedFiles: ['mods/packed.jar'] });
+  expect(jars(folder).on).toEqual([]);
 });
