@@ -1,16 +1,23 @@
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { defineConfig, type Plugin } from 'vite';
+import { defineConfig, type Plugin, type Rolldown } from 'vite';
 
-/** The page's texts are fetched beside its code, and not only once that asks for them. */
+const isEntry = (part?: Rolldown.OutputAsset | Rolldown.OutputChunk): boolean =>
+  part?.type === 'chunk' && part.isEntry;
+
+/** The page's texts, with what they need, are fetched beside its code, and not only once that asks for them. */
 const textsBesideCode: Plugin = {
   name: 'texts-beside-code',
   transformIndexHtml: {
     order: 'post',
     handler: (_html, { bundle = {} }) =>
       Object.values(bundle)
-        .filter((part) => part.type === 'chunk' && part.facadeModuleId?.endsWith('/locales/en/index.ts'))
-        .map(({ fileName }) => ({
+        .flatMap((part) =>
+          part.type === 'chunk' && part.facadeModuleId?.endsWith('/locales/en/index.ts')
+            ? [part.fileName, ...part.imports.filter((name) => !isEntry(bundle[name]))]
+            : [],
+        )
+        .map((fileName) => ({
           tag: 'link',
           attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
           injectTo: 'head' as const,

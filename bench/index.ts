@@ -1,4 +1,5 @@
 // `npm run bench`: each figure beside its yardstick, measured in the same run. `npm run bench host` measures one group.
+import { spawnSync } from 'node:child_process';
 import type { Figure } from './figure';
 
 const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
@@ -31,9 +32,15 @@ if (unknown.length) {
 const rounded = (value: number): string =>
   value.toLocaleString('en', { maximumSignificantDigits: 3, useGrouping: false });
 
+const groups = Object.entries(GROUPS).filter(([group]) => !wanted.length || wanted.includes(group));
 let kept = true;
-for (const [group, measure] of Object.entries(GROUPS)) {
-  if (wanted.length && !wanted.includes(group)) continue;
+for (const [group, measure] of groups) {
+  if (groups.length > 1) {
+    // In a process of its own: what other groups leave behind in the memory is none of its figures.
+    const { status } = spawnSync(process.execPath, [process.argv[1] ?? '', group], { stdio: 'inherit' });
+    kept &&= status === 0;
+    continue;
+  }
   for (const { name, value, unit, yardstick, yardstickValue, limit } of await measure()) {
     const beside =
       yardstickValue === undefined ? '' : `   (${yardstick}: ${rounded(yardstickValue)} ${unit})`;

@@ -1,21 +1,26 @@
 import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { extract } from 'tar';
 import { version } from '../package.json';
 import { VirtualDisplay } from '../sandbox/display';
-import { makePackages } from '../scripts/package.mjs';
 import { ownSystem } from '../scripts/packaging/systems.mjs';
-import { type Figure, median } from './figure';
+import type { Figure } from './figure';
 import { application } from './host';
 
 const RUNS = 7;
+
+/** It finds the sources from where it lies itself, so that it cannot be built into the benchmarks. */
+const packaging = (): Promise<typeof import('../scripts/package.mjs')> =>
+  import(pathToFileURL(resolve('scripts/package.mjs')).href);
 
 /** What a player has downloaded, with the Node that comes with it, beside the checkout. */
 export async function benchPackage(): Promise<readonly Figure[]> {
   const shop = mkdtempSync(join(process.cwd(), 'dist', 'bench-package-'));
   const display = await VirtualDisplay.start();
   try {
+    const { makePackages } = await packaging();
     const systems = [ownSystem()];
     if (!(await makePackages({ systems, out: shop, kinds: ['folder'], say: () => {} })))
       throw new Error('There is no package to measure');
@@ -28,11 +33,12 @@ export async function benchPackage(): Promise<readonly Figure[]> {
       checkout.push(await application(display));
       packaged.push(await application(display, program));
     }
-    const yardstickValue = median(checkout);
+    // Whatever else the machine does only ever makes a start slower.
+    const yardstickValue = Math.min(...checkout);
     return [
       {
         name: 'From the start of the installed package to the shown window',
-        value: median(packaged),
+        value: Math.min(...packaged),
         unit: 'ms',
         yardstick: 'the checkout',
         yardstickValue,

@@ -51,12 +51,15 @@ const nameStart = (system) => `${productName}-${version}-${system}`;
 /**
  * Makes the packages for some systems side by side, and the feeds by which installed applications learn of them. One that
  * cannot be made stops none of the others. Answers whether all went well; what this computer lacks is only told.
+ *
+ * @param {{ systems: readonly string[], out: string, kinds?: readonly string[], usesOwnNode?: boolean,
+ *   cache?: string, say?: (line: string) => void }} options
  */
 export async function makePackages({
   systems,
   out,
   kinds,
-  usesOwnNode,
+  usesOwnNode = false,
   cache = join(root, 'dist', 'packages', '.npm'),
   say = console.log,
 }) {

@@ -1,22 +1,12 @@
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { obstaclesOn } from './every-look';
 import { FurnishedHome } from './furnished-home';
 
-let home: FurnishedHome;
+const home = new FurnishedHome();
 let page: Page;
-beforeEach(() => {
-  home = new FurnishedHome();
-  return home.start();
-});
-afterEach(() => home.leave());
-
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last();
-const heading = (name: string) => page.getByRole('heading', { name, exact: true }).first();
-const openDialog = (detail: string) =>
-  page.evaluate((detail) => void dispatchEvent(new CustomEvent('OPEN_DIALOG', { detail })), detail);
-
-it('keeps nobody from using any screen, in any theme', async () => {
+beforeAll(async () => {
+  await home.start();
   await home.cloud.query(
     `insert into app_banners (title, is_active, priority) values ('A fair on Friday', true, 1)`,
   );
@@ -28,7 +18,15 @@ it('keeps nobody from using any screen, in any theme', async () => {
   };
   page = await home.open({ isNewcomer: true });
   await page.emulateMedia({ reducedMotion: 'reduce' });
+});
+afterAll(() => home.leave());
 
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last();
+const heading = (name: string) => page.getByRole('heading', { name, exact: true }).first();
+const openDialog = (detail: string) =>
+  page.evaluate((detail) => void dispatchEvent(new CustomEvent('OPEN_DIALOG', { detail })), detail);
+
+it('keeps nobody from using any screen, in any theme', async () => {
   const obstacles: string[] = [];
   const look = async (screen: string) => {
     obstacles.push(...(await obstaclesOn(page, screen)));
@@ -39,12 +37,13 @@ it('keeps nobody from using any screen, in any theme', async () => {
     await lookAtLayer(String(name));
   };
   const lookAtLayer = async (name: string) => {
-    const layer = page.locator('[role=dialog], [role=alertdialog], [role=menu]').last();
-    await layer.waitFor();
-    await layer.getByText('Loading').waitFor({ state: 'detached' });
+    const layers = page.locator('[role=dialog], [role=alertdialog], [role=menu]');
+    await layers.last().waitFor();
+    await layers.last().getByText('Loading').waitFor({ state: 'detached' });
     await look(name);
+    const open = await layers.count();
     await page.keyboard.press('Escape');
-    await layer.waitFor({ state: 'detached' });
+    await expect.poll(() => layers.count()).toBe(open - 1);
   };
 
   await heading('Welcome to VezorIvarive').waitFor();
@@ -86,6 +85,7 @@ it('keeps nobody from using any screen, in any theme', async () => {
   await button('Close and return to server list').click();
 
   await button('Lantern Cove').press('Enter');
+  await heading('Server Performance').waitFor();
   await button('Start').click();
   await page.getByText('Online', { exact: true }).first().waitFor();
   await look('performance');
@@ -102,10 +102,17 @@ it('keeps nobody from using any screen, in any theme', async () => {
   await button('Backup Server Now').waitFor();
   await look('backups');
   await button('Scheduler').click();
-  await lookInto('Create New Task');
+  await button('Create New Task').click();
+  await heading('Create New Task').waitFor();
+  await look('new task');
   await button('Plugins and Mods').click();
   await look('plugins');
-  await lookInto('Add Plugins');
+  await button('Add Plugins').click();
+  await page.getByRole('dialog').getByRole('article').first().getByRole('button').first().click();
+  await button('Add plugin').waitFor();
+  await lookAtLayer('plugin');
+  await lookAtLayer('Add Plugins');
+  await lookInto('Setup Geyser Crossplay');
   await button('Tunnels').click();
   await lookInto('Add tunnel');
   await look('tunnels');
@@ -114,8 +121,56 @@ it('keeps nobody from using any screen, in any theme', async () => {
   await look('server settings');
   await lookInto(/Edit MOTD/);
   await lookInto('Delete Server');
+
+  await button('Home').click();
+  await button('Quiet Hills').press('Enter');
   await button('Razez-Eziv').click();
-  await button('Link Server to Cloud').waitFor();
+  await button('Link Server to Cloud').click();
+  await page.getByText('State Synced').first().waitFor();
   await look('shared world');
+  for (const name of ['Add Users', 'Create Backup Entry', 'Razez-Eziv settings', 'Unlink Server'])
+    await lookInto(name);
   expect(obstacles).toEqual([]);
+});
+
+it('leads the keyboard everywhere, and back to where it was', async () => {
+  const { keyboard } = page;
+  const dialogs = page.locator('[role=dialog]');
+  const hasFocus = (name: string) =>
+    expect.poll(() => button(name).evaluate((element) => element === document.activeElement)).toBe(true);
+
+  await button('Home').press('Enter');
+  await heading('Servers').waitFor();
+  await button('More actions').press('Enter');
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Escape');
+  await hasFocus('More actions');
+
+  const help = button('Help & Support (F1)');
+  await help.press('Enter');
+  await dialogs.getByRole('button', { name: 'Diagnostics' }).press('Enter');
+  await expect.poll(() => dialogs.count()).toBe(2);
+  await keyboard.press('Escape');
+  await expect.poll(() => dialogs.count()).toBe(1);
+  await hasFocus('Diagnostics');
+  await keyboard.press('Escape');
+  await hasFocus('Help & Support (F1)');
+
+  /** What has the focus now, unless nobody could see that it has. */
+  const focused = () =>
+    page.evaluate(() => {
+      const element = document.activeElement;
+      const isShown = [element, element?.closest('article, label')].some(
+        (shown) => shown && getComputedStyle(shown).outlineStyle !== 'none',
+      );
+      return isShown ? (element?.getAttribute('aria-label') ?? element?.textContent) : 'nothing to see';
+    });
+  const reached: (string | null | undefined)[] = [];
+  do {
+    await keyboard.press('Tab');
+    reached.push(await focused());
+  } while (reached.length < 80 && !(await help.evaluate((element) => element === document.activeElement)));
+  expect(reached.length).toBeLessThan(80); // it goes round
+  expect(reached).toEqual(expect.arrayContaining(['Quiet Hills', 'Start', 'Filters', 'Settings']));
+  expect(reached).not.toContain('nothing to see');
 });

@@ -55,7 +55,8 @@ export async function obstaclesOn(page: Page, screen: string): Promise<readonly 
       let front = parse(getComputedStyle(text).color);
       let behind = parse('rgb(0 0 0 / 0)');
       for (let at: Element | null = text; at; at = at.parentElement) {
-        const { backgroundColor, opacity } = getComputedStyle(at);
+        const { backgroundColor, backgroundImage, opacity } = getComputedStyle(at);
+        if (backgroundImage !== 'none') return Number.POSITIVE_INFINITY; // a picture, the same in every theme
         const ground = parse(backgroundColor);
         front = flattenColors(front, ground);
         behind = flattenColors(behind, ground);
@@ -70,7 +71,8 @@ export async function obstaclesOn(page: Page, screen: string): Promise<readonly 
     const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     while (walker.nextNode()) {
       const element = walker.currentNode.parentElement;
-      if (!element?.checkVisibility() || !walker.currentNode.textContent?.trim()) continue;
+      if (!element?.checkVisibility({ opacityProperty: true }) || !walker.currentNode.textContent?.trim())
+        continue;
       const control = element.closest('label')?.control;
       // Nobody has to read what cannot be used at the moment.
       if (control?.matches(':disabled') || element.closest(NOT_READ)) continue;

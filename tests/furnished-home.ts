@@ -30,7 +30,7 @@ const SERVERS = [
 export class FurnishedHome {
   readonly #user = new TestUser();
   /** No server may be beside the application, where test users live. */
-  readonly #home = mkdtempSync(join(tmpdir(), 'mara-'));
+  readonly folder = mkdtempSync(join(tmpdir(), 'mara-'));
   #world: OutsideWorld | undefined;
   readonly #codes = new Map<string, string>();
   readonly cloud = new HostedBackend({ onMail: (email, code) => this.#codes.set(email, code) });
@@ -50,7 +50,7 @@ export class FurnishedHome {
   async open(options: LaunchOptions = {}): Promise<Page> {
     mkdirSync(this.#user.userData, { recursive: true });
     writeFileSync(join(this.#user.userData, 'playit_agent_key'), 'sandbox-free-mara');
-    const env = { ...this.#world?.env, ...TUNNEL_AGENT, HOME: this.#home };
+    const env = { ...this.#world?.env, ...TUNNEL_AGENT, HOME: this.folder };
     const { page } = await this.#user.open({ ...options, env });
     return page;
   }
@@ -64,7 +64,7 @@ export class FurnishedHome {
 
   async addServers(page: Page): Promise<void> {
     for (const [place, { motd, ...kind }] of SERVERS.entries()) {
-      const serverPath = join(this.#home, 'VezorIvarive', kind.name);
+      const serverPath = join(this.folder, 'VezorIvarive', kind.name);
       await installGame(serverPath, { properties: { motd, 'max-players': 12 } });
       const lastActive = Date.now() - place * 26 * HOUR;
       const server: StoredServer = { ...kind, id: `server-${place}`, serverPath, ram: 2048, lastActive };
@@ -88,6 +88,6 @@ export class FurnishedHome {
   async leave(): Promise<void> {
     await this.#user.leave();
     await this.#world?.stop();
-    rmSync(this.#home, { recursive: true, force: true, maxRetries: 5 });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -70,6 +70,16 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   await choose('Harbour Town');
   await worlds.getByRole('option', { name: 'Harbour Town', selected: true }).waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
+  await expect.poll(version).toMatch(/^1\.21\.1\b/);
+  await page.getByRole('button', { name: /^Minecraft Version/ }).click();
+  await page.getByRole('combobox', { name: /^Search/ }).fill('1.21.11');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await page.getByText('Potential Version Mismatch').waitFor();
+  await expect.poll(mayGoOn, SOON).toBe(true);
+  await choose('Harbour Town'); // it proposes its own again
+  await expect.poll(version).toMatch(/^1\.21\.1\b/);
+  await expect.poll(mayGoOn, SOON).toBe(true);
 
   await press('Next');
   await page.getByRole('heading', { name: 'Performance Setup' }).waitFor();

@@ -85,11 +85,12 @@ afterEach(async () => {
 
 const installed = () => JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')).version;
 
+const list = () => join(user.userData, 'servers.json');
 async function writeServer(server: object): Promise<string> {
   const serverPath = join(user.home, 'servers', 'Old world');
   await installGame(serverPath, { saveMs: 500 });
   const servers = [{ id: 'one', name: 'Old world', serverPath, serverType: 'vanilla', ram: 256, ...server }];
-  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
+  writeFileSync(list(), JSON.stringify(servers));
   return serverPath;
 }
 
@@ -146,7 +147,7 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   });
   const now = await seen(await second.attach(port));
   expect(now).toEqual({ ...before, version: NEXT });
-  const [kept] = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
+  const [kept] = JSON.parse(readFileSync(list(), 'utf8'));
   expect(kept).toMatchObject({ id: 'one', name: 'Old world' });
   await vi.waitUntil(() => readdirSync(place).join() === NAME, { timeout: 20_000 });
 });
@@ -194,7 +195,7 @@ test('a failed update is told, and one that is ready waits for servers, old and 
   world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 8000 });
   await go('Launch Server');
   await staysAt('Setting Up Your Server');
-  await says('Online');
+  await expect.poll(() => JSON.parse(readFileSync(list(), 'utf8')).length, { timeout: 60_000 }).toBe(2);
 
   running.process.kill('SIGTERM');
   expect(await running.exited, running.output).toBe(0);

@@ -43,7 +43,6 @@ it('says that a tunnel for Bedrock players needs a paid plan before it installs 
   await button('Plugins and Mods').click();
   await button('Setup Geyser Crossplay').click();
   await page.getByText('Playit Premium required').waitFor();
-  await page.screenshot({ path: '/tmp/G-premium.png' });
   expect(existsSync(plugins)).toBe(false);
   await button('Set up without a tunnel').click();
   await page.getByText('Geyser installed').waitFor();
@@ -58,7 +57,6 @@ it('tells somebody with a paid plan whose tunnels are all in use of other ways t
   await page.getByText('UDP: 0/0').first().waitFor();
   await button('Add tunnel').click();
   await page.getByText(/^All tunnels of your Playit.gg account are in use/).waitFor();
-  await page.screenshot({ path: '/tmp/G-full.png' });
   expect(await page.getByText('Get Playit Premium').count()).toBe(0);
   await button('Link to a different existing account').click();
   await page.getByRole('dialog', { name: 'Link Playit.gg Account' }).waitFor();

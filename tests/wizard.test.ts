@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
+import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
@@ -19,7 +20,7 @@ let page: Page;
 let home: string;
 beforeEach(async () => {
   user = new TestUser();
-  world = await OutsideWorld.start(user);
+  world = await OutsideWorld.start(user, [modrinth()]);
   home = mkdtempSync(join(tmpdir(), 'wizard-'));
   ({ application, page } = await user.open({ env: { ...world.env, HOME: home } }));
   await page.getByRole('button', { name: 'Custom Server Setup' }).waitFor(SOON);

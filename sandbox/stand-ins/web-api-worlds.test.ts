@@ -99,6 +99,7 @@ it('keeps every version of a world, and goes back to one that has a backup', asy
 
   site.behave({ route: 'POST /api/cloud/rollback-server', unanswered: 'done', times: 1 });
   await expect(ask(mara, 'rollback-server', { backup_time: batch(1) })).rejects.toThrow();
+  expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // an answer was lost for long
   expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 1 });
   const [row] = await cloud.query<{ readonly last_uploaded: Date }>('select * from multihost_servers');
   expect(row?.last_uploaded).toEqual(new Date(batch(1)));

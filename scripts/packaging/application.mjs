@@ -80,7 +80,9 @@ function addPrograms(folder, system) {
 
 /** Finds its own folder, so that the application can lie and be moved anywhere. */
 const START_SCRIPT = `#!/bin/sh
-here=$(dirname "$(readlink -f "$0")")
+program=$0
+if [ -L "$program" ]; then program=$(readlink -f "$program"); fi
+here=\${program%/*}
 UV_THREADPOOL_SIZE=16 exec "$here/node/node" "$here/dist/main.js" "$@"
 `;
 

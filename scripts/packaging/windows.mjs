@@ -9,6 +9,7 @@ import { sizeOf } from './sizes.mjs';
 export const findInstallerMaker = () =>
   spawnSync('makensis', ['-VERSION']).status === 0 ? 'makensis' : undefined;
 
+/** @param {{ application: string, file: string, makensis: string, args?: readonly string[] }} options */
 export async function packWindows({ application, file, makensis, args = [] }) {
   const scripts = dirname(fileURLToPath(import.meta.url));
   const make = async (script, out, more = {}) => {

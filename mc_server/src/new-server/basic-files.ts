@@ -8,7 +8,7 @@ import { writeEulaFile } from '../game';
 import { safeWorldFolderName } from '../worlds';
 
 /** What a new Java server starts with. The game adds the rest at its first start. */
-export function defaultServerProperties(
+function defaultServerProperties(
   { port, worldSeed, worldName, worldType, minecraftVersion }: PrepareRequest,
   webDomain: string,
 ): string {

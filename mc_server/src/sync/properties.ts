@@ -21,7 +21,7 @@ const SERVER_PROPERTY_FIELDS: readonly (readonly [Field, key: string])[] = [
 const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
 
 /** Sets properties where they stand, and new ones at the end. Every other line stays as it is. */
-export function mergeProperties(values: ReadonlyMap<string, string>, text: string): string {
+function mergeProperties(values: ReadonlyMap<string, string>, text: string): string {
   const written = ([key, value]: readonly [string, string]) => `${key}=${value}`;
   if (text === '') return [...values].map((entry) => `${written(entry)}\n`).join('');
   const missing = new Map(values);

@@ -2,7 +2,7 @@
 -- the caller belongs to the world.
 
 -- An upload is complete. Called again after a lost answer, it changes nothing more, however late that comes: an old
--- version must not take the place of a newer one.
+-- version must not take the place of a newer one, nor undo the restore that has taken it back.
 -- `uploaded`: [{"file_name", "size"}]; `deleted`: names of files that are gone since.
 create function public.record_upload(
   p_server_id uuid, p_timestamp timestamptz, p_folder_hash text, p_uploaded jsonb, p_deleted text[]
@@ -11,7 +11,9 @@ language plpgsql set search_path = ''
 as $$
 begin
   perform from public.multihost_servers where id = p_server_id and last_uploaded >= p_timestamp for update;
-  if found then
+  if found or exists (
+    select from public.files where server_id = p_server_id and last_uploaded = p_timestamp
+  ) then
     return;
   end if;
   insert into public.files (server_id, file_name, last_uploaded, size)

@@ -24,11 +24,8 @@ import { saveDefaultServerIcon } from '../services/servers/icons';
 import { startWatchers } from '../services/servers/live';
 import { releaseListenPort } from '../services/servers/running';
 
-/**
- * From the wish for a server to its place in the list. What fails or is cancelled before that leaves nothing behind;
- * from there on somebody may have played, and nothing takes the server back.
- */
-export const createServer: readonly Step<Creation>[] = [
+/** Fills the folder of a new server. */
+export const prepareServer: readonly Step<Creation>[] = [
   { name: 'files of the user', run: checkOwnFiles, limitMs: 10_000, onFailure: 'ends' },
   // Its own look at the drive is limited, and says which folder does not answer.
   { name: 'folder', run: beginFolder, undo: removeFolder, onFailure: 'ends' },
@@ -55,6 +52,14 @@ export const createServer: readonly Step<Creation>[] = [
     run: ({ server }) => saveDefaultServerIcon(server.serverPath, server.serverType),
     limitMs: 10_000,
   },
+];
+
+/**
+ * From the wish for a server to its place in the list. What fails or is cancelled before that leaves nothing behind;
+ * from there on somebody may have played, and nothing takes the server back.
+ */
+export const createServer: readonly Step<Creation>[] = [
+  ...prepareServer,
   { name: 'files are told', run: ({ progress }) => progress.finishStep() },
   {
     name: 'settings',

@@ -5,7 +5,7 @@ import { signOut } from './sign-out';
 import { serverIsOnline, startServer } from './start-server';
 import { beforeServerStops, stopServer } from './stop-server';
 
-export { createServer } from './create-server';
+export { createServer, prepareServer } from './create-server';
 
 /** What a server goes through from its start to its end. */
 export const serverRoads: ServerRoads = {

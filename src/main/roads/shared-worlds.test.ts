@@ -229,6 +229,47 @@ it('play that was never sent gives way only to somebody who was asked, and can b
   expect(read(mara)).toBe('second');
 });
 
+it('a player who begins the world anew is asked, and the one that gives way can be had again', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const world = join(mara.folder, 'cove/world');
+  const start = (downloadBeforeStart?: boolean) => mara.start('cove', { downloadBeforeStart });
+  const [isAsked, works] = [{ success: false, failure: { code: 'unsentPlay' } }, { success: true }];
+  expect(await start()).toMatchObject(works);
+  write(mara, 'a year');
+  await mara.stop('cove');
+  rmSync(world, { recursive: true });
+  expect(await start()).toMatchObject(isAsked);
+  expect(await start(true)).toMatchObject(works);
+  expect(read(mara)).toBe('a year');
+  await mara.stop('cove');
+
+  rmSync(world, { recursive: true });
+  mkdirSync(world);
+  writeFileSync(join(world, 'level.dat'), 'another seed');
+  write(mara, 'a new world');
+  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+    syncRelation: 'cloud_ahead',
+    canDownload: false,
+    canUpload: false,
+  });
+  expect(await start()).toMatchObject(isAsked);
+  expect(await start(false)).toMatchObject(works);
+  await mara.stop('cove');
+  expect(await start()).toMatchObject(works); // once is enough
+  await mara.stop('cove');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('a new world');
+  await ilja.stop(serverId);
+  const [kept, ...others] = await cloud.query<{ time: string }>(
+    'select to_json("timestamp")#>>\'{}\' as time from backups where server_id = $1',
+    [id],
+  );
+  expect(others).toEqual([]);
+  const restore = { serverId, server_id: id, backup_time: kept?.time };
+  expect(await ilja.ask('RESTORE_BACKUP_ENTRY', restore)).toMatchObject(works);
+  expect(read(ilja)).toBe('a year');
+});
+
 it('a drive that is away, and a restore from an old copy, cost nobody the world', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const cove = join(mara.folder, 'cove');

@@ -84,7 +84,7 @@ import {
 import { registerTaskHandlers } from '../services/servers/tasks';
 import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
-import { accountRoads, createServer, serverRoads } from '.';
+import { accountRoads, createServer, prepareServer, serverRoads } from '.';
 import { fillWindow, setServersGoing } from './fill-window';
 import { launchGame } from './launch-game';
 import { updateParts } from './update';
@@ -137,7 +137,10 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'jars of servers', run: registerJarHandlers },
   { name: 'mods and plugins of servers', run: registerInstalledContentHandlers },
   { name: 'modpacks of the player', run: ({ desktop }) => registerModpackHandlers(desktop) },
-  { name: 'new servers', run: () => registerMinecraftHandlers({ road: createServer }) },
+  {
+    name: 'new servers',
+    run: () => registerMinecraftHandlers({ road: createServer, preparation: prepareServer }),
+  },
   { name: 'tunnels', run: registerTunnelHandlers },
   { name: 'distance of tunnel regions', run: registerPlayitPingHandlers },
   { name: 'state of the network', run: registerNetworkDiagnosisHandlers },

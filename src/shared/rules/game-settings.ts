@@ -29,7 +29,7 @@ const olderWordsOf = (key: string): OlderWords | undefined =>
 /** How a version of the game has to be told a value. One that is unknown counts as new. */
 export function valueForGame(key: string, value: string, gameVersion = ''): string {
   const older = olderWordsOf(key);
-  const isOld = older && compareGameVersions(gameVersion, older.until) < 0;
+  const isOld = older && gameVersion !== '' && compareGameVersions(gameVersion, older.until) < 0;
   return (isOld && Object.hasOwn(older.words, value) && older.words[value]) || value;
 }
 
@@ -42,7 +42,7 @@ export function valueOfToday(key: string, value: string): string {
 type Edition = 'java' | 'bedrock';
 
 /** How the game can make a new world; those of one edition alone with its name. */
-export const WORLD_TYPES = {
+const WORLD_TYPES = {
   default: undefined,
   flat: undefined,
   large_biomes: 'java',
@@ -54,7 +54,9 @@ export type WorldType = keyof typeof WORLD_TYPES;
 
 export function worldTypesFor(serverType: ServerType): readonly WorldType[] {
   const edition: Edition = serverType === 'bedrock' ? 'bedrock' : 'java';
-  return (Object.keys(WORLD_TYPES) as WorldType[]).filter((type) => (WORLD_TYPES[type] ?? edition) === edition);
+  return (Object.keys(WORLD_TYPES) as WorldType[]).filter(
+    (type) => (WORLD_TYPES[type] ?? edition) === edition,
+  );
 }
 
 /** The usual one where the server's edition does not have the chosen one. */

@@ -20,6 +20,8 @@ export interface ServerKind {
   readonly gameVersionOf?: (programVersion: string) => string | undefined;
   /** As Node names them; absent where it runs on any. */
   readonly systems?: readonly string[];
+  /** What it speaks with the game, where its settings name it. */
+  readonly transport?: 'nethernet';
   /** Bedrock players can join it through Geyser. */
   readonly takesGeyser: boolean;
   /** Its makers closed the hole in the log library themselves, in all versions that they offer. */
@@ -53,6 +55,7 @@ export const SERVER_KINDS: Readonly<Record<ServerType, ServerKind>> = {
     usualPort: 19132,
     protocols: ['tcp', 'udp'],
     systems: ['win32', 'linux'],
+    transport: 'nethernet',
     takesGeyser: false,
     hasSafeLog: true,
   },
@@ -72,6 +75,13 @@ export const loaderAmong = (...types: readonly unknown[]): LoaderType | undefine
 
 export const runsOn = (serverType: unknown, system: string): boolean =>
   serverKindOf(serverType)?.systems?.includes(system) ?? true;
+
+/**
+ * Whether players can come through a tunnel to a server that speaks this, as its kind or its own settings say. NetherNet
+ * would need a program between the server and the tunnel, which there is not.
+ */
+export const canHaveTunnel = ({ transport }: { readonly transport?: unknown }): boolean =>
+  transport !== 'nethernet';
 
 /** Geyser has never worked on older servers. */
 export const OLDEST_FOR_GEYSER = '1.20.5';

@@ -5,7 +5,7 @@ import type {
   WizardServerType,
   WizardStepId,
 } from '../types/wizard-config';
-import { serverKindOf } from './server-kinds';
+import { canHaveTunnel, SERVER_KINDS, serverKindOf } from './server-kinds';
 
 export const DEFAULT_NEW_SERVER_BACKUP = {
   autoBackupEnabled: true,
@@ -13,7 +13,7 @@ export const DEFAULT_NEW_SERVER_BACKUP = {
   maxBackupsToKeep: 3,
 } as const satisfies WizardConfigChange;
 
-export const isModdedType = (serverType: unknown): boolean => serverKindOf(serverType)?.loader !== undefined;
+const isModdedType = (serverType: unknown): boolean => serverKindOf(serverType)?.loader !== undefined;
 
 /** A server for which nothing has been chosen yet. */
 export const getInitialServerConfig = (defaultServerDirectory = ''): WizardConfig => ({
@@ -117,6 +117,10 @@ export function changeWizardConfig(config: WizardConfig, change: WizardConfigCha
     ? { ...next, enableQuorlContent: false }
     : next;
 }
+
+/** Whether the new server is to get a public address. */
+export const wantsTunnel = ({ serverType, enableTunnelProvisioning }: WizardConfig): boolean =>
+  enableTunnelProvisioning !== false && canHaveTunnel(SERVER_KINDS[serverType]);
 
 /** As much of a step as the way through the wizard depends on. */
 export interface StepRule {

@@ -19,6 +19,8 @@ export const FAILURES = {
   /** Nobody foresaw it. The detail is for those who look into it. */
   unexpected: '{{detail}}',
   appClosing: '{{app}} is closing',
+  openAtLoginRefused:
+    'The system could not be told to start {{app}} by itself, or no longer: {{detail}}. Change it in the settings of your system.',
   startCancelled: 'Start cancelled',
   serverNotFound: 'Server {{serverId}} not found',
   serverFolderMissing: 'The folder of {{server}} is missing: {{folder}}',
@@ -112,6 +114,8 @@ export const FAILURES = {
   voiceChatWithoutTunnel:
     'The voice chat of {{server}} has no tunnel: your account has all {{allowed}} that it may have. Players in your network can talk. Delete a tunnel to give it one.',
   noCompatibleBuild: 'No compatible {{name}} build found for {{version}} ({{loader}})',
+  companionContentMissing:
+    'There is no Quorl Content for Minecraft {{version}} ({{loader}}) yet. The server looks for it again at its next start; if you do not need it, switch it off in the settings of the server.',
   voiceChatWithoutAddress: 'Missing voice_host (tunnel address not ready yet)',
   serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',
   serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',

@@ -125,8 +125,12 @@ class X11Window implements NativeWindow {
     const icon = Buffer.alloc(8 + rgba.length);
     icon.writeUInt32LE(width, 0);
     icon.writeUInt32LE(height, 4);
-    for (let at = 0; at < rgba.length; at += 4) {
-      icon.set([rgba[at + 2] ?? 0, rgba[at + 1] ?? 0, rgba[at] ?? 0, rgba[at + 3] ?? 0], at + 8);
+    icon.set(rgba, 8);
+    // From red, green, blue to blue, green, red. The window is about to be shown, so this has to be quick.
+    for (let at = 8; at < icon.length; at += 4) {
+      const red = icon[at] as number;
+      icon[at] = icon[at + 2] as number;
+      icon[at + 2] = red;
     }
     this.#icon = icon;
     await this.x.setNumbers(this.id, '_NET_WM_ICON', 'CARDINAL', icon);

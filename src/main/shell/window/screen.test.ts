@@ -96,7 +96,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     expect(await inTaskbar()).toEqual([]);
   });
 
-  test('the window has the size again that its user gave it last', async () => {
+  test('the window has the size and the place again that its user gave it last', async () => {
     const profiles = await mkdtemp(join(tmpdir(), 'window-test-'));
     onTestFinished(() => rm(profiles, { recursive: true, force: true }));
     const open = async () => {
@@ -107,18 +107,20 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     };
     const first = await open();
     const { windowId } = await first.command<{ windowId: number }>('Browser.getWindowForTarget');
-    const sizeIn = (stage: typeof first) => stage.evaluate<number[]>('[innerWidth, innerHeight]');
+    const standing = (stage: typeof first) =>
+      stage.evaluate<number[]>('[innerWidth, innerHeight, screenX, screenY]');
     // A window that is just leaving its largest size takes no other yet.
     await until(async () => {
-      for (const bounds of [{ windowState: 'normal' }, { width: 900, height: 650 }]) {
+      for (const bounds of [{ windowState: 'normal' }, { left: 150, top: 80, width: 900, height: 650 }]) {
         await first.command('Browser.setWindowBounds', { windowId, bounds });
       }
-      return Math.abs(((await sizeIn(first))[0] ?? 0) - 900) < 50;
+      const [width = 0, , left = 0] = await standing(first);
+      return Math.abs(width - 900) < 50 && Math.abs(left - 150) < 20;
     });
-    const size = await sizeIn(first);
+    const last = await standing(first);
     await first.end();
     const second = await open();
-    await vi.waitFor(async () => expect(await sizeIn(second)).toEqual(size), 5000);
+    await vi.waitFor(async () => expect(await standing(second)).toEqual(last), 5000);
   });
 
   test('after its browser was killed the window is as it was: hidden or shown', async () => {

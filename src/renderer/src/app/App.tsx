@@ -19,11 +19,10 @@ import { JavaSecurityAdvisoryModal } from '../components/servers/shared/JavaSecu
 import { LoadingState } from '../components/ui/LoadingState';
 import { Toaster } from '../components/ui/Toaster';
 import { APP_BRANDING, appVersion } from '../lib/branding';
-import { host } from '../lib/host';
 import { loadLater } from '../lib/load-later';
 import { ROUTES } from '../lib/routes';
 import { followLanIPv4 } from '../stores/useLanIPv4Store';
-import { usePerformanceSettingsStore } from '../stores/usePerformanceSettingsStore';
+import { readSystemInfo } from '../stores/usePerformanceSettingsStore';
 import { CloseButton } from './CloseButton';
 import { Dialogs } from './Dialogs';
 import { COMPONENTS_PATH, ComponentsPage } from './development-screens';
@@ -48,15 +47,6 @@ const ServerStartupPage = loadLater(
 const SetupWizard = loadLater(
   async () => (await import('../components/servers/wizard/SetupWizard')).SetupWizard,
 );
-
-/** Learns what this computer has to give. Without an answer, it counts as a usual one. */
-async function readSystemInfo(): Promise<void> {
-  try {
-    usePerformanceSettingsStore.getState().setSystemInfo(await host().getSystemInfo());
-  } catch (error) {
-    console.error('[Window] This computer is not known:', error);
-  }
-}
 
 export function App() {
   useEffect(initializeGlobalEventListeners, []);

@@ -172,7 +172,7 @@ describe('a text is found', () => {
     [
       'by its default, where the tables hold none',
       ['dashboard'],
-      'property.enforceSecureProfile',
+      'property.sleepingPercentage',
       { defaultValue: 'Secure profile of {{name}}', name: 'Mara' },
       'Secure profile of Mara',
       'Secure profile of Mara',

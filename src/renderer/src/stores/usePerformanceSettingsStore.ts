@@ -1,5 +1,7 @@
+import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { SystemInfo } from '#shared/types/contract/app/system-info';
+import { host } from '../lib/host';
 
 interface PerformanceSettingsState {
   readonly systemInfo: SystemInfo;
@@ -15,3 +17,18 @@ export const usePerformanceSettingsStore = create<PerformanceSettingsState>()((s
   setSystemInfo: (systemInfo) => set({ systemInfo }),
   reset: () => set({ systemInfo: USUAL }),
 }));
+
+/** Learns what this computer has to give at the moment. Without an answer, what was known before counts. */
+export async function readSystemInfo(): Promise<void> {
+  try {
+    usePerformanceSettingsStore.getState().setSystemInfo(await host().getSystemInfo());
+  } catch (error) {
+    console.error('[Window] This computer is not known:', error);
+  }
+}
+
+/** The same for a screen where memory is given out: servers may have started or stopped since it was read last. */
+export function useSystemInfo(): SystemInfo {
+  useEffect(() => void readSystemInfo(), []);
+  return usePerformanceSettingsStore((state) => state.systemInfo);
+}

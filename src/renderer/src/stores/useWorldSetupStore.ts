@@ -9,6 +9,8 @@ interface Fields {
   readonly partsElsewhere: readonly string[];
   /** What the server had before the user looked for a world to bring along. */
   readonly newWorldVersion: string | undefined;
+  /** What it had with that world when the user turned to a new one again. */
+  readonly versionWithWorld: string | undefined;
 }
 
 interface WorldSetupState extends Fields {
@@ -17,6 +19,7 @@ interface WorldSetupState extends Fields {
   readonly setImportedWorldVersion: (importedWorldVersion: string | undefined) => void;
   readonly setPartsElsewhere: (partsElsewhere: readonly string[]) => void;
   readonly setNewWorldVersion: (newWorldVersion: string | undefined) => void;
+  readonly setVersionWithWorld: (versionWithWorld: string | undefined) => void;
   readonly reset: () => void;
 }
 
@@ -26,6 +29,7 @@ const INITIAL: Fields = {
   importedWorldVersion: undefined,
   partsElsewhere: [],
   newWorldVersion: undefined,
+  versionWithWorld: undefined,
 };
 
 /** Where the wizard's world step stands. The world itself stands in the wizard's configuration. */
@@ -36,5 +40,6 @@ export const useWorldSetupStore = create<WorldSetupState>()((set) => ({
   setImportedWorldVersion: (importedWorldVersion) => set({ importedWorldVersion }),
   setPartsElsewhere: (partsElsewhere) => set({ partsElsewhere }),
   setNewWorldVersion: (newWorldVersion) => set({ newWorldVersion }),
+  setVersionWithWorld: (versionWithWorld) => set({ versionWithWorld }),
   reset: () => set(INITIAL),
 }));

@@ -129,6 +129,11 @@ it.runIf(process.platform === 'linux')('starts with the session through an autos
   ]);
   expect(await entry()).toBeUndefined();
   expect(await ask('save-open-on-startup', false)).toBe(true);
+
+  await rm(join(folder, 'autostart'), { recursive: true, force: true });
+  await writeFile(join(folder, 'autostart'), 'no folder');
+  expect(await ask('save-open-on-startup', true)).toContain('could not be told to start VezorIvarive');
+  expect(await ask('get-open-on-startup')).toBe(false);
 });
 
 it.runIf(process.platform === 'linux')('renews only the place of the program at each start', async () => {

@@ -110,9 +110,9 @@ export async function registerPreferenceChannels(
 
   handle(IPC_CHANNELS.GET_OPEN_ON_STARTUP, async () => (await preferences.get('openOnStartup')) ?? false);
   handle(IPC_CHANNELS.SAVE_OPEN_ON_STARTUP, async (_event, on) => {
-    const saved = await save('openOnStartup', Boolean(on));
+    // First, since the system may refuse: then the setting stays as it is.
     await setOpenAtLogin(Boolean(on), desktop);
-    return saved;
+    return save('openOnStartup', Boolean(on));
   });
 
   handle(IPC_CHANNELS.GET_COMMAND_HISTORY, () => inMemoryCommandHistory);

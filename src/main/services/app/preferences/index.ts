@@ -23,5 +23,6 @@ export const getOpenOnStartup = async (): Promise<boolean> =>
 
 /** The application may have been moved since the system was told what to start at login. */
 export async function renewOpenAtLogin(desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
-  if (await getOpenOnStartup()) await setOpenAtLogin('renewed', desktop);
+  if (!(await getOpenOnStartup())) return;
+  await setOpenAtLogin('renewed', desktop).catch((error) => console.error('[UserPreferences]', error));
 }

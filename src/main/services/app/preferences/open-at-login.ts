@@ -1,6 +1,8 @@
 import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { APP_BRANDING, application } from '../../../application';
@@ -47,18 +49,16 @@ async function setAutostartFile(wish: Wish): Promise<void> {
 /** On and off in quick succession must end as asked last. */
 const changes = new SerialQueue();
 
-/** Makes the system start the application at login, in the background, or no longer. Never fails. */
+/** Makes the system start the application at login, in the background, or no longer. */
 export function setOpenAtLogin(enabled: Wish, desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
   return changes.run(async () => {
-    const isLinux = process.platform === 'linux';
     const { NAME: name } = APP_BRANDING;
     try {
-      if (isLinux) return await setAutostartFile(enabled);
+      if (process.platform === 'linux') return await setAutostartFile(enabled);
       const item = enabled ? { name, program: application.launcher, args: ['--hidden'] } : undefined;
       await desktop.setLoginItem(name, item);
     } catch (error) {
-      const what = isLinux ? 'Linux autostart file' : 'login item settings';
-      console.error(`[UserPreferences] Failed to ${isLinux ? 'update' : 'set'} ${what}:`, error);
+      throw new FailureError('openAtLoginRefused', { app: name, detail: messageOf(error) }, { cause: error });
     }
   });
 }

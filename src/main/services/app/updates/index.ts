@@ -28,7 +28,8 @@ function offerByHand(result: ManualUpdateCheckResult): void {
 
 export function registerUpdateHandlers(parts: UpdaterParts): void {
   updater = findInstallation().then(({ installation, place }) => {
-    const renewal = renewalOf(installation, place);
+    // Without the makers' key, nobody could tell their versions from others': the user fetches them from their site.
+    const renewal = services().updates.signingKey ? renewalOf(installation, place) : undefined;
     return renewal && new Updater(renewal, parts);
   });
   handle(

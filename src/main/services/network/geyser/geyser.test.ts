@@ -153,3 +153,15 @@ it('one press adds Geyser with Floodgate, and connects a voice chat and tells it
       { slug: 'simple-voice-chat', modScope: 'client', fileName: 'voicechat-fabric-1.21.4-2.6.16.jar' },
     ]);
 });
+
+it('the newest jars go into the folders of servers, and nowhere else', async () => {
+  await addServer('jars', {}, { 'plugins/Geyser-Spigot.jar': 'older' });
+  const fetchTo = (channel: 'download-geyser-jar' | 'download-floodgate-jar', targetPath: string) =>
+    stage.page.ask(channel, { targetPath });
+  const jarPath = join(stage.folder, 'jars/plugins/Geyser-Spigot.jar');
+  expect(await fetchTo('download-geyser-jar', jarPath)).toMatchObject({ success: true, jarPath });
+  expect(read('jars', 'plugins/Geyser-Spigot.jar')).toContain('plugin.yml');
+  const outside = join(stage.folder, 'jars/../floodgate.jar');
+  expect(await fetchTo('download-floodgate-jar', outside)).toMatchObject({ success: false });
+  expect(existsSync(outside)).toBe(false);
+});

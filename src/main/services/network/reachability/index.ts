@@ -1,10 +1,12 @@
 /* Whether players can come into a running server from the internet. */
-import { refusalOf } from '#node/failure';
+import { plainAnswer, refusalOf } from '#node/failure';
 import type { GameProtocol } from '#shared/types/contract/servers/live';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { onServerListChange } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { onTunnelsChange } from '../tunnels';
+import { udpProbe } from './probes';
 import { Watch } from './watch';
 
 const polled = new Map<string, Readonly<Record<GameProtocol, Watch>>>();
@@ -34,6 +36,13 @@ const known = (serverId: string) => ({
 export function registerReachabilityHandlers(): void {
   onTunnelsChange(noteChange);
   onServerListChange(noteChange);
+  handle(IPC_CHANNELS.TEST_GEYSER_CONNECTION, (_event, { ip, port }) =>
+    plainAnswer(async () => {
+      const { successes } = await udpProbe({ host: ip, port }, 2);
+      if (successes === 0) throw new Error(`No server answers Bedrock players at ${ip}:${port}`);
+      return { message: 'A server answers Bedrock players there' };
+    }),
+  );
   handle('PUBLIC_STATUS_CHECK_JAVA', async (_event, { serverId }) => {
     try {
       await polled.get(serverId)?.java.check();

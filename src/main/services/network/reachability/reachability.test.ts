@@ -183,3 +183,14 @@ it('calls no way of Bedrock players closed because nobody outside finds it', asy
   expect(await check('BEDROCK')).toMatchObject({ reachability: { bedrock: false } });
   game.close();
 }, 30_000);
+
+it('tells whether a server answers Bedrock players at an address', async () => {
+  const game = createSocket('udp4').bind(0, '127.0.0.1');
+  await once(game, 'listening');
+  const { port } = game.address();
+  const test = () => page.ask('test-geyser-connection', { ip: '127.0.0.1', port });
+  expect(await test()).toMatchObject({ success: false });
+  game.on('message', (ping, { port: asker }) => game.send(ping, asker, '127.0.0.1'));
+  expect(await test()).toMatchObject({ success: true });
+  game.close();
+});

@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
+import { canHaveTunnel } from '#shared/rules/server-kinds';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
@@ -67,8 +68,7 @@ export async function provideTunnels(
   signal?: AbortSignal,
 ): Promise<{ readonly missing?: unknown }> {
   const server = await findServer(serverId);
-  // Its games of today would need a program between the server and the tunnel.
-  if (isBedrockServer(server) && getCachedServerProperties(serverId)?.transport === 'nethernet') {
+  if (isBedrockServer(server) && !canHaveTunnel(getCachedServerProperties(serverId) ?? {})) {
     throw new FailureError('tunnelNotForBedrockServer');
   }
   const provided: Provided[] = [];

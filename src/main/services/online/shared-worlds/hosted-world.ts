@@ -13,11 +13,11 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
-import { checkServerIsHere, hasOtherWorld, isWorldLost } from './lost-world';
-import { nameCloudVersion } from './name-version';
+import { checkServerIsHere, isOther, isWorldLost } from './lost-world';
+import { keepCloudVersion } from './name-version';
 import { type Candidate, type Claim, claimRole, releaseRole } from './role';
 import { TransferQueue } from './transfer-queue';
-import { type Arrival, type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
+import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
 
 /** A server that is started again at once keeps the role, and nothing is sent in between. */
 const PAUSE_MS = 4000;
@@ -113,9 +113,8 @@ export class HostedWorld {
     const world = await this.#world();
     await settleMerge(world.folder, world.note);
     if (choice !== 'cloud' && !options.setUp) await checkServerIsHere(world);
-    const isReplaced = !choice && !options.setUp && (await hasOtherWorld(world).catch(() => false));
     const { role } = await world.note.read();
-    const isCertain = role === 'ready' && !choice && !options.setUp && !isReplaced;
+    const isCertain = role === 'ready' && !choice && !options.setUp && !(await isOther(world));
     const claim = await this.#claim('hosting', {
       signal,
       patienceMs: isCertain ? SHORT_PATIENCE_MS : PATIENCE_MS,
@@ -128,7 +127,7 @@ export class HostedWorld {
     // An upload of what was played before is under way. It finds out itself whether others have gone on.
     const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
     if (!isKnown) {
-      const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any, isReplaced });
+      const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
       await this.#transfers.run(`arrival ${start}`, bring, signal);
     }
     await this.#roles.run(async () => {
@@ -139,14 +138,12 @@ export class HostedWorld {
     });
   }
 
-  async #bringUpToDate(
-    world: HostedCopy,
-    { signal, choice, setUp, onFetch, isReplaced }: ArriveOptions & Pick<Arrival, 'isReplaced'>,
-  ): Promise<void> {
+  async #bringUpToDate(world: HostedCopy, { signal, choice, setUp, onFetch }: ArriveOptions): Promise<void> {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
     const cloud = await fetchCloudVersion(cloudServerId);
     const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
+    const isReplaced = !choice && !setUp && (await isOther(world));
     const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice, isReplaced });
     if (need === 'wait') throw new FailureError('ownerUploadsFirst');
     if (need === 'ask') throw new FailureError('unsentPlay');
@@ -157,8 +154,7 @@ export class HostedWorld {
       return;
     }
     if (need === 'keep own') {
-      const kept = await nameCloudVersion(cloudServerId, 'Before local changes');
-      if (kept !== cloud) throw new FailureError('cloudVersionNotKept');
+      await keepCloudVersion(cloudServerId, cloud);
       await chooseLocal(note, await fetchCloudWorld(cloudServerId), isShared);
     }
     if (need !== 'fetch') return;
@@ -244,9 +240,9 @@ export class HostedWorld {
     if (cloud === undefined && !(await this.parts.isOwner(world.cloudServerId))) {
       throw new FailureError('ownerUploadsFirst');
     }
-    // Whoever starts a game is asked about that.
-    if (this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await hasOtherWorld(world))) {
-      throw new FailureError('sharedWorldReplaced', { folder: world.folder });
+    // Put there since the game has ended: whoever starts one is asked.
+    if (this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await isOther(world))) {
+      await keepCloudVersion(world.cloudServerId, cloud);
     }
     // A start need not wait for the end of this upload.
     if (cloud === version) await this.#noteReady();

@@ -29,8 +29,10 @@ export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
   throw new FailureError('sharedWorldLost', { folder: copy.folder });
 }
 
-/** Whether the player has to be asked first: a new world would replace the one of the group, or the other way round. */
-export async function hasOtherWorld({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+/** Whether the player has put another world in the place of the one of the group, as far as the folder can be read. */
+export async function isOther({ folder, isShared, note }: SharedWorld): Promise<boolean> {
   const noted = await note.read();
-  return noted.known !== undefined && isWorldReplaced(await listWorld(folder, isShared), noted);
+  if (!noted.known || noted.isChosen) return false;
+  const local = await listWorld(folder, isShared).catch(() => undefined);
+  return local !== undefined && isWorldReplaced(local, noted);
 }

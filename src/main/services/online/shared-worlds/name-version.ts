@@ -1,3 +1,4 @@
+import { FailureError } from '#node/failure';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { accountService, withSupabaseRetry } from '../backend';
 import { mergeFetchedDataIntoCache } from '../mirror';
@@ -11,4 +12,10 @@ export async function nameCloudVersion(cloudServerId: string, name?: string): Pr
   const entry = data as CloudBackupEntry | null;
   if (entry?.id) mergeFetchedDataIntoCache('backups', [{ ...entry }]);
   return Date.parse(entry?.timestamp ?? '');
+}
+
+/** Before the copy here replaces this version for everybody. */
+export async function keepCloudVersion(cloudServerId: string, version: number | undefined): Promise<void> {
+  const kept = await nameCloudVersion(cloudServerId, 'Before local changes');
+  if (kept !== version) throw new FailureError('cloudVersionNotKept');
 }

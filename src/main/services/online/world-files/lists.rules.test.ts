@@ -117,7 +117,7 @@ it('lets travel whatever the preparation of another computer could not make', ()
   const travelling = (server: Parameters<typeof ownContentOf>[0]) => paths.filter(ownContentOf(server));
   const ofPack = { required_mods: [{ ...pack, source: 'modrinth' }, extra], ownFiles: ['mods/mine.jar'] };
   expect(travelling(ofPack)).toEqual(['mods/extra.jar', 'mods/mine.jar']);
-  expect(travelling({ required_mods: [{ ...pack, source: 'LOCAL' }] })).toEqual(paths.slice(0, 4));
+  expect(travelling({ required_mods: [{ ...pack, source: 'LOCAL' }] })).toEqual(paths);
   expect(travelling({ isImportedWorld: true, worldName: 'Castle' })).toEqual(paths.slice(0, 5));
 });
 

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { type CloudFileRow, readCloudWorld } from './cloud-world';
 import { parseLedger } from './ledger';
-import type { LocalWorld } from './local-world';
+import type { LocalFile, LocalWorld } from './local-world';
 import type { WorldNote } from './note';
-import { type DownloadOptions, planDownload, planUpload, type WorldLists } from './plan';
+import { type DownloadOptions, isWorldReplaced, planDownload, planUpload, type WorldLists } from './plan';
 import { sharedFilesOf } from './rules';
 
 type Times = Readonly<Record<string, number>>;
@@ -155,7 +155,19 @@ it('tells a world that was played from another one in its place', () => {
     index < 60 ? [{ ms: later, id: `new ${index}`, size: index % 2 ? 200_000 : 150_000 }] : [];
   expect(refuses(restored)).toBe(false);
   // Every file was written anew, and all are there.
-  expect(refuses((_, index) => [{ ms: later, id: `new ${index}` }])).toBe(false);
+  const anew = (_: string, index: number) => [{ ms: later, id: `new ${index}` }];
+  expect(refuses(anew)).toBe(false);
+
+  // Before a start, the player is asked about that too, and about a world that was deleted.
+  const asks = (files: readonly (readonly [string, LocalFile])[], isChosen = false) => {
+    const { local, note } = listsOf({ cloud: noted, noted, local: {}, note: { known, isChosen } });
+    return isWorldReplaced({ ...local, files: new Map(files) }, note);
+  };
+  const written = paths.flatMap((path, index) =>
+    anew(path, index).map((file) => [path, { size: 1, ...file }] as const),
+  );
+  const played = paths.map((path) => [path, { size: 1, ms: later, id: `id of ${path}` }] as const);
+  expect([asks(written), asks([]), asks(written, true), asks(played)]).toEqual([true, true, false, false]);
 });
 
 it('asks before the last world goes, although everybody has it', () => {

@@ -25,11 +25,12 @@ export interface PreparedServer
 export function ownContentOf(server: PreparedServer): (path: string) => boolean {
   const { worldName = 'world', isImportedWorld, required_mods = [], ownFiles = [] } = server;
   const pack = required_mods.find(({ type }) => /^modpack$/i.test(type));
-  const isFromCatalogue =
-    pack !== undefined && !/^local$/i.test(pack.source) && Boolean(pack.versionId ?? pack.fileID);
+  const isFromCatalogue = !/^local$/i.test(pack?.source ?? '') && Boolean(pack?.versionId ?? pack?.fileID);
+  // Any file can come from a pack that lies on this computer alone.
+  if (pack && !isFromCatalogue) return () => true;
   const folders = [
     'plugins/',
-    ...(isFromCatalogue ? [] : PACK_CONTENT),
+    ...(pack ? [] : PACK_CONTENT),
     ...(isImportedWorld ? ['', '_nether', '_the_end'].map((suffix) => `${worldName}${suffix}/`) : []),
     ...(isImportedWorld ? [`worlds/${worldName}/`] : []),
   ];

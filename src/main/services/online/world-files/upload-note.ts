@@ -21,7 +21,8 @@ export async function noteUpload(folder: string, note: WorldNoteFile): Promise<v
   const stamped = await stampUnchanged(folder, Object.entries(sent), ms);
   await note.update((stored) => {
     const kept = Object.entries(stored.known ?? {}).filter(([path, file]) => file.ms === files[path]);
-    const known = { ...Object.fromEntries(kept), ...stamped };
+    // What was changed meanwhile is still known by what was sent of it.
+    const known = { ...Object.fromEntries(kept), ...sent, ...stamped };
     return { ...stored, version: ms, files, known, isChosen: undefined, post: undefined };
   });
 }

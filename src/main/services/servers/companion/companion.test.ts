@@ -1,12 +1,22 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
-import { resolveEffectiveVezorivariveContentEnabled } from '.';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
-it('leaves the companion content in a world until the user switches it off', async () => {
-  const serverPath = mkdtempSync(join(tmpdir(), 'companion-'));
+let serverPath: string;
+
+beforeEach(() => {
+  serverPath = mkdtempSync(join(tmpdir(), 'companion-'));
   onTestFinished(() => rmSync(serverPath, { recursive: true }));
+});
+
+/** Whether a server has companion content, in an application that gets it from this project. */
+async function isOn(change: object, contentModProject = 'content'): Promise<boolean> {
+  const file = join(serverPath, 'services.json');
+  writeFileSync(file, JSON.stringify({ contentModProject }));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  vi.resetModules();
+  const { resolveEffectiveVezorivariveContentEnabled } = await import('.');
   const server = {
     id: '1',
     name: 'a',
@@ -14,12 +24,16 @@ it('leaves the companion content in a world until the user switches it off', asy
     serverType: 'fabric',
     vezorivariveContentEnabled: true,
   } as const;
-  const isOn = (change: object) => resolveEffectiveVezorivariveContentEnabled({ ...server, ...change });
+  return resolveEffectiveVezorivariveContentEnabled({ ...server, ...change });
+}
 
+it('leaves the companion content in a world until the user switches it off', async () => {
   expect(await isOn({ version: '1.21.1' })).toBe(true);
   expect(await isOn({ version: '1.19.4' })).toBe(false);
+  expect(await isOn({ version: '1.21.1' }, '')).toBe(false);
   mkdirSync(join(serverPath, 'mods'));
   writeFileSync(join(serverPath, 'mods', 'vezorivarive-content-mod.jar'), '');
   expect(await isOn({ version: '1.19.4' })).toBe(true);
+  expect(await isOn({ version: '1.21.1' }, '')).toBe(true);
   expect(await isOn({ version: '1.21.1', vezorivariveContentEnabled: false })).toBe(false);
 });

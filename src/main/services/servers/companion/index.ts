@@ -16,9 +16,9 @@ async function hasContentMod(serverPath: string): Promise<boolean> {
 /** The rest of a slow answer is there for the next start. */
 const MOST_MS = 1000;
 
-async function supportedRanges(msLeft: number) {
-  const late = sleep(Math.min(MOST_MS, msLeft), { rows: [] }, { ref: false });
-  return (await Promise.race([fetchModSupportedVersionRows(), late])).rows;
+async function knownSupport(msLeft: number) {
+  const late = sleep(Math.min(MOST_MS, msLeft), { rows: [], isPublished: true }, { ref: false });
+  return Promise.race([fetchModSupportedVersionRows(), late]);
 }
 
 /**
@@ -31,5 +31,6 @@ export async function resolveEffectiveVezorivariveContentEnabled(
 ): Promise<boolean> {
   if (vezorivariveContentEnabled !== true) return false;
   if (await hasContentMod(serverPath)) return true;
-  return isVezorivariveContentSupported(serverType, version, await supportedRanges(msLeft));
+  const { rows, isPublished } = await knownSupport(msLeft);
+  return isPublished && isVezorivariveContentSupported(serverType, version, rows);
 }

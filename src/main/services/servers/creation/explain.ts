@@ -5,8 +5,8 @@ import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures
 import { wordPhrase } from '#shared/texts/phrase';
 import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
+import type { StoredServer } from '#shared/types/server-record';
 import { getLogCacheForServer } from '../live';
-import type { Creation } from './creation-steps';
 import {
   buildErrorLineProps,
   buildServerErrorProps,
@@ -16,9 +16,14 @@ import {
   ServerSetupErrors,
 } from './errors';
 
-const consoleOf = ({ server }: Creation) => getLogCacheForServer(server.id).slice(-LOG_TAIL_LINES);
+/** A new server, or one of the list. */
+interface Started {
+  readonly server: StoredServer;
+}
 
-const contextOf = ({ server }: Creation) => ({
+const consoleOf = ({ server }: Started) => getLogCacheForServer(server.id).slice(-LOG_TAIL_LINES);
+
+const contextOf = ({ server }: Started) => ({
   serverId: server.id,
   serverType: server.serverType,
   version: server.version ?? '',
@@ -79,7 +84,7 @@ const ofKind = (kind: CauseKind, { info, failure }: Explanation) => ({
 });
 
 /** Why the files of a server could not be prepared. */
-export function explainPreparation(creation: Creation, cause: unknown): AppError {
+export function explainPreparation(creation: Started, cause: unknown): AppError {
   const lines = consoleOf(creation);
   const told = explainKnown(cause) ?? { info: classifyPrepError(lines, messageOf(cause)) };
   const { error_info, failure } = ofKind('preparation', told);
@@ -93,7 +98,7 @@ export function explainPreparation(creation: Creation, cause: unknown): AppError
 }
 
 /** Why a prepared server did not start. Where the console tells nothing, the player reads the failure itself. */
-export async function explainStart(creation: Creation, cause: unknown): Promise<AppError> {
+export async function explainStart(creation: Started, cause: unknown): Promise<AppError> {
   const { server } = creation;
   const logLines = consoleOf(creation);
   const rawError = messageOf(cause);

@@ -1,13 +1,16 @@
 import { messageOf } from '#node/errors';
+import { errorOf } from '#node/failure';
 import type { Step } from '#node/steps';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failure, type Result, success } from '#shared/types/result';
 import { handle } from '../../../channels';
 import { wrapIpc } from '../../app/failures';
 import { folderJournal } from '../folders';
-import { onServerListChange } from '../list';
-import { getAvailablePort } from '../running';
+import { findServer, onServerListChange } from '../list';
+import { getAvailablePort, startExistingServer } from '../running';
 import type { Creation } from './creation-steps';
 import { cancelCreation, createServer } from './creations';
+import { explainStart } from './explain';
 import { registerPropertiesChannels } from './properties-channels';
 import { foldersOf } from './server-folder';
 import { retryTunnels } from './tunnels';
@@ -36,12 +39,28 @@ export { giveTunnels } from './tunnels';
 export interface CreationParts {
   /** What a new server goes through until it stands in the list. */
   readonly road: readonly Step<Creation>[];
+  /** As much of it as fills the folder. */
+  readonly preparation: readonly Step<Creation>[];
+}
+
+async function startAndExplain(serverId: string): Promise<Result<{ readonly message: string }>> {
+  const server = await findServer(serverId);
+  const started = await startExistingServer(serverId);
+  if (started.success) return success({ message: 'Server started' });
+  const cause = started.failure ? errorOf(started.failure) : new Error(started.error);
+  return failure(await explainStart({ server }, cause));
 }
 
 /** Answers what the window wants of servers that do not exist yet. */
-export function registerMinecraftHandlers({ road }: CreationParts): void {
+export function registerMinecraftHandlers({ road, preparation }: CreationParts): void {
   wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, road));
   handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, (_event, request) => retryTunnels(request));
+  wrapIpc(IPC_CHANNELS.SERVER_PREPARE_FILES, (_event, request) => createServer(request, preparation));
+  wrapIpc(IPC_CHANNELS.SERVER_START, (_event, { serverId }) => startAndExplain(serverId));
+  wrapIpc(IPC_CHANNELS.WIZARD_CONTINUE_WITHOUT_TUNNEL, async (_event, { serverId }) => {
+    await findServer(serverId);
+    return success({ serverId });
+  });
   registerPropertiesChannels();
   handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {

@@ -35,6 +35,9 @@ it('a new server that gets no tunnel plays all the same, and gets it at another 
     value: { tunnelFailure: { code: 'tunnelLimitReached' } },
   });
   expect(await stage.retryTunnels(request)).toMatchObject({ success: false });
+  const goOn = (serverId: string) => stage.ask('wizard-continue-without-tunnel', { serverId });
+  expect(await goOn('late')).toEqual({ success: true, value: { serverId: 'late' } });
+  expect(await goOn('nobody')).toMatchObject({ success: false });
 
   service.wishes.refusals = {};
   expect(await stage.retryTunnels(request)).toEqual({ success: true });
@@ -53,4 +56,24 @@ it('a creation that is cancelled while it waits for its tunnel leaves the server
   expect(await creation).toMatchObject({ success: true });
   expect(await stage.list.getServerRecord('left')).toMatchObject({ tunnels: [] });
   await vi.waitFor(() => expect(account.tunnels).toEqual([]));
+});
+
+it('a Bedrock server asks for no tunnel, which it could not use', async () => {
+  const bedrock = { serverType: 'bedrock', selectedMinecraftVersion: undefined } as const;
+  const created = await stage.create(stage.request('phones', bedrock));
+  expect(created).toMatchObject({ success: true, value: { tunnelFailure: undefined } });
+  const layout = stage.updatesOf('phones').find((update) => update.kind === 'layout');
+  expect(layout).toMatchObject({ steps: [{ code: 'preparingFiles' }, { code: 'startingMinecraft' }] });
+});
+
+it('the folder of a server is filled on its own, and a creation begins anew there', async () => {
+  const request = stage.request('twice', { enableTunnelProvisioning: false });
+  expect(await stage.ask('server-prepare-files', request)).toMatchObject({ success: true });
+  expect(await stage.traces('twice')).toEqual(['folder', 'note', 'process']);
+  expect(await stage.ask('server-start', { serverId: 'twice' })).toMatchObject({ success: false });
+
+  expect(await stage.create(request)).toMatchObject({ success: true });
+  await stage.runtime.stopExistingServer('twice');
+  const started = { success: true, value: { message: 'Server started' } };
+  expect(await stage.ask('server-start', { serverId: 'twice' })).toEqual(started);
 });

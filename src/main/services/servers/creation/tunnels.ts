@@ -1,5 +1,6 @@
 import { refusalOf } from '#node/failure';
 import { SingleFlight } from '#node/single-flight';
+import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { Failure } from '#shared/texts/failures';
 import type { Stage } from '#shared/texts/stages';
 import type { TunnelRetry, TunnelRetryAnswer } from '#shared/types/contract/servers/creation';
@@ -13,11 +14,8 @@ import { connectCompanions } from './companions';
 import type { Creation } from './creation-steps';
 
 /** Whether a new server is to have a public address. */
-export const wantsTunnels = (
-  { enableTunnelProvisioning }: WizardConfig,
-  selection: TunnelSelection | undefined,
-): boolean =>
-  enableTunnelProvisioning !== false &&
+export const wantsTunnels = (config: WizardConfig, selection: TunnelSelection | undefined): boolean =>
+  wantsTunnel(config) &&
   selection !== 'NONE' &&
   !(typeof selection === 'object' && selection.startWithoutTunnel);
 

@@ -23,7 +23,7 @@ beforeAll(async () => {
   service = await import('.');
   page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
-  registerMinecraftHandlers({ road: [] });
+  registerMinecraftHandlers({ road: [], preparation: [] });
   service.followPropertiesFiles(runtime);
 });
 afterAll(async () => {

@@ -1,4 +1,5 @@
 import { messageOf } from '#node/errors';
+import { services } from '#node/services';
 import type {
   ModSupportedVersions,
   ModSupportedVersionsAnswer,
@@ -30,7 +31,9 @@ let known: { readonly rows: readonly ModSupportedVersions[]; readonly at: number
 /** The versions of the game for which there is companion content; the last known ones while nobody answers. */
 export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersionsAnswer> {
   const at = Date.now();
-  if (known && at - known.at < FRESH_MS) return { success: true, rows: known.rows };
+  const isPublished = services().contentModProject !== '';
+  if (!isPublished) return { success: true, rows: [], isPublished };
+  if (known && at - known.at < FRESH_MS) return { success: true, rows: known.rows, isPublished };
   try {
     const backend = await backendClient();
     if (!backend) throw new Error('No backend is set up');
@@ -38,9 +41,9 @@ export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersio
     if (error) throw new Error(error.message);
     const rows = data.flatMap((row) => readSupportRow(row) ?? []);
     known = { rows, at };
-    return { success: true, rows };
+    return { success: true, rows, isPublished };
   } catch (error) {
     console.warn('[modSupportedVersions]', messageOf(error));
-    return { success: false, rows: known?.rows ?? [], error: messageOf(error) };
+    return { success: false, rows: known?.rows ?? [], isPublished, error: messageOf(error) };
   }
 }

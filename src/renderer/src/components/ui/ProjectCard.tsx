@@ -53,6 +53,10 @@ interface Props {
   readonly locked?: boolean;
 }
 
+/** The name is what has the focus, and the whole card shows it. */
+const FOCUSED =
+  'has-[h3>button:focus-visible]:outline-2 has-[h3>button:focus-visible]:outline-offset-2 has-[h3>button:focus-visible]:outline-accent';
+
 /** A mod, a plugin, a pack: installed, found or chosen. */
 export function ProjectCard(props: Props) {
   const { name, size = 'small', icon, description, details = [], source, stats, control, tools } = props;
@@ -72,7 +76,7 @@ export function ProjectCard(props: Props) {
         isInstalling && 'border-dashed border-line-strong',
         !isInstalling && mark === 'chosen' && 'border-accent bg-accent-soft',
         !isInstalling && mark !== 'chosen' && (isInDialog ? 'bg-surface' : 'bg-card shadow-card'),
-        onOpen && mark !== 'chosen' && 'has-[h3>button:focus-visible]:border-accent',
+        onOpen && FOCUSED,
         onOpen && mark !== 'chosen' && !locked && 'hover:border-line-strong',
       )}
     >

@@ -15,6 +15,8 @@ import { esUpdateFailures } from './update-failures';
 export const esFailures: Translated<typeof FAILURES> = {
   unexpected: '{{detail}}',
   appClosing: '{{app}} se está cerrando',
+  openAtLoginRefused:
+    'No se pudo indicar al sistema que inicie {{app}} por sí solo, o que deje de hacerlo: {{detail}}. Cámbialo en los ajustes de tu sistema.',
   startCancelled: 'Inicio cancelado',
   serverNotFound: 'No se encontró el servidor {{serverId}}',
   serverFolderMissing: 'Falta la carpeta de {{server}}: {{folder}}',
@@ -109,6 +111,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   voiceChatWithoutTunnel:
     'El chat de voz de {{server}} no tiene túnel: tu cuenta ya tiene los {{allowed}} que puede tener. Los jugadores de tu red pueden hablar. Elimina un túnel para darle uno.',
   noCompatibleBuild: 'No se encontró una versión compatible de {{name}} para {{version}} ({{loader}})',
+  companionContentMissing:
+    'Todavía no hay Contenido Quorl para Minecraft {{version}} ({{loader}}). El servidor lo buscará de nuevo la próxima vez que se inicie; si no lo necesitas, desactívalo en los ajustes del servidor.',
   voiceChatWithoutAddress: 'Falta voice_host (la dirección del túnel todavía no está lista)',
   serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
   serviceRefuses:

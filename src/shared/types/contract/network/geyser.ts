@@ -29,7 +29,18 @@ interface Refused {
   readonly failure?: Failure;
 }
 
+interface Target {
+  /** A file in the folder of a server. */
+  readonly targetPath: string;
+}
+
+type Fetched<Path extends string> = PlainResult<{ readonly [Name in Path | 'message']: string }>;
+
 export interface GeyserConfigRequests {
+  /** These put the newest build into a file. */
+  DOWNLOAD_GEYSER_JAR: Request<[Target], Fetched<'jarPath'>>;
+  DOWNLOAD_FLOODGATE_JAR: Request<[Target], Fetched<'jarPath'>>;
+  DOWNLOAD_GEYSER_OPTIONAL_PACK: Request<[Target], Fetched<'packPath'>>;
   /** Adds Geyser with Floodgate and all that they need to a server that takes them: to one with mods, too. */
   SETUP_PAPER_GEYSER: Request<
     [{ readonly serverId: string }],

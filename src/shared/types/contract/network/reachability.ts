@@ -27,6 +27,11 @@ export interface NetworkDiagnosis {
 
 export interface ReachabilityRequests {
   NETWORK_DIAGNOSE: Request<[targetHost?: string], NetworkDiagnosis>;
+  /** Whether a server answers Bedrock players at an address. */
+  TEST_GEYSER_CONNECTION: Request<
+    [{ readonly ip: string; readonly port: number }],
+    PlainResult<{ readonly message: string }>
+  >;
 }
 
 export interface ReachabilityPlainRequests {

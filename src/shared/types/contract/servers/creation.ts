@@ -60,6 +60,18 @@ export interface WizardCreationPipelineResult {
 }
 
 export interface CreationRequests {
+  /** Only fills the folder of a new server. What is not on the list later is removed at the next start. */
+  SERVER_PREPARE_FILES: Request<
+    [request: CompactWizardRequest],
+    Result<Pick<WizardCreationPipelineResult, 'resolvedJavaPath' | 'javaDownloaded'>>
+  >;
+  /** Starts a server of the list, and explains a failure as a creation does. */
+  SERVER_START: Request<[{ readonly serverId: string }], Result<{ readonly message: string }>>;
+  /** A server that lacks a tunnel stands in the list already: this only tells whether it does. */
+  WIZARD_CONTINUE_WITHOUT_TUNNEL: Request<
+    [Pick<CompactWizardRequest, 'serverId'>],
+    Result<{ readonly serverId: string }>
+  >;
   /** Answered when the server is ready for players, or when nothing is left of the attempt. */
   WIZARD_RUN_CREATION_PIPELINE: Request<
     [request: CompactWizardRequest],

@@ -42,9 +42,11 @@ export interface ModSupportedVersions {
   readonly max: string;
 }
 
-export type ModSupportedVersionsAnswer =
-  | { readonly success: true; readonly rows: readonly ModSupportedVersions[] }
-  | { readonly success: false; readonly rows: readonly ModSupportedVersions[]; readonly error: string };
+export type ModSupportedVersionsAnswer = {
+  readonly rows: readonly ModSupportedVersions[];
+  /** False where this application knows no place to get the content from. */
+  readonly isPublished: boolean;
+} & ({ readonly success: true } | { readonly success: false; readonly error: string });
 
 /** Of a loader, or of the games that it serves; the newest first. */
 export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice[] }>;

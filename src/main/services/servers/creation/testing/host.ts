@@ -2,7 +2,7 @@ import type { CompactWizardRequest, WizardCreationUiUpdate } from '#shared/types
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { receiveFromPage } from '../../../../channels';
-import { createServer, serverRoads } from '../../../../roads';
+import { createServer, prepareServer, serverRoads } from '../../../../roads';
 import type { ShellWindow } from '../../../../shell';
 import { setBroadcastRendererWindow } from '../../../app/broadcast';
 import { registerServerListHandlers } from '../../list';
@@ -30,7 +30,7 @@ export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
     mainWindow: () => window,
     desktop: { openPath: async () => {}, openLink: async () => {} },
   });
-  registerMinecraftHandlers({ road: createServer });
+  registerMinecraftHandlers({ road: createServer, preparation: prepareServer });
 
   const ask = <Channel extends RequestChannel>(
     channel: Channel,
@@ -45,6 +45,7 @@ export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
       void receiveFromPage(window, { kind: 'request', id, channel, args });
     });
   return {
+    ask,
     create: (request: CompactWizardRequest) => ask('wizard-run-creation-pipeline', request),
     retryTunnels: (request: CompactWizardRequest) => ask('wizard-retry-tunnel-provision', request),
     cancel: (serverId: string) => ask('cancel-server-startup', { serverId }),

@@ -77,8 +77,9 @@ interface WayProps {
   readonly onStarted: () => void;
 }
 
-function wayOf({ detectedManager, platform }: UpdateInfo) {
-  if (detectedManager === 'direct') return DirectUpdate;
+function wayOf({ detectedManager, platform, updateCommand }: UpdateInfo) {
+  // With a command, the application has looked by itself but is renewed by hand.
+  if (detectedManager === 'direct') return updateCommand ? DownloadedUpdate : DirectUpdate;
   return platform === 'darwin' ? MacUpdate : PackageUpdate;
 }
 
@@ -111,6 +112,12 @@ function DirectUpdate({ info, onStarted }: WayProps) {
     </>
   );
 }
+
+/** It was unpacked or installed by hand, and cannot change itself where it lies. */
+const DownloadedUpdate = ({ info }: WayProps) => {
+  const { t } = useTranslation('common');
+  return <Download info={info} text={t('update.direct')} />;
+};
 
 function MacUpdate({ info }: WayProps) {
   const { t } = useTranslation('common');

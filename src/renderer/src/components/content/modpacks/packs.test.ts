@@ -110,6 +110,7 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
     row({ id: 2, downloadCount: 995, latestFiles: [file(2)] }),
     row({ id: 3, downloadCount: 985, latestFiles: serverFile }),
     row({ id: 4, downloadCount: 975 }),
+    row({ id: 5, downloadCount: 965 }),
   ];
   const asked: number[] = [];
   vi.stubGlobal('window', {
@@ -117,11 +118,11 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
       modrinthSearch: async () => ({ success: true, data: { hits, total_hits: 13 } }),
       curseforgeSearch: async () => ({
         success: true,
-        data: { data: rows, received: 4, pagination: { totalCount: 4 } },
+        data: { data: rows, received: 5, pagination: { totalCount: 5 } },
       }),
       getCfModFiles: async (id: number) => {
         asked.push(id);
-        return { success: true, data: serverFile };
+        return id === 5 ? { success: false, error: 'offline' } : { success: true, data: serverFile };
       },
     },
   });
@@ -129,7 +130,7 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
   const names = (await results.page(1)).map(({ project }) => project.id);
   expect(names).toEqual(['m0', '1', 'm1', '3', 'm2', '4']);
   expect(results.pageCount).toBe(3);
-  expect(await results.page(3)).toHaveLength(4);
-  // Only of this one the search had told nothing.
-  expect(asked).toEqual([4]);
+  expect(await results.page(3)).toHaveLength(5);
+  // Only of these the search had told nothing. One of which nobody can tell is no reason to hide it.
+  expect(asked).toEqual([4, 5]);
 });

@@ -1,7 +1,8 @@
 import { CloudDownload, Plus, X } from 'lucide-react';
-import { useState } from 'react';
+import { Suspense, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
+import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Button } from '../../ui/Button';
@@ -9,8 +10,10 @@ import { IconButton } from '../../ui/IconButton';
 import { attempt } from '../shared/attempt';
 import { ConfirmDialog } from './ConfirmDialog';
 import { type PhantomServerRecord, usePhantomServersStore } from './phantom-servers';
-import { ServerSetupDialog } from './ServerSetupDialog';
 import { usernameOf } from './useSharedWorld';
+
+/** It brings half of the wizard with it. */
+const ServerSetupDialog = loadLater(async () => (await import('./ServerSetupDialog')).ServerSetupDialog);
 
 /** A shared server in the place where its card will stand once it is on this computer. */
 export function PhantomServer({ server }: { readonly server: PhantomServerRecord }) {
@@ -19,8 +22,14 @@ export function PhantomServer({ server }: { readonly server: PhantomServerRecord
   const isSettingUp = usePhantomServersStore(({ settingUpServers }) => settingUpServers.has(server.id));
   const [open, setOpen] = useState<'setup' | 'dismissal'>();
   const [isLeaving, setIsLeaving] = useState(false);
+  /** The dialog then keeps what was chosen in it. */
+  const [wasSetUpOpened, setWasSetUpOpened] = useState(false);
   const from = t('phantomServer.from', { owner: ownerName || t('phantomServer.unknown') });
   const close = () => setOpen(undefined);
+  const openSetUp = () => {
+    setWasSetUpOpened(true);
+    setOpen('setup');
+  };
   const leave = async () => {
     setIsLeaving(true);
     await attempt(t('multiHost.toast.failedToLeaveServer'), () =>
@@ -49,7 +58,7 @@ export function PhantomServer({ server }: { readonly server: PhantomServerRecord
         <span className="h-3 w-52 max-w-full rounded-md bg-muted/12" />
       </div>
       <footer className="flex items-center gap-1 p-2">
-        <Button variant="soft" loading={isSettingUp} onClick={() => setOpen('setup')}>
+        <Button variant="soft" loading={isSettingUp} onClick={openSetUp}>
           <Plus aria-hidden />
           {t(isSettingUp ? 'phantomServer.settingUp' : 'phantomServer.addLocally')}
         </Button>
@@ -63,7 +72,9 @@ export function PhantomServer({ server }: { readonly server: PhantomServerRecord
           {!isLeaving && <X aria-hidden />}
         </IconButton>
       </footer>
-      <ServerSetupDialog server={server} open={open === 'setup'} onOpenChange={close} />
+      <Suspense>
+        {wasSetUpOpened && <ServerSetupDialog server={server} open={open === 'setup'} onOpenChange={close} />}
+      </Suspense>
       <ConfirmDialog
         open={open === 'dismissal'}
         onOpenChange={close}

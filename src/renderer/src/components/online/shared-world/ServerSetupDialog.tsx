@@ -4,7 +4,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
-import { usePerformanceSettingsStore } from '../../../stores/usePerformanceSettingsStore';
+import { useSystemInfo } from '../../../stores/usePerformanceSettingsStore';
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
 import { generateUniqueServerPath } from '../../servers/creation/unique-server-path';
 import { checkServerFolder } from '../../servers/wizard/performance/place-server';
@@ -43,7 +43,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const [form, setForm] = useState<Form>({});
   const [isJavaFitting, setIsJavaFitting] = useState(false);
   const [isPlacing, setIsPlacing] = useState(false);
-  const systemInfo = usePerformanceSettingsStore((state) => state.systemInfo);
+  const systemInfo = useSystemInfo();
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
   const { serverType, kind, isModpack } = setupTypeOf(server);

@@ -8,8 +8,9 @@ import { Button } from '../../ui/Button';
 const COPIED_MS = 2000;
 
 /** Puts a report for support into the clipboard. */
-export function CopyReportButton({ report }: { readonly report: () => string }) {
+export function CopyReportButton({ report }: { readonly report: () => Promise<string> }) {
   const { t } = useTranslation('common');
+  const [isWriting, setIsWriting] = useState(false);
   const [isCopied, setIsCopied] = useState(false);
   useEffect(() => {
     if (!isCopied) return;
@@ -18,13 +19,15 @@ export function CopyReportButton({ report }: { readonly report: () => string }) 
   }, [isCopied]);
 
   const copy = async () => {
-    const { success } = await host().clipboard.writeText(report());
+    setIsWriting(true);
+    const { success } = await host().clipboard.writeText(await report());
+    setIsWriting(false);
     setIsCopied(success);
     if (success) toast.success(t('errorPanel.diagnosticsCopied'));
     else toast.error(t('errorPanel.failedToCopyDiagnostics'));
   };
   return (
-    <Button onClick={() => void copy()}>
+    <Button loading={isWriting} onClick={() => void copy()}>
       {isCopied ? <Check aria-hidden /> : <ClipboardCopy aria-hidden />}
       {t(isCopied ? 'errorPanel.copied' : 'errorPanel.copyDiagnostics')}
     </Button>

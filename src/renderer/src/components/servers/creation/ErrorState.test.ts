@@ -39,7 +39,7 @@ function textsOf(currentStep: number, categories: readonly string[]): readonly s
 
 const GENERAL =
   'We encountered an issue while setting up your server. You can try again or check the console output.';
-const ACTIONS = ['Try Again', 'Copy Diagnostics'];
+const ACTIONS = ['Try Again', 'Copy Diagnostics', 'Discord Support'];
 
 it.each<[step: number, causes: readonly string[], shown: readonly string[]]>([
   [0, ['strange_files'], ['Server setup failed', 'STRANGE_FILES', 'strange_files description']],
@@ -84,7 +84,7 @@ it('shows what the host knows to do in place of the likely cause', () => {
   expect(markup).not.toContain(description);
 });
 
-it('reports the failure with the end of the console', () => {
+it('reports the failure with the end of the console and what is known of the computer', () => {
   const shown = { title: 'Server setup failed', code: 'DISK_FULL', description: 'Free up some space.' };
   const now = new Date('2026-03-04T05:06:07.089Z');
   const head = [
@@ -94,10 +94,10 @@ it('reports the failure with the end of the console', () => {
     '- **Description**: Free up some space.',
     '- **Timestamp**: 2026-03-04T05:06:07.089Z',
   ].join('\n');
-  expect(errorReport(shown, [], now)).toBe(head);
+  expect(errorReport(shown, { log: [] }, now)).toBe(head);
 
-  const lines = Array.from({ length: 60 }, (_, id) => ({ id, text: `${id}`.padEnd(50, '.') }));
-  const [, log = ''] = errorReport(shown, lines, now).split(`${head}\n\n### Recent Log Context\n`);
-  expect(log).toMatch(/^```\n[\s\S]{2000}\n```$/);
-  expect(log).toContain(lines.at(-1)?.text);
+  const log = [...Array.from({ length: 60 }, (_, id) => `${id}`.padEnd(50, '.')), 'ERROR: Full'];
+  const report = errorReport(shown, { log, diagnostics: '## This Computer' }, now);
+  const [, around = ''] = report.split(`${head}\n\n### Recent Log Context\n`);
+  expect(around).toMatch(/^```\n[\s\S]{1988}\nERROR: Full\n```\n\n## This Computer$/);
 });

@@ -1,5 +1,8 @@
-import { CircleAlert, RotateCw } from 'lucide-react';
+import { CircleAlert, MessagesSquare, RotateCw } from 'lucide-react';
+import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
 import { formatErrorCode, PREP_ONLY_CATEGORIES } from '../../../lib/creation-errors';
+import { host } from '../../../lib/host';
+import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { InstallState } from '../../../stores/install-state';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
@@ -11,7 +14,7 @@ import { useFailureTexts } from './useFailureTexts';
 
 /** Why a server could not be created, and the way on. */
 export function ErrorState({ install }: { readonly install: InstallState }) {
-  const { t } = useTranslation('setup');
+  const { t } = useTranslation(['setup', 'common']);
   const { causesOf, reasonOf } = useFailureTexts();
   const { serverId, failure, currentStep, consoleMessages } = install;
   const causes = failure ? causesOf(failure) : [];
@@ -23,6 +26,17 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
   );
   const description = cause ? cause.description : t('serverStartup.error.generalDesc');
   const code = cause ? formatErrorCode(cause.category) : 'SERVER/STARTUP_FAILED';
+  const report = async () => {
+    const lines = consoleMessages.map(({ text }) => text);
+    const log = failure ? [...lines, `ERROR: ${reasonOf(failure)}`] : lines;
+    const diagnostics = await host()
+      .getSystemDiagnostics()
+      .then(
+        (found) => formatDiagnosticsMarkdown(found),
+        () => undefined, // the rest helps, too
+      );
+    return errorReport({ title, code, description }, { log, diagnostics });
+  };
   return (
     <section role="alert" className="flex animate-appear flex-col gap-4 border-t bg-danger/5 p-5">
       <div className="flex gap-3">
@@ -54,7 +68,11 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
           <RotateCw aria-hidden />
           {t('serverStartup.error.tryAgain')}
         </Button>
-        <CopyReportButton report={() => errorReport({ title, code, description }, consoleMessages)} />
+        <CopyReportButton report={report} />
+        <Button variant="quiet" onClick={() => openProductPage('website', '/discord')}>
+          <MessagesSquare aria-hidden />
+          {t('common:errorPanel.discordSupport')}
+        </Button>
       </div>
     </section>
   );

@@ -1,18 +1,23 @@
-import type { StartupConsoleMessage } from '../../../stores/install-state';
-
 interface Shown {
   readonly title: string;
   readonly code: string;
   readonly description: string;
 }
 
+interface Circumstances {
+  /** What the console shows, the newest line last. */
+  readonly log: readonly string[];
+  /** Of this computer, as Markdown. */
+  readonly diagnostics?: string;
+}
+
 const MOST_LINES = 50;
 const MOST_CHARACTERS = 2000;
 
-/** What support needs to know of a failure, as Markdown: what the user reads, and the end of the console. */
+/** What support needs to know of a failure, as Markdown: what the user reads, and what was around it. */
 export function errorReport(
   { title, code, description }: Shown,
-  consoleMessages: readonly StartupConsoleMessage[],
+  { log, diagnostics }: Circumstances,
   now = new Date(),
 ): string {
   const lines = [
@@ -22,8 +27,8 @@ export function errorReport(
     `- **Description**: ${description}`,
     `- **Timestamp**: ${now.toISOString()}`,
   ];
-  const lastLines = consoleMessages.slice(-MOST_LINES).map(({ text }) => text);
-  const log = lastLines.join('\n').slice(-MOST_CHARACTERS);
-  if (log) lines.push('', '### Recent Log Context', '```', log, '```');
+  const end = log.slice(-MOST_LINES).join('\n').slice(-MOST_CHARACTERS);
+  if (end) lines.push('', '### Recent Log Context', '```', end, '```');
+  if (diagnostics) lines.push('', diagnostics);
   return lines.join('\n');
 }

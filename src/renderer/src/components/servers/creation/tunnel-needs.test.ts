@@ -6,12 +6,10 @@ import { needsTunnelLimitPrompt, shutOutOf, tunnelNeedsOf } from './tunnel-needs
 
 const paper = { ...getInitialServerConfig('/servers'), serverType: 'paper' as const };
 const crossplay = { ...paper, ...withGeyserPlugins(paper) };
-const bedrock = { ...paper, serverType: 'bedrock' as const };
 
 it.each([
   ['a Java server', paper, [true, false]],
   ['one that Bedrock players join, too,', crossplay, [true, true]],
-  ['a Bedrock server', bedrock, [false, true]],
 ])('%s has no room only where its own players come in', (_name, config, expected) => {
   const full = { allowed: 4, claimed: 4 };
   const asks = [{ tcpAlloc: full }, { udpAlloc: full }].map((meta) =>

@@ -3,13 +3,10 @@ import type { StoredServer } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { PlayitLimits } from '../../network/limits/playit-limits';
 
-/** Whose way in a server needs a tunnel for. */
-export type TunnelNeeds = 'java' | 'bedrock' | 'both';
+/** Whether a server needs a tunnel for Java players alone, or another one for those of the Bedrock Edition. */
+export type TunnelNeeds = 'java' | 'both';
 
-export function tunnelNeedsOf(config: WizardConfig): TunnelNeeds {
-  if (config.serverType === 'bedrock') return 'bedrock';
-  return wantsGeyser(config) ? 'both' : 'java';
-}
+export const tunnelNeedsOf = (config: WizardConfig): TunnelNeeds => (wantsGeyser(config) ? 'both' : 'java');
 
 /** Who cannot come in from outside, of a server that lacks a tunnel which it needs. */
 export function shutOutOf({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
@@ -22,4 +19,4 @@ export function shutOutOf({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
 export const needsTunnelLimitPrompt = (
   needs: TunnelNeeds,
   { tcp, udp }: Pick<PlayitLimits, 'tcp' | 'udp'>,
-): boolean => (needs !== 'bedrock' && tcp.atLimit) || (needs !== 'java' && udp.atLimit);
+): boolean => tcp.atLimit || (needs === 'both' && udp.atLimit);

@@ -62,7 +62,6 @@ export function useTunnelChoice(): {
         asked.answer({ selection: choice.startWithoutTunnel ? 'NONE' : choice });
       }}
       mode={asked.needs === 'both' ? 'geyser' : 'single'}
-      singleTunnelType={asked.needs === 'bedrock' ? 'minecraft-bedrock' : 'minecraft-java'}
       javaLimitReached={tcp.atLimit}
       bedrockLimitReached={udp.atLimit}
     />

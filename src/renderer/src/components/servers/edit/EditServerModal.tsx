@@ -173,7 +173,9 @@ function PictureField({ server, fileName, onPicture }: PictureFieldProps) {
         onClick={() => input.current?.click()}
         className={`${TEXT_CONTROL} flex h-8 items-center gap-2.5 pr-2 pl-1 text-left`}
       >
-        <ServerIcon server={server} className="size-6 rounded-md" />
+        <span aria-hidden>
+          <ServerIcon server={server} className="size-6 rounded-md" />
+        </span>
         <span className="min-w-0 flex-1 truncate">{fileName ?? 'server-icon.png'}</span>
         <ImageUp aria-hidden className="size-4 shrink-0 text-muted" />
       </button>

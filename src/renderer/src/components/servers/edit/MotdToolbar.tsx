@@ -25,7 +25,7 @@ const FORMATS = [
   { code: '§l', name: 'bold', tooltip: 'bold', icon: Bold },
   { code: '§o', name: 'italic', tooltip: 'italic', icon: Italic },
   { code: '§n', name: 'underline', tooltip: 'underline', icon: Underline },
-  { code: '§m', name: 'strikethrough', tooltip: 'strikethroughFull', icon: Strikethrough },
+  { code: '§m', name: 'strikethrough', tooltip: 'strikethrough', icon: Strikethrough },
   { code: '§k', name: 'obfuscated', tooltip: 'obfuscatedTooltip', icon: Sparkles },
   { code: '§r', name: 'reset', tooltip: 'resetTooltip', icon: RemoveFormatting },
 ] as const;
@@ -68,8 +68,7 @@ export function MotdToolbar({ onCode, onPreset, onClear }: Props) {
               onClick={() => onCode(code)}
             >
               <Icon aria-hidden />
-              {/* Cut short to fit; the name has it whole. */}
-              <span aria-hidden>{t(`motd.toolbar.${name}`)}</span>
+              {t(`motd.toolbar.${name}`)}
             </Button>
           </Tooltip>
         ))}

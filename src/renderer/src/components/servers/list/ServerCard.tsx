@@ -54,7 +54,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button that does the same. */}
       <article
         onClick={openFromAnywhere}
-        className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:border-accent"
+        className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:outline-2 has-[h2>button:focus-visible]:outline-offset-2 has-[h2>button:focus-visible]:outline-accent"
       >
         <header className="flex gap-3 px-3.5 pt-3.5">
           <ServerIcon server={server} className="size-11 rounded-lg" />

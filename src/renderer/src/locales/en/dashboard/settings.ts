@@ -66,6 +66,9 @@ export const settings = {
     enableWhitelistDesc: 'Only allow players on the whitelist to join',
     enforceWhitelist: 'Enforce Whitelist',
     enforceWhitelistDesc: "Kick players who aren't on the whitelist when it's enabled",
+    enforceSecureProfile: 'Enforce Secure Profile',
+    enforceSecureProfileDesc:
+      'Require Mojang-signed public keys for chat. Disable this if Bedrock players using Geyser cannot send chat messages.',
     onlineMode: 'Online Mode (Require Login)',
     onlineModeDesc: 'Verify player identities with Minecraft account servers',
     hardcore: 'Hardcore Mode',

@@ -71,6 +71,9 @@ export const settings: Translated<typeof english> = {
     enableWhitelistDesc: 'Permitir que solo se unan los jugadores de la lista blanca',
     enforceWhitelist: 'Cumplir Lista Blanca',
     enforceWhitelistDesc: 'Expulsar a los jugadores que no estén en la lista blanca cuando esté habilitada',
+    enforceSecureProfile: 'Exigir Perfil Seguro',
+    enforceSecureProfileDesc:
+      'Exigir claves públicas firmadas por Mojang para el chat. Desactívalo si los jugadores de Bedrock que usan Geyser no pueden enviar mensajes.',
     onlineMode: 'Modo en Línea (Requerir Inicio de Sesión)',
     onlineModeDesc: 'Verificar las identidades de los jugadores con los servidores de cuentas de Minecraft',
     hardcore: 'Modo Hardcore',

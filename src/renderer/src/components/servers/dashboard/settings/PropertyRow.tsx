@@ -9,7 +9,7 @@ import { useProperty, useServerSettings } from './settings-context';
 
 function usePropertyTexts({ label }: PropertyField) {
   const { t } = useTranslation('dashboard');
-  return typeof label === 'string' ? { label: t(label), explanation: t(`${label}Desc`) } : label;
+  return { label: t(label), explanation: t(`${label}Desc`) };
 }
 
 /** One line of `server.properties`. */

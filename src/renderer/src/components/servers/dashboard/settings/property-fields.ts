@@ -21,7 +21,7 @@ type Named = { [Key in Label]: `${Key}Desc` extends Label ? Key : never }[Label]
 export interface PropertyField {
   readonly key: string;
   /** The table of texts explains each in a second one, which ends in "Desc". */
-  readonly label: Named | { readonly label: string; readonly explanation: string };
+  readonly label: Named;
   readonly control: Control;
   /** What the field shows where the file says nothing. */
   readonly usual: string;
@@ -171,11 +171,7 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
   { key: 'online-mode', label: 'property.onlineMode', control: SWITCH, usual: 'true', group: 'security' },
   {
     key: 'enforce-secure-profile',
-    label: {
-      label: 'Enforce Secure Profile',
-      explanation:
-        'Require Mojang-signed public keys for chat. Disable this if Bedrock players using Geyser cannot send chat messages.',
-    },
+    label: 'property.enforceSecureProfile',
     control: SWITCH,
     usual: 'true',
     group: 'security',

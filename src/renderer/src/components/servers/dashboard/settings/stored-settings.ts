@@ -13,7 +13,9 @@ export const cleanJvmText = (text: string): string => text.trim().split(/\s+/).f
 
 /** How a value looks in a field. */
 const textOf = (properties: Readonly<Record<string, PropertyValue>>) =>
-  Object.fromEntries(Object.entries(properties).map(([key, value]) => [key, valueOfToday(key, String(value))]));
+  Object.fromEntries(
+    Object.entries(properties).map(([key, value]) => [key, valueOfToday(key, String(value))]),
+  );
 
 /** What a server's record and its properties say, as the settings show it. */
 export const settingsOf = (

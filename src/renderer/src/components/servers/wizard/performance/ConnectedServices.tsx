@@ -1,13 +1,14 @@
 import { Archive, Store, Wifi } from 'lucide-react';
 import { type ComponentType, useEffect } from 'react';
-import { isVezorivariveContentSupported } from '#shared/rules/companion-content';
+import { canHaveTunnel, SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { TextKey } from '../../../../locales/keys';
+import { useHostTexts } from '../../../../locales/useHostTexts';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Card } from '../../../ui/Card';
 import { Switch } from '../../../ui/Switch';
-import { useContentRanges } from '../../dashboard/settings/useIsContentOffered';
+import { useIsContentOffered } from '../../dashboard/settings/useIsContentOffered';
 
 interface Service {
   readonly field: keyof WizardConfig &
@@ -40,23 +41,28 @@ const SERVICES: readonly Service[] = [
 ];
 
 /** Whether the new server can have companion content. What it cannot have is not asked for, either. */
-function useIsContentOffered(): boolean {
+function useIsContentForNewServer(): boolean {
   const { config, updateConfig } = useServerConfigStore();
-  const ranges = useContentRanges();
-  const { serverType, selectedMinecraftVersion, enableQuorlContent } = config;
-  const isOffered = isVezorivariveContentSupported(serverType, selectedMinecraftVersion, ranges);
-  const isInVain = ranges !== undefined && !isOffered && enableQuorlContent !== false;
+  const { serverType, selectedMinecraftVersion: version, enableQuorlContent } = config;
+  const isOffered = useIsContentOffered({ serverType, version });
+  const isInVain = isOffered === false && enableQuorlContent !== false;
   useEffect(() => {
     if (isInVain) updateConfig({ enableQuorlContent: false });
   }, [isInVain, updateConfig]);
-  return isOffered;
+  return isOffered === true;
 }
 
 export function ConnectedServices() {
   const { t } = useTranslation('setup');
+  const { failureText } = useHostTexts();
   const { config, updateConfig } = useServerConfigStore();
-  const isContentOffered = useIsContentOffered();
+  const isContentOffered = useIsContentForNewServer();
   const services = SERVICES.filter(({ field }) => field !== 'enableQuorlContent' || isContentOffered);
+  /** Why the new server has to do without a service. */
+  const obstacleTo = (field: Service['field']) =>
+    field === 'enableTunnelProvisioning' && !canHaveTunnel(SERVER_KINDS[config.serverType])
+      ? failureText({ code: 'tunnelNotForBedrockServer', values: {} })
+      : undefined;
   return (
     <section className="flex flex-col gap-2">
       <h2 className="font-medium">{t('setup.performance.connectedServices')}</h2>
@@ -66,13 +72,15 @@ export function ConnectedServices() {
             <div className="flex items-center gap-2.5">
               <Icon aria-hidden className="size-4 text-muted" />
               <span className="min-w-0 flex-1 truncate font-medium">{t(title)}</span>
-              <Switch
-                label={t(title)}
-                checked={config[field] === true}
-                onCheckedChange={(isOn) => updateConfig({ [field]: isOn })}
-              />
+              {!obstacleTo(field) && (
+                <Switch
+                  label={t(title)}
+                  checked={config[field] === true}
+                  onCheckedChange={(isOn) => updateConfig({ [field]: isOn })}
+                />
+              )}
             </div>
-            <p className="text-xs text-muted">{t(description)}</p>
+            <p className="text-xs text-muted">{obstacleTo(field) ?? t(description)}</p>
           </div>
         ))}
       </Card>

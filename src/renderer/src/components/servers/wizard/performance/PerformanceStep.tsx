@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { usePerformanceSettingsStore } from '../../../../stores/usePerformanceSettingsStore';
+import { useSystemInfo } from '../../../../stores/usePerformanceSettingsStore';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useUserPreferencesSelector } from '../../../../stores/useUserPreferencesGlobalStore';
 import { StepHeading } from '../StepHeading';
@@ -14,7 +14,7 @@ import { ServerNameField } from './ServerNameField';
 export function PerformanceStep() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
-  const systemInfo = usePerformanceSettingsStore((state) => state.systemInfo);
+  const systemInfo = useSystemInfo();
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
   const { ram, serverType, isModpack, isModded, baseServerDirectory } = config;
 

@@ -18,7 +18,7 @@ export type RamKind = keyof typeof RAM_RECOMMENDATIONS;
 
 type Server = Pick<WizardConfig, 'serverType' | 'isModpack' | 'isModded'>;
 
-export function ramKindOf({ serverType, isModpack, isModded }: Server): RamKind {
+function ramKindOf({ serverType, isModpack, isModded }: Server): RamKind {
   if (isModpack || isModded) return 'modded';
   return serverType === 'paper' || serverType === 'bedrock' ? serverType : 'vanilla';
 }

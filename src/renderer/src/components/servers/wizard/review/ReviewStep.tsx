@@ -1,3 +1,4 @@
+import { wantsTunnel } from '#shared/rules/wizard-config';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
@@ -45,7 +46,7 @@ export function ReviewStep() {
           </div>
         </Card>
         <div className="sticky top-6 flex flex-col gap-3">
-          {config.enableTunnelProvisioning !== false && <TunnelRegion />}
+          {wantsTunnel(config) && <TunnelRegion />}
           <Button variant="main" size="large" className="w-full" loading={isLaunching} onClick={launch}>
             {t('setup.review.launchServer')}
           </Button>

@@ -11,6 +11,7 @@ import {
   Tag,
   Wifi,
 } from 'lucide-react';
+import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { formatServerTypeLabel } from '../../../../lib/server-types';
 import type { Lookup, TextKey } from '../../../../locales/keys';
@@ -79,8 +80,8 @@ export const SUMMARY: readonly SummaryLine[] = [
   {
     icon: Wifi,
     label: 'setup.review.tunnelConnection',
-    value: ({ enableTunnelProvisioning }, t) =>
-      t(enableTunnelProvisioning === false ? 'setup.review.tunnelDisabled' : 'setup.review.tunnelAutomatic'),
+    value: (config, t) =>
+      t(wantsTunnel(config) ? 'setup.review.tunnelAutomatic' : 'setup.review.tunnelDisabled'),
   },
   {
     icon: Store,

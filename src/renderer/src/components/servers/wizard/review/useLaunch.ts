@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
+import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { ROUTES } from '../../../../lib/routes';
 import { waitsForAgreement } from '../../../../stores/useNoticeStore';
@@ -42,8 +43,7 @@ export function useLaunch(): Launch {
 
   const begin = async () => {
     const current = () => useServerConfigStore.getState().config;
-    const needs = tunnelNeedsOf(current());
-    const choice = current().enableTunnelProvisioning === false ? {} : await choose(needs);
+    const choice = wantsTunnel(current()) ? await choose(tunnelNeedsOf(current())) : {};
     if (!choice || !isShown.current) return false;
     const config = current(); // the region may have been changed meanwhile
     void useServerStartupStore.getState().startServerSetup(config, choice.selection);

@@ -35,7 +35,7 @@ export function ServerTypeCard({ type, performance, isSelected, refusal, onSelec
         'flex w-72.5 shrink-0 flex-col overflow-hidden rounded-xl border bg-card text-left shadow-card transition-[scale,opacity] duration-180',
         isSelected
           ? 'scale-104 border-transparent ring-2 ring-accent'
-          : 'scale-94 opacity-60 hover:opacity-80 light:opacity-75',
+          : 'scale-94 opacity-65 hover:opacity-80',
         refusal && 'cursor-not-allowed grayscale',
       )}
     >

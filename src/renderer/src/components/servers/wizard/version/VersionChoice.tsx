@@ -40,8 +40,8 @@ function useLog4jNotice(): void {
 const bringIntoSight = (question: HTMLElement | null) => question?.scrollIntoView({ block: 'nearest' });
 
 /**
- * The version of the wizard's server, with everything that follows from it. A world that comes along brings its own: there
- * is a choice then only where that is not known, or the server cannot have the same.
+ * The version of the wizard's server, with everything that follows from it. A world that comes along proposes its own, so
+ * it has to be chosen first.
  */
 export function VersionChoice() {
   const { t } = useTranslation('setup');
@@ -57,19 +57,15 @@ export function VersionChoice() {
   };
   const clash = clashIn(config);
   const problem = clash ? ({ kind: 'clash', ...clash } as const) : problemIn(lists, game);
-  const isOfWorld =
-    selectedTab === 'import' &&
-    (!config.importedWorld || (game !== undefined && importedWorldVersion === game));
-  if (!VERSION_SOURCES[serverType] || (isOfWorld && !problem)) return null;
+  const isImport = selectedTab === 'import';
+  if (!VERSION_SOURCES[serverType] || (isImport && !config.importedWorld && !problem)) return null;
+  const isAsked = isImport && (problem !== undefined || !importedWorldVersion);
   return (
-    <div
-      ref={selectedTab === 'import' ? bringIntoSight : undefined}
-      className="flex scroll-mb-10 flex-col gap-1.5"
-    >
+    <div ref={isAsked ? bringIntoSight : undefined} className="flex scroll-mb-10 flex-col gap-1.5">
       <Field
         label={t('setup.world.minecraftVersion')}
         aside={
-          selectedTab === 'create' && VERSION_SOURCES[serverType].geyser
+          !isImport && VERSION_SOURCES[serverType].geyser
             ? t('setup.world.minecraftVersionGeyser')
             : undefined
         }

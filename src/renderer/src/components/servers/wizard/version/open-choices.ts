@@ -15,7 +15,7 @@ import type { VersionLists } from './useVersionLists';
  * What somebody gets who does not choose: the newest version that is finished and goes with the chosen content. There may
  * be none.
  */
-export function usualGame(games: readonly VersionChoice[], allows: VersionFilter): string | undefined {
+function usualGame(games: readonly VersionChoice[], allows: VersionFilter): string | undefined {
   const allowed = games.filter(({ version }) => allows(version));
   return (allowed.find(({ stable }) => stable) ?? allowed[0])?.version;
 }

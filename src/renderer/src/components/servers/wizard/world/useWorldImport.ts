@@ -7,6 +7,7 @@ import { host } from '../../../../lib/host';
 import type { TextKey } from '../../../../locales/keys';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 
 /** Worlds of the Bedrock Edition also come as archives. */
@@ -36,34 +37,36 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
   return picked?.isArchive ? picked.path : undefined;
 }
 
-/**
- * The server runs the version that its world was played with; where nothing tells which, the user says it. A pack has its
- * own, and of Bedrock there is only one.
- */
-const choosingVersionOfWorld = (config: WizardConfig, version: string | undefined) =>
+/** The version that goes with a world. A pack has its own, and of Bedrock there is only one. */
+const choosingVersion = (config: WizardConfig, version: string | undefined) =>
   config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
 
 /**
- * The server gets what the tab in front says, and the version that belongs to it. A world that was chosen waits behind
- * the other tab.
+ * The server gets what the tab in front says, and the version that it had there. A world that was chosen waits behind the
+ * other tab. Another version that the user has picked there meanwhile is for this world, too.
  */
 export function changeTab(tab: 'create' | 'import'): void {
   const { config, updateConfig } = useServerConfigStore.getState();
   const { selectedTab, setSelectedTab, ...world } = useWorldSetupStore.getState();
   if (tab === selectedTab) return;
   setSelectedTab(tab);
+  const { selectedMinecraftVersion: version } = config;
   if (tab === 'create') {
-    updateConfig({ importedWorld: false, ...choosingVersionOfWorld(config, world.newWorldVersion) });
+    world.setVersionWithWorld(version);
+    updateConfig({ importedWorld: false, ...choosingVersion(config, world.newWorldVersion) });
     return;
   }
-  world.setNewWorldVersion(config.selectedMinecraftVersion);
+  const { versionByHand } = useVersionSelectorStore.getState();
+  const isPickedAnew = version !== world.newWorldVersion && version === versionByHand;
+  world.setNewWorldVersion(version);
   const importedWorld = Boolean(config.worldPath);
   updateConfig({
     importedWorld,
-    ...(importedWorld && choosingVersionOfWorld(config, world.importedWorldVersion)),
+    ...(importedWorld && !isPickedAnew && choosingVersion(config, world.versionWithWorld)),
   });
 }
 
+/** The server is to run the version that the world was played with, until the user picks another one. */
 export function takeWorld({
   worldPath,
   worldName,
@@ -75,7 +78,7 @@ export function takeWorld({
     worldPath,
     worldName,
     importedWorld: true,
-    ...choosingVersionOfWorld(config, minecraftVersion),
+    ...choosingVersion(config, minecraftVersion),
   });
   const { setImportedWorldVersion, setPartsElsewhere } = useWorldSetupStore.getState();
   setImportedWorldVersion(minecraftVersion);

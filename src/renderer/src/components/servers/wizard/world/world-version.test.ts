@@ -1,12 +1,23 @@
 import { beforeEach, expect, it } from 'vitest';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
+import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { changeTab, takeWorld } from './useWorldImport';
 
 const version = () => useServerConfigStore.getState().config.selectedMinecraftVersion;
 const take = (minecraftVersion?: string) =>
   takeWorld({ worldPath: '/worlds/a', worldName: 'a', minecraftVersion });
 
-beforeEach(() => useServerConfigStore.getState().reset());
+beforeEach(() => {
+  useServerConfigStore.getState().reset();
+  useVersionSelectorStore.getState().reset();
+  useWorldSetupStore.getState().reset();
+});
+
+const pick = (picked: string) => {
+  useVersionSelectorStore.getState().setVersionByHand(picked);
+  useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: picked });
+};
 
 it.each(['1.20.6', undefined])(
   'a new world has the version from before (%s), whatever was looked at',
@@ -27,3 +38,21 @@ it.each(['1.20.6', undefined])(
     expect(version()).toBe(own);
   },
 );
+
+it('a world goes onto another version that the user picks, on either tab', () => {
+  useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: '1.21.1' });
+  changeTab('import');
+  take('1.20.1');
+  pick('1.21.4');
+  changeTab('create');
+  expect(version()).toBe('1.21.1');
+  changeTab('import');
+  expect(version()).toBe('1.21.4');
+  changeTab('create');
+  pick('26.1');
+  changeTab('import');
+  expect(version()).toBe('26.1');
+  // The next world proposes its own again.
+  take('1.20.1');
+  expect(version()).toBe('1.20.1');
+});

@@ -1,0 +1,44 @@
+// Takes the pictures of the README anew: `npm run pictures`. The servers in them run among the stand-ins.
+import { FurnishedHome } from '../tests/furnished-home';
+
+const home = new FurnishedHome();
+try {
+  await home.start();
+  const page = await home.open();
+  await home.signIn(page);
+  await home.addServers(page);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  const button = (name) => page.getByRole('button', { name, exact: true });
+
+  /** Without passing messages, and without the folder in which this computer keeps the servers. */
+  const take = async (name) => {
+    await page.evaluate((folder) => {
+      for (const toasts of document.querySelectorAll('[data-sonner-toaster]')) toasts.style.display = 'none';
+      const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()) {
+        texts.currentNode.textContent = texts.currentNode.textContent.replace(folder, '/home/mara');
+      }
+    }, home.folder);
+    await page.mouse.move(0, 0);
+    await page.screenshot({ path: `docs/${name}.png` });
+  };
+
+  await page.getByRole('article').getByRole('button', { name: 'Lantern Cove', exact: true }).press('Enter');
+  await button('Start').click();
+  await button('Console').click();
+  const line = page.getByPlaceholder('Type a command...');
+  for (const name of ['Mara', 'Ilja', 'Oleg']) {
+    await line.fill(`join ${name}`);
+    await line.press('Enter');
+    await page.getByRole('log').getByText(`${name} joined the game`).waitFor();
+  }
+  await button('Performance').click();
+  await page.waitForTimeout(45_000); // so that the graph has something to show
+  await take('dashboard');
+
+  await button('Home').click();
+  await page.getByRole('article').first().getByText('3/12').waitFor();
+  await take('home');
+} finally {
+  await home.leave();
+}

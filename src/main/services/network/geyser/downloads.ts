@@ -1,0 +1,40 @@
+import { basename } from 'node:path';
+import { download, isInPlace } from '#node/download';
+import { placeInTime } from '#node/folders/answering';
+import { requestJson } from '#node/http';
+import { isWithin } from '#node/places';
+import { services } from '#node/services';
+import { getServerListSnapshot } from '../../servers/list';
+
+/** What lets Bedrock players in, as its makers' own service calls it. */
+const FILES = {
+  geyser: { project: 'geyser', download: 'spigot' },
+  floodgate: { project: 'floodgate', download: 'spigot' },
+  optionalPack: { project: 'geyseroptionalpack', download: 'geyseroptionalpack' },
+} as const;
+
+interface Build {
+  readonly downloads?: Readonly<Record<string, { readonly sha256?: string }>>;
+}
+
+/** The window puts files into the folders of servers, and nowhere else. */
+async function checkTarget(file: string): Promise<void> {
+  const target = await placeInTime(file);
+  const folders = await Promise.all(
+    getServerListSnapshot().flatMap(({ serverPath }) => (serverPath ? placeInTime(serverPath) : [])),
+  );
+  if (!folders.some((folder) => folder !== target && isWithin(target, folder))) {
+    throw new Error(`${basename(file)} would not lie in the folder of a server`);
+  }
+}
+
+/** Puts the newest build into a file, unless it is there already. */
+export async function fetchGeyserFile(name: keyof typeof FILES, target: string): Promise<void> {
+  await checkTarget(target);
+  const file = FILES[name];
+  const newest = `${services().geyser}/projects/${file.project}/versions/latest/builds/latest`;
+  const { downloads } = (await requestJson(newest)) as Build;
+  const digests = { sha256: downloads?.[file.download]?.sha256 };
+  if (await isInPlace(target, digests)) return;
+  await download(`${newest}/downloads/${file.download}`, target, { digests });
+}

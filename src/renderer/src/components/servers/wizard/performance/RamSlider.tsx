@@ -1,0 +1,58 @@
+import type { SystemInfo } from '#shared/types/contract/app/system-info';
+import { useTranslation } from '../../../../locales/useTranslation';
+import { Notice } from '../../../ui/Notice';
+import { Slider } from '../../../ui/Slider';
+import { LEAST_RAM, RAM_STEP, type RamAssessment, type RamRating, roundRam } from './ram-rules';
+
+const RATINGS = {
+  insufficient: { tone: 'error', text: 'insufficient' },
+  exceeds: { tone: 'error', text: 'exceeds' },
+  optimal: { tone: 'success', text: 'optimal' },
+  below: { tone: 'warning', text: 'below' },
+  above: { tone: 'warning', text: 'above' },
+} as const satisfies Record<RamRating, unknown>;
+
+interface Props {
+  /** What the slider is for, where nothing around it says so. */
+  readonly label?: string;
+  readonly ram: number;
+  readonly assessment: RamAssessment;
+  readonly systemInfo: SystemInfo;
+  /** Gets whole steps only. */
+  readonly onRamChange: (ram: number) => void;
+  /** Of the text below the slider. */
+  readonly noteClass: string;
+}
+
+/** An amount of memory among what this computer has to give, and whether it is good for a server. */
+export function RamSlider({ label, ram, assessment, systemInfo, onRamChange, noteClass }: Props) {
+  const { t } = useTranslation('setup');
+  const { availableRam, totalRam } = systemInfo;
+  const { kind, min, max, rating, zones } = assessment;
+  const { tone, text } = RATINGS[rating];
+  return (
+    <>
+      <Slider
+        min={LEAST_RAM}
+        max={Math.max(LEAST_RAM, totalRam)}
+        step={RAM_STEP}
+        label={label}
+        value={ram}
+        valueText={`${ram} MB`}
+        onValueChange={(next) => onRamChange(roundRam(next))}
+        zones={zones}
+        scale={{
+          min: t('setup.performance.ramMin'),
+          max: t('setup.performance.ramTotal', { ram: totalRam }),
+          mark: { at: availableRam, text: t('setup.performance.ramAvailable', { ram: availableRam }) },
+        }}
+      />
+      {/* Nothing moves while the handle does, whatever there is to say. */}
+      <div className={noteClass}>
+        <Notice form="line" tone={tone} title={t(`setup.performance.alert.${text}Title`)}>
+          {t(`setup.performance.alert.${text}Desc`, { available: availableRam, min, max, type: kind })}
+        </Notice>
+      </div>
+    </>
+  );
+}
