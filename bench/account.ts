@@ -15,7 +15,7 @@ async function addFriends(cloud: HostedBackend): Promise<void> {
     const email = `friend${number}@example.org`;
     await cloud.accounts.open(email);
     const [id, user] = [userIdOf(email), userIdOf(EMAIL)];
-    await cloud.query('update users set username = $1 where id = $2', [`Friend ${number}`, id]);
+    await cloud.query('update users set username = $1 where id = $2', [`Friend_${number}`, id]);
     await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [id, user]);
   }
 }

@@ -24,7 +24,9 @@ try {
   };
 
   await page.getByRole('article').getByRole('button', { name: 'Lantern Cove', exact: true }).press('Enter');
+  await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
   await button('Start').click();
+  await button('Stop').waitFor();
   await button('Console').click();
   const line = page.getByPlaceholder('Type a command...');
   for (const name of ['Mara', 'Ilja', 'Oleg']) {

@@ -87,7 +87,7 @@ it('keeps nobody from using any screen, in any theme', async () => {
   await button('Lantern Cove').press('Enter');
   await heading('Server Performance').waitFor();
   await button('Start').click();
-  await page.getByText('Online', { exact: true }).first().waitFor();
+  await button('Stop').waitFor();
   await look('performance');
   await lookInto('Edit server icon and name');
   await button('Console').click();
@@ -95,6 +95,8 @@ it('keeps nobody from using any screen, in any theme', async () => {
   await page.keyboard.press('Enter');
   await page.getByRole('log').getByText('Ilja joined').waitFor();
   await look('console');
+  await page.keyboard.press('F6');
+  await lookAtLayer('share log');
   await button(/^Players/).click();
   await page.getByPlaceholder('Search players...').waitFor();
   await look('players');
@@ -146,13 +148,16 @@ it('leads the keyboard everywhere, and back to where it was', async () => {
   await keyboard.press('Escape');
   await hasFocus('More actions');
 
+  // One dialog gives way to another, and a third lies over that one.
   const help = button('Help & Support (F1)');
   await help.press('Enter');
   await dialogs.getByRole('button', { name: 'Diagnostics' }).press('Enter');
+  await dialogs.getByText('App Version').waitFor();
+  await dialogs.getByRole('button', { name: 'Upload Logs' }).press('Enter');
   await expect.poll(() => dialogs.count()).toBe(2);
   await keyboard.press('Escape');
   await expect.poll(() => dialogs.count()).toBe(1);
-  await hasFocus('Diagnostics');
+  await hasFocus('Upload Logs');
   await keyboard.press('Escape');
   await hasFocus('Help & Support (F1)');
 

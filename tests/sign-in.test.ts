@@ -86,6 +86,10 @@ it('a guest looks for public servers, signs in by code, changes the name, refuse
   expect(await cloud.query(stored, [userIdOf(EMAIL)])).toEqual([
     { notifications: false, marketing_emails: true, pinned_servers: [expect.any(String)] },
   ]);
+  await page.getByRole('tab', { name: 'Servers' }).click();
+  await page.getByRole('tab', { name: 'Notifications' }).click();
+  await page.getByRole('switch', { name: 'Marketing Emails', checked: true }).waitFor();
+  await page.getByRole('switch', { name: 'Email Notifications', checked: false }).waitFor();
   await keyboard.press('Escape');
 
   const stranger = await cloud.accounts.open('stranger@example.org');

@@ -141,7 +141,6 @@ export class Accounts {
 
   async #finish(code = '', verifier = ''): Promise<Reply> {
     const found = this.#returned.get(code);
-    this.#returned.delete(code);
     const proof = createHash('sha256').update(verifier).digest('base64url');
     if (found?.challenge !== proof) {
       return refusal(
@@ -150,6 +149,7 @@ export class Accounts {
         'code challenge does not match previously saved code verifier',
       );
     }
+    this.#returned.delete(code);
     return { json: await this.open(found.email) };
   }
 

@@ -309,6 +309,9 @@ it('keeps profiles in the hands of their owners, and names apart whatever their 
     client.from('users').update(values).eq('id', MARA).select();
   expect((await change(ilja, { username: 'Nobody' })).data).toEqual([]);
   expect((await change(mara, { username: 'ILJA' })).error?.code).toBe('23505');
+  for (const username of ['', 'ab', 'x'.repeat(26), 'Ma ra', 'Mara\n']) {
+    expect((await change(mara, { username })).error?.code).toBe('23514');
+  }
   expect((await change(mara, { profile_icon: 'https://elsewhere.example/a.png' })).error?.code).toBe('23514');
   expect((await change(mara, { mojang_uuid: 'somebody' })).error?.code).toBe('42501');
   expect((await mara.from('users').update({ status: 'online' })).error?.code).toBe('21000');
@@ -384,8 +387,8 @@ it('sends changes to those who follow a table and may see the row', async () => 
   expect(others.heard).toEqual([]);
 
   const profiles = await follow(oleg, 'users', `id=in.(${MARA},${ILJA})`);
-  await mara.from('users').update({ username: 'Mara M' }).eq('id', MARA).throwOnError();
-  await oleg.from('users').update({ username: 'Oleg O' }).eq('id', OLEG).throwOnError();
+  await mara.from('users').update({ username: 'Mara_M' }).eq('id', MARA).throwOnError();
+  await oleg.from('users').update({ username: 'Oleg_O' }).eq('id', OLEG).throwOnError();
   await vi.waitFor(() => expect(profiles.heard).toEqual(['UPDATE row']), 5000);
 });
 

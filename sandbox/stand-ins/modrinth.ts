@@ -76,7 +76,7 @@ const PEBBLES = Array.from({ length: 45 }, (_, index) =>
   simpleMod(`Pebble${String(index).padStart(2, '0')}`, `Pebble ${index + 1}`),
 );
 
-/** With more versions than one answer holds. */
+/** With more versions than one answer holds; the oldest ten are for an older game. */
 const ALMANAC: Project = {
   id: 'Almanac1',
   slug: 'almanac',
@@ -85,7 +85,7 @@ const ALMANAC: Project = {
   versions: Array.from({ length: 250 }, (_, index) => ({
     id: `Alm${String(250 - index).padStart(5, '0')}`,
     number: `1.${250 - index}`,
-    games: ['1.21.1'],
+    games: [index < 240 ? '1.21.1' : '1.20.1'],
     loaders: ['fabric'],
     published: new Date(Date.UTC(2025, 0, 250 - index)).toISOString(),
     fileName: `almanac-1.${250 - index}.jar`,
@@ -124,7 +124,8 @@ const VALLEYS: readonly Project[] = Array.from({ length: 14 }, (_, index) => ({
     {
       id: `ValleyV${String(index + 1).padStart(2, '0')}`,
       number: '1.0',
-      games: [index % 2 === 0 ? '1.21.1' : '1.20.1'],
+      // What a pack is made with stands first; it may be offered for more.
+      games: index % 2 === 0 ? ['1.21.1'] : ['1.20.1', '1.20.4'],
       loaders: [index % 3 === 0 ? 'quilt' : 'fabric'],
       published: '2025-04-01T12:00:00Z',
       fileName: `valley-${index + 1}.mrpack`,
@@ -368,7 +369,10 @@ export function modrinth() {
       versionId: version.number,
       name: project.title,
       files: await Promise.all(files),
-      dependencies: { minecraft: version.games[0], 'fabric-loader': '0.17.3' },
+      dependencies: {
+        minecraft: version.games[0],
+        ...(version.loaders.includes('quilt') ? { 'quilt-loader': '0.28.1' } : { 'fabric-loader': '0.17.3' }),
+      },
     };
   }
 

@@ -80,9 +80,7 @@ function addPrograms(folder, system) {
 
 /** Finds its own folder, so that the application can lie and be moved anywhere. */
 const START_SCRIPT = `#!/bin/sh
-program=$0
-if [ -L "$program" ]; then program=$(readlink -f "$program"); fi
-here=\${program%/*}
+here=$(dirname "$(readlink -f "$0")")
 UV_THREADPOOL_SIZE=16 exec "$here/node/node" "$here/dist/main.js" "$@"
 `;
 

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { FailureError } from '#node/failure';
 import { requestJson } from '#node/http';
+import { offlineUuid } from '#node/offline-player';
 import { services } from '#node/services';
 import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
@@ -48,14 +48,6 @@ async function lookupProfileUuid(name: string): Promise<string | undefined> {
 }
 
 const CACHED_MS = 30 * 24 * 60 * 60 * 1000;
-
-/** The id that a server gives to a name when it does not ask the vendor who somebody is. */
-function offlineUuid(name: string): string {
-  const bytes = createHash('md5').update(`OfflinePlayer:${name}`).digest();
-  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x30, 6);
-  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
-  return withDashes(bytes.toString('hex'));
-}
 
 /**
  * The ids of somebody who is to be put on a list. A player on Bedrock is known only from having been here. Whoever claims

@@ -24,7 +24,8 @@ $$;
 
 create table public.users (
   id uuid primary key references auth.users (id) on delete cascade,
-  username text check (username <> ''),
+  -- Others see it in lists and messages. The window has the same rule.
+  username text check (username ~ '^[A-Za-z0-9_.*]{3,25}$'),
   -- Held in the row itself, so that looking at a profile tells no third party.
   profile_icon text check (profile_icon like 'data:image/%' and length(profile_icon) <= 200000),
   status text not null default 'offline' check (status in ('online', 'offline')),

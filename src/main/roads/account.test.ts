@@ -169,6 +169,33 @@ it('asks before a link with tokens signs somebody in, also while a sign-in is un
   expect(host.user()?.id).toBe(userIdOf(eve));
 });
 
+it('finishes a mailed sign-in although another one was begun by way of Google meanwhile, and the other way round', async () => {
+  const host = await openHost();
+  const follow = async (url: string) =>
+    host.ask('AUTH_PROCESS_DEEP_LINK', (await fetch(url, { redirect: 'manual' })).headers.get('location'));
+  const begin = async () => {
+    await host.ask('AUTH_SEND_MAGIC_LINK', { email: MARA });
+    const { url } = (await host.ask('AUTH_OAUTH_GOOGLE')) as { readonly url: string };
+    return { google: url, mail: `${cloud.url}/auth/v1/verify?token=${cloud.accounts.codeFor(MARA)}` };
+  };
+  expect(await follow((await begin()).mail)).toMatchObject({ session: { user: { email: MARA } } });
+  await host.ask('auth-sign-out');
+  const { google, mail } = await begin();
+  await host.ask('AUTH_SEND_MAGIC_LINK', { email: OWEN });
+  expect(await follow(google)).toMatchObject({ session: { user: { email: 'someone@google.example' } } });
+  await host.ask('auth-sign-out');
+  // What was begun before the sign-out, or on another computer, is of no use.
+  expect(await follow(mail)).toMatchObject({ failure: { code: 'signInLinkOfOthers' } });
+  await begin();
+  const other = await openHost();
+  const { mail: elsewhere } = await begin();
+  await other.ask('AUTH_SEND_MAGIC_LINK', { email: OWEN });
+  const { headers } = await fetch(elsewhere, { redirect: 'manual' });
+  expect(await other.ask('AUTH_PROCESS_DEEP_LINK', headers.get('location'))).toMatchObject({
+    failure: { code: 'signInLinkOfOthers' },
+  });
+});
+
 it('tells friends at once that somebody has left whom another one has followed here', async () => {
   const [NINA, OTTO] = ['nina@example.org', 'otto@example.org'];
   const host = await openHost();
@@ -343,6 +370,9 @@ it('changes the profile, and who has access to a server, with the rights of each
   expect(await mara.ask('cloud-update-username', { newUsername: 'Mara' })).toMatchObject(done);
   expect(await owen.ask('cloud-update-username', { newUsername: 'mara' })).toMatchObject({
     failure: { code: 'usernameTaken' },
+  });
+  expect(await owen.ask('cloud-update-username', { newUsername: 'x'.repeat(2000) })).toMatchObject({
+    failure: { code: 'usernameUnfit' },
   });
   expect(await owen.ask('cloud-update-username', { newUsername: 'Owen' })).toMatchObject(done);
   const picture = `data:image/png;base64,${'A'.repeat(200_000 - 22)}`;

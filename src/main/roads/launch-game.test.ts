@@ -285,13 +285,20 @@ it('who is banned or not on the whitelist hears so before anything is fetched', 
     minecraftUsername: 'Mara',
     minecraftId: MARA_ID,
   });
-  const list = (table: string) =>
+  const list = (table: string, server = serverId, player = MARA_ID) =>
     cloud.query(
       `insert into ${table} (server_id, minecraft_username, minecraft_id) values ($1, 'Mara', $2)`,
-      [serverId, MARA_ID],
+      [server, player],
     );
   await list('server_whitelist');
   expect(await launch(join)).toEqual({ success: true });
+  // A server that looks at no accounts has made the player's id from the name.
+  const nameAlone = await addServer({ whitelist_enabled: true, online_mode: false });
+  const joinThere = { ...COVE, serverId: nameAlone };
+  expect(await launch(joinThere)).toMatchObject({ notWhitelisted: true });
+  const offlineId = '43662e96-f9ff-3894-a256-07f489246f9b';
+  await list('server_whitelist', nameAlone, offlineId);
+  expect(await launch(joinThere)).toEqual({ success: true });
   await list('server_banlist');
   const message = 'You are banned from this server.';
   expect(await launch(join)).toEqual({ success: false, banned: true, message });

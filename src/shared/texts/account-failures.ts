@@ -7,6 +7,7 @@ export const ACCOUNT_FAILURES = {
   signInWithoutSession: 'No session returned',
   signInLinkMissing: 'Missing url',
   signInLinkEmpty: 'No tokens or code found in URL',
+  signInCancelled: 'The sign-in was cancelled. Nobody was signed in.',
   signInLinkOfOthers:
     'This sign-in link does not belong to a sign-in that was begun on this computer, or it was used already. Sign in once more.',
   /** A question: the window asks it, and hands the link over once more when the user agrees. */
@@ -28,5 +29,6 @@ export const ACCOUNT_FAILURES = {
   pictureNotAnImage: 'Invalid image format',
   pictureTooLarge: 'Image is too large',
   usernameTaken: 'The name {{username}} is taken. Choose another one.',
+  usernameUnfit: 'A name has 3 to 25 characters: letters, numbers, underscores (_), dots (.) and asterisks (*).',
   websiteLinkMissing: 'No handoff URL returned',
 } as const;

@@ -75,6 +75,8 @@ export interface ContentToAdd {
   readonly projectId: string;
   /** On CurseForge, the number of the file. */
   readonly versionId: string;
+  /** As people know it, such as "1.0.0". */
+  readonly versionName?: string;
   readonly name: string;
   readonly slug: string;
   readonly fileName: string;

@@ -8,6 +8,7 @@ import { toggleSeasonalUnlocked } from '../components/app/theme/seasonal-unlock'
 import { useTheme } from '../components/app/theme/ThemeProvider';
 import { MinecraftAccountButton } from '../components/game/MinecraftAccountButton';
 import { AccountButton } from '../components/online/account/AccountButton';
+import { ItemShopButton } from '../components/online/account/ItemShopButton';
 import { useOpenWizard } from '../components/servers/wizard/useOpenWizard';
 import { IconButton } from '../components/ui/IconButton';
 import { APP_BRANDING } from '../lib/branding';
@@ -34,6 +35,7 @@ export function AppMainSidebar() {
         >
           <House />
         </RailButton>
+        <ItemShopButton />
         <RailButton
           label={t('common.sidebar.publicServerList')}
           isCurrent={pathname === ROUTES.publicServers}

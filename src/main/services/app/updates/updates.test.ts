@@ -19,6 +19,9 @@ import { createUpdateFeed } from '../../../../../sandbox/stand-ins/updates';
 import { feedName, writeFeed } from '../../../../../scripts/packaging/feed.mjs';
 import { WatchingWindow } from '../../servers/running/testing/window';
 
+// The first one compiles half of the host, perhaps on a busy machine.
+vi.setConfig({ testTimeout: 120_000 });
+
 let folder: string;
 const after: (() => unknown)[] = [];
 

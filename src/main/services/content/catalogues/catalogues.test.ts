@@ -98,6 +98,12 @@ test('a search shows pages of mods with the file that fits, without hidden ones,
   );
 });
 
+test('the file for an older game is found behind a hundred newer ones', async () => {
+  const older = { query: 'almanac', mcVersion: '1.20.1', mcVersions: ['1.20.1'], sideFilter: 'any' };
+  const { data } = await ask<{ hits: ModrinthModHit[] }>('modrinth-search-mods', { ...modSearch, ...older });
+  expect(data.hits).toMatchObject([{ latestCompatibleVersion: { version_number: '1.10' } }]);
+});
+
 test.each([
   ['modrinth-search-mods', { query: 'a'.repeat(129) }, 'Invalid query'],
   ['modrinth-search-mods', { limit: 101 }, 'Invalid limit'],

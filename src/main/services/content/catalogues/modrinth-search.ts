@@ -10,7 +10,7 @@ import type {
   ModrinthVersion,
 } from '#shared/types/contract/content/modrinth';
 import { getModSearchBlocklist, withoutBlocked } from './blocklist';
-import { recentVersions } from './modrinth';
+import { MOST_VERSIONS, recentVersions } from './modrinth';
 import { modrinthGet } from './modrinth-client';
 
 /** A project is found when it has one of each group. */
@@ -112,13 +112,21 @@ export async function searchModrinthMods(
   ];
   const answer = await searchModrinth(search, facets, kind);
 
+  const newestFitting = (all: readonly ModrinthVersion[]) =>
+    all
+      .filter(({ game_versions }) => versionSupportsMcSearch(game_versions, mcVersion, versions))
+      .toSorted(newestFirst)[0];
+
   async function withFiles(hit: ModrinthHit): Promise<ModrinthModHit> {
     try {
-      const all = await recentVersions(hit.project_id, { loaders: loader ? [loader] : [] });
+      const loaders = loader ? [loader] : [];
+      const all = await recentVersions(hit.project_id, { loaders });
       if (all.length === 0) return { ...hit, latestCompatibleVersion: null };
-      const [newest] = all
-        .filter(({ game_versions }) => versionSupportsMcSearch(game_versions, mcVersion, versions))
-        .toSorted(newestFirst);
+      let newest = newestFitting(all);
+      if (!newest && all.length === MOST_VERSIONS && games.length > 0) {
+        // What is for an older game lies behind the newest hundred.
+        newest = newestFitting(await recentVersions(hit.project_id, { loaders, game_versions: games }));
+      }
       return {
         ...hit,
         searchCardMcVersions: filterSemverMcTags(all.flatMap(({ game_versions }) => game_versions)).toSorted(

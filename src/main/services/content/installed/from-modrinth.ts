@@ -14,6 +14,7 @@ const contentOf = (file: ContentFile, project: ContentProject | undefined, fit: 
   source: 'modrinth',
   projectId: file.projectId,
   versionId: file.versionId,
+  versionName: file.versionName,
   name: project?.name ?? file.name,
   slug: project?.slug ?? '',
   fileName: file.fileName,

@@ -11,7 +11,7 @@ import { handle } from '../../../channels';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
 import { checkCanSkipModBackup } from './backup-advice';
 import { installMods, removeMod } from './install';
-import { importServerModFiles, syncServerModFilesInternal, toggleServerMod } from './jars';
+import { importServerModFiles, packJarsOf, syncServerModFilesInternal, toggleServerMod } from './jars';
 import { installListed, installPlugin, removeFile, removeServerPlugin } from './listed';
 import { completePackRows } from './pack-files';
 import { getRequiredClientMods, setRequiredClientMods } from './required-mods';
@@ -47,9 +47,10 @@ export function registerInstalledContentHandlers(): void {
   handle(IPC_CHANNELS.SET_REQUIRED_CLIENT_MODS, (_event, { serverId, mods }) =>
     answer(setRequiredClientMods(serverId, mods)),
   );
-  handle(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, (_event, { serverId }) => {
+  handle(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, async (_event, { serverId }) => {
     completePackRows(serverId).catch((error) => console.warn('[Mods] The pack:', messageOf(error)));
-    return listsAfter(serverId, syncServerModFilesInternal(serverId));
+    const lists = await listsAfter(serverId, syncServerModFilesInternal(serverId));
+    return lists.success ? { ...lists, packJars: await packJarsOf(serverId) } : lists;
   });
   handle(IPC_CHANNELS.INSTALL_SERVER_MOD, async (_event, { serverId, mods, side }) => {
     try {

@@ -136,12 +136,19 @@ async function installGeyser({ id, name, port, version }: ServerRecord, serverPa
   await updateServerInList(id, (server) => withGeyser(server, present));
 }
 
+/** A name that leads elsewhere must not get onto a list: every start would fail over it. */
+function checkNames(mods: readonly ContentToAdd[]): void {
+  const other = mods.find(({ fileName }) => /[/\\]|^\.{1,2}$/.test(fileName));
+  if (other) throw new Error(`${JSON.stringify(other.fileName)} is not a file name`);
+}
+
 /** Adds files in their order: the last one was chosen, and the others are what it needs. */
 export async function installMods(
   serverId: string,
   mods: readonly ContentToAdd[],
   side: ContentSide,
 ): Promise<readonly Failure[]> {
+  checkNames(mods);
   const needs = mods.slice(0, -1);
   if (side === 'client') {
     await updateServerInList(serverId, ({ required_mods = [] }) => {

@@ -251,6 +251,9 @@ test("the user's own jars are taken in, unless one is something else, and nothin
   const zip = placed('pack.zip', 'x');
   const add = (filePaths: readonly string[]) =>
     ask('import-server-mod-files', { serverId: 'own', filePaths });
+  for (const none of [[], undefined]) {
+    expect(await add(none as unknown as readonly string[])).toMatchObject({ error: 'No files provided' });
+  }
   expect(await add([jar, zip])).toMatchObject({ failure: { code: 'notAJar', values: { file: 'pack.zip' } } });
   for (const file of ['text.jar', 'empty.jar']) {
     const refused = { failure: { code: 'jarNotReadable', values: { file } } };
@@ -330,6 +333,7 @@ test('plugins are added and removed by their rows', async () => {
   for (const [answer, error] of [
     [add(closed), 'Plugin Lantern1 has no download URL and no CurseForge file id'],
     [add({ ...row('A'), fileUrl: ' ' }), 'Plugin Lantern1 has no download URL'],
+    [add({ ...row('A'), id: 'X', projectId: 'X', fileName: '../../x.jar' }), '"../../x.jar" is not a file name'],
     [add(row('A'), 'none'), 'Server none not found'],
     [add(row('A'), 'other'), 'other runs no plugins'],
   ] as const) {
@@ -342,9 +346,12 @@ test('plugins are added and removed by their rows', async () => {
 
 test('mods are installed by their rows, stored as a list and removed by their files', async () => {
   const folder = await stage.addServer('list', { serverType: 'fabric', version: '1.20.1' });
-  const mods = [row('A')];
+  const mods = [{ ...row('A'), modVersion: '2.0.4' }];
   const serverId = 'list';
   expect(await ask('install-server-mod', { serverId, mods })).toEqual(installed);
+  // Players read it.
+  const listed = { versionId: 'LanternA', modVersion: '2.0.4' };
+  expect((await recordOf('list')).required_mods).toMatchObject([listed]);
   expect(await ask('set-required-client-mods', { serverId, mods })).toEqual(done);
   expect(await ask('get-required-client-mods', { serverId })).toEqual({ ...done, mods });
   expect(await ask('set-required-client-mods', { serverId })).toMatchObject({ success: false });
@@ -352,6 +359,10 @@ test('mods are installed by their rows, stored as a list and removed by their fi
 
   const failed = { success: false, correlationId: expect.stringMatching(/^mod_/) };
   expect(await ask('install-server-mod', { serverId, mods: [] })).toMatchObject(failed);
+  // Listed, it would keep the server from starting.
+  const elsewhere = [{ ...row('B'), id: 'X', projectId: 'X', fileName: '../../x.jar' }];
+  expect(await ask('install-server-mod', { serverId, mods: elsewhere })).toMatchObject(failed);
+  expect((await recordOf('list')).required_mods).toHaveLength(1);
   const remove = (mod: object) => ask('remove-server-mod-file', { serverId, mod });
   const [{ fileName = '' } = {}] = mods;
   expect(await remove({ type: 'mod' })).toEqual({ ...done, deletedFiles: [], warnings: [] });

@@ -46,6 +46,16 @@ export async function syncServerModFilesInternal(serverId: string): Promise<void
     await changingJars(serverId, (server) => syncJars(serverId, server));
 }
 
+/** The names of what the control service has put there with the server's modpack. */
+export async function packJarsOf(serverId: string): Promise<readonly string[]> {
+  const { serverPath, kind } = await findServer(serverId);
+  const { jars } = await readContentRecord(serverPath);
+  return jars.flatMap(({ path, source }) => {
+    const [folder, name = ''] = path.split('/');
+    return source === 'pack' && folder === kind ? [name] : [];
+  });
+}
+
 export const toggleServerMod = (serverId: string, fileName: string, enable: boolean): Promise<void> =>
   changingJars(serverId, async (server) => {
     const { record, serverPath, kind } = server;
@@ -62,8 +72,9 @@ export const toggleServerMod = (serverId: string, fileName: string, enable: bool
     await updateServerInList(serverId, (current) => withSwitched(current, kind, name, enable));
   });
 
-export const importServerModFiles = (serverId: string, paths: readonly string[]): Promise<void> =>
+export const importServerModFiles = (serverId: string, paths: readonly string[] = []): Promise<void> =>
   changingJars(serverId, async (server) => {
+    if (paths.length === 0) throw new Error('No files provided');
     const other = paths.find((path) => !isJar(path));
     if (other !== undefined) jarName(other);
     for (const path of paths) await checkJar(path);

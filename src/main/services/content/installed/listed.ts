@@ -34,6 +34,7 @@ export function contentOfRow(row: ListedContent): ContentToAdd {
     source,
     projectId: id || name,
     versionId,
+    versionName: text(row.modVersion) || undefined,
     name,
     slug: text(row.slug),
     fileName: text(row.fileName),

@@ -136,7 +136,7 @@ function modRow(mod: ContentToAdd, modScope?: 'client'): RequiredModRow {
     name,
     slug: slug || undefined,
     versionId,
-    modVersion: versionId,
+    modVersion: mod.versionName || versionId,
     ...(source === 'curseforge' && { fileID: versionId }),
     mcVersion: mod.gameVersion,
     supportedMcVersions: unlessEmpty(mod.gameVersions),

@@ -8,6 +8,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
 import { text } from '../../../texts';
+import { analyzeFoundPack } from './found-pack';
 import { analyzeModrinthPack } from './modrinth-pack';
 import { analyzeServerPack } from './server-pack';
 
@@ -71,6 +72,10 @@ export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): 
 
   handle('process-modpack-selection', async (_event, chosen) => {
     try {
+      if (chosen && 'source' in chosen) {
+        const { fileName, ...analysis } = await analyzeFoundPack(chosen);
+        return { canceled: false, analysis: { ...analysis, name: folderNameOf(fileName) } };
+      }
       const path = chosen ? chosen.path : await choose();
       if (path === undefined) return { canceled: true };
       return { canceled: false, analysis: await analyzeChosen(path) };

@@ -1,13 +1,21 @@
+import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { PackInCatalogue } from '#shared/types/contract/content/packs';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { StandIn } from '../../../../../sandbox/frame';
+import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { folderNameOf, registerModpackHandlers } from '.';
 import { readPackIndex } from './modrinth-pack';
+import { readRemoteEntry } from './remote-entry';
 import { guessFromNames } from './server-pack';
 import { segmentsOf } from './wrapper-folders';
 
@@ -86,6 +94,49 @@ describe('the file of a modpack', () => {
       ok: false,
       error: 'File must be a .zip archive.',
     });
+  });
+});
+
+describe('a pack in a catalogue', () => {
+  it('tells what it was made with, whatever the catalogue says', async () => {
+    const standIns = [modrinth(), webApi(), connectivity()];
+    await Promise.all(standIns.map((standIn) => standIn.start()));
+    writeServicesFile(standIns, join(folder, 'services.json'));
+    vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+    const read = (pack: PackInCatalogue) => ask('process-modpack-selection', pack);
+
+    expect(await read({ source: 'modrinth', versionId: 'ValleyV02' })).toMatchObject({
+      analysis: { minecraftVersion: '1.20.1', loader: 'fabric', loaderVersion: '0.17.3', name: 'valley-2' },
+    });
+    expect(await read({ source: 'curseforge', versionId: '5200000' })).toMatchObject({
+      analysis: { minecraftVersion: '1.20.1', loader: 'forge', loaderVersion: '47.2.0' },
+    });
+    expect(await read({ source: 'modrinth', versionId: 'LanternB' })).toMatchObject(
+      refusal('packWithoutIndex'),
+    );
+    expect(await read({ source: 'curseforge', versionId: '1' })).toHaveProperty('failure');
+    vi.unstubAllEnvs();
+    await Promise.all(standIns.map((standIn) => standIn.stop()));
+  });
+
+  it('is fetched only as far as it takes', async () => {
+    const pictures = randomBytes(1_000_000); // not to be packed
+    const body = await zipOf({
+      'a/manifest.json': 'inner',
+      'manifest.json': 'outer',
+      'x.png': pictures,
+      'y.txt': 'y',
+    });
+    const host = new StandIn('files', { 'GET /pack': { body }, 'GET /whole': { body, withoutLength: true } });
+    await host.start();
+    expect(await readRemoteEntry(`${host.url}/pack`, 'manifest.json')).toBe('outer');
+    expect(host.requests.map(({ headers }) => headers.range)).toEqual([
+      'bytes=-262144',
+      expect.stringMatching(/^bytes=\d+-\d+$/),
+    ]);
+    expect(await readRemoteEntry(`${host.url}/whole`, 'manifest.json')).toBe('outer');
+    expect(await readRemoteEntry(`${host.url}/pack`, 'modrinth.index.json')).toBeUndefined();
+    await host.stop();
   });
 });
 

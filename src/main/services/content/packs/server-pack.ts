@@ -44,7 +44,7 @@ export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layou
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined;
 
 /** What a pack's manifest says of it. There are two kinds, and many are broken. */
-function readManifest(content: string): Partial<PackAnalysis> {
+export function readManifest(content: string): Partial<PackAnalysis> {
   const { name, minecraft, minecraftVersion, modloader, modloaderVersion } = JSON.parse(
     content.replace(/^\uFEFF/, ''),
   ) as Readonly<Record<string, unknown>>;

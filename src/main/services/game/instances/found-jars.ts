@@ -53,8 +53,9 @@ export const isModrinthSource = (source: string | undefined): boolean =>
 
 /** The version that a row insists on; undefined for the newest. */
 function pinnedVersion({ modVersion, versionId }: Partial<RequiredModRow>): string | undefined {
-  const version = modVersion?.trim() || versionId?.trim();
-  return version && version.toLowerCase() !== 'latest' ? version : undefined;
+  const named = [modVersion?.trim(), versionId?.trim()].filter(Boolean);
+  // The number of a version names it only within its project; its id does without asking the catalogue.
+  return named[0]?.toLowerCase() === 'latest' ? undefined : named.at(-1);
 }
 
 async function fetchVersion(id: string): Promise<ModrinthVersion | undefined> {

@@ -1,6 +1,8 @@
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { offlineUuid } from '#node/offline-player';
 import { backendClient } from '../../online/backend';
+import type { LaunchSession } from '../accounts';
 
 export type Refusal = 'BANNED' | 'NOT_WHITELISTED';
 
@@ -14,24 +16,29 @@ const PATIENCE_MS = 5000;
 /** Why the owner of a server does not let a player join; undefined when nothing speaks against it. */
 export async function checkWhitelistAndBanlist(
   serverId: string,
-  minecraftId: string,
+  { uuid, username }: Pick<LaunchSession, 'uuid' | 'username'>,
   signal: AbortSignal,
 ): Promise<Refusal | undefined> {
   const client = isBackendId(serverId) ? await backendClient() : undefined;
   if (!client) return undefined;
   const patience = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
-  const isListed = (table: string) =>
+  const offlineId = offlineUuid(username);
+  const entriesIn = (table: string) =>
     client
       .from(table)
       .select('minecraft_id')
-      .match({ server_id: serverId, minecraft_id: minecraftId })
-      .limit(1)
+      .eq('server_id', serverId)
+      .in('minecraft_id', [uuid, offlineId])
       .abortSignal(patience);
   try {
     const [banned, server, listed] = await Promise.all([
-      isListed('server_banlist'),
-      client.from('servers').select('whitelist_enabled').eq('id', serverId).abortSignal(patience),
-      isListed('server_whitelist'),
+      entriesIn('server_banlist'),
+      client
+        .from('servers')
+        .select('whitelist_enabled,online_mode')
+        .eq('id', serverId)
+        .abortSignal(patience),
+      entriesIn('server_whitelist'),
     ]);
     throwIfAborted(signal);
     for (const [what, { error }] of Object.entries({
@@ -41,9 +48,14 @@ export async function checkWhitelistAndBanlist(
     })) {
       if (error) console.warn(`[LaunchClient] Error checking ${what}:`, error.message);
     }
-    if (banned.data?.length) return 'BANNED';
-    const isClosed = server.data?.[0]?.whitelist_enabled === true && listed.data?.length === 0;
-    return isClosed ? 'NOT_WHITELISTED' : undefined;
+    const { whitelist_enabled, online_mode } = server.data?.[0] ?? {};
+    // Without a look at their accounts, the server knows its players by ids made of their names. One behind a proxy may
+    // still be told their real ones.
+    const ids = online_mode === false ? [uuid, offlineId] : [uuid];
+    const hasPlayer = (entries: typeof listed) =>
+      entries.data?.some(({ minecraft_id }) => ids.includes(minecraft_id));
+    if (hasPlayer(banned)) return 'BANNED';
+    return whitelist_enabled === true && hasPlayer(listed) === false ? 'NOT_WHITELISTED' : undefined;
   } catch (error) {
     throwIfAborted(signal);
     console.warn('[LaunchClient] Error checking access:', messageOf(error));

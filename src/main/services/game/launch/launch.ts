@@ -86,7 +86,7 @@ export async function openSession(launch: Launch, signal: AbortSignal): Promise<
 export async function checkAccess({ options, session }: Launch, signal: AbortSignal): Promise<void> {
   const serverId = options.supabaseServerId?.trim() || options.serverId;
   if (!serverId || !session) return;
-  const refusal = await checkWhitelistAndBanlist(serverId, session.uuid, signal);
+  const refusal = await checkWhitelistAndBanlist(serverId, session, signal);
   if (refusal) throw new AccessRefused(refusal, serverId, session);
 }
 

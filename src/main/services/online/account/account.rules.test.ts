@@ -18,6 +18,7 @@ it.each([
 it.each([
   [`${RETURN}#access_token=a`, 'signInLinkEmpty'],
   [`${RETURN}#error=access_denied&error_code=otp_expired`, 'signInLinkOfOthers'],
+  [`${RETURN}?error=access_denied&error_description=The+user+denied+access`, 'signInCancelled'],
 ])('refuses %s', (link, code) => {
   expect(() => readSignInLink(link)).toThrow(expect.objectContaining({ failure: { code, values: {} } }));
 });

@@ -1,5 +1,6 @@
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { usernameFaults } from '#shared/rules/usernames';
 import type { CacheUser } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import { accountService, askWebApi, withSupabaseRetry } from '../backend';
@@ -31,7 +32,8 @@ async function changeProfile(change: Profile): Promise<BackendRow> {
 
 /** Banned words in it are masked. */
 export async function changeUsername(name: string): Promise<BackendRow> {
-  const username = contentFilter.sanitizeUsername(name);
+  const username = contentFilter.sanitizeUsername(name.trim());
+  if (usernameFaults(username).length > 0) throw new FailureError('usernameUnfit');
   return changeProfile({ username }).catch((error) => {
     throw codeOf(error) === '23505'
       ? new FailureError('usernameTaken', { username }, { cause: error })

@@ -20,6 +20,8 @@ export function readSignInLink(link: string): LinkContent {
   const [access_token, refresh_token, code] = [value('access_token'), value('refresh_token'), value('code')];
   if (access_token && refresh_token) return { kind: 'tokens', access_token, refresh_token };
   if (code) return { kind: 'code', code };
+  // The backend names its own reasons by a code. A page of another service, on which the user has said no, has none.
+  if (value('error') === 'access_denied' && !value('error_code')) throw new FailureError('signInCancelled');
   throw new FailureError(value('error') ? 'signInLinkOfOthers' : 'signInLinkEmpty');
 }
 

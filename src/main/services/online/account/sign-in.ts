@@ -2,9 +2,14 @@ import type { Session } from '@supabase/supabase-js';
 import { abortable } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { services } from '#node/services';
 import type { SignedIn } from '#shared/types/contract/online/account';
-import { accountService, type StoredSession, storedSession } from '../backend';
+import {
+  accountService,
+  backendSilent,
+  type StoredSession,
+  storedSession,
+  withEachSignInSecret,
+} from '../backend';
 import { followVerification, type LinkContent, readSignInLink, SIGN_IN_RETURN } from './sign-in-link';
 
 /** One attempt to sign in, with what the user has in hand. */
@@ -28,19 +33,22 @@ interface AuthAnswer {
   readonly error: { readonly name: string; readonly message: string } | null;
 }
 
+/** The client's names for a service that has not answered, and for an answer that is not the service's own. */
+const SILENT: ReadonlySet<string> = new Set(['AuthRetryableFetchError', 'AuthUnknownError']);
+/** The code in a link was used already, or is too old. */
+const SPENT: ReadonlySet<string> = new Set(['flow_state_not_found', 'flow_state_expired']);
+
+/** Whether the secret that the client has sent along, if there was one, belongs to another sign-in than the code. */
+const isOfOtherSignIn = (error: AuthAnswer['error']): boolean =>
+  error?.name === 'AuthPKCECodeVerifierMissingError' || codeOf(error) === 'bad_code_verifier';
+
 /** The client puts failures into its answers. */
 async function checked<Answer extends AuthAnswer>(answering: Promise<Answer>): Promise<Answer> {
   const answer = await answering;
   const { error } = answer;
   if (!error) return answer;
-  if (error.name === 'AuthRetryableFetchError') {
-    throw new FailureError(
-      'serviceSilent',
-      { service: new URL(services().backend.url).host },
-      { cause: error },
-    );
-  }
-  if (error.name === 'AuthPKCECodeVerifierMissingError') throw new FailureError('signInLinkOfOthers');
+  if (SILENT.has(error.name)) throw backendSilent(error);
+  if (isOfOtherSignIn(error) || SPENT.has(codeOf(error) ?? '')) throw new FailureError('signInLinkOfOthers');
   if (codeOf(error) === 'otp_expired') throw new FailureError('signInCodeWrong');
   throw error;
 }
@@ -94,7 +102,13 @@ async function open({ proof, content }: SignIn): Promise<Session> {
   const begin = () => {
     if (proof.kind === 'mail')
       return auth.verifyOtp({ email: proof.email, token: proof.token, type: 'email' });
-    if (content?.kind === 'code') return auth.exchangeCodeForSession(content.code);
+    if (content?.kind === 'code') {
+      const { code } = content;
+      return withEachSignInSecret(
+        () => auth.exchangeCodeForSession(code),
+        ({ error }) => !isOfOtherSignIn(error),
+      );
+    }
     if (content) return auth.setSession(content);
     throw new FailureError('signInLinkEmpty');
   };

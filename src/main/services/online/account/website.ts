@@ -16,6 +16,7 @@ export function pageOfSite(redirect: unknown, site: string): string {
 
 /** An address that opens a page of the site with the user signed in. */
 export async function openWebsiteAs(redirect: unknown): Promise<string> {
+  if (!services().webApi) throw new FailureError('accountServiceNotSetUp');
   const { auth } = await accountService();
   const { data, error } = await auth.getSession();
   if (error) console.warn('[GET_AUTHENTICATED_WEB_URL] getSession failed', error.message);

@@ -32,9 +32,9 @@ async function openBackend() {
 }
 
 /** The backend family as a new run of the application loads it. */
-async function newRun(settings: { url: string; anonymousKey: string }) {
+async function newRun(settings: { url: string; anonymousKey: string }, webApi = '') {
   const file = join(folder, 'services.json');
-  await writeFile(file, JSON.stringify({ backend: settings }));
+  await writeFile(file, JSON.stringify({ backend: settings, webApi }));
   vi.stubEnv('VEZORIVARIVE_SERVICES', file);
   process.argv = [...argv.slice(0, 2), `--user-data=${join(folder, 'data')}`];
   vi.resetModules();
@@ -176,11 +176,28 @@ it('hears of the failures that the client puts into its answers', async () => {
   service.behave({ refuse: 'connection', times: 3 });
   expect(await insert('notes')).toMatchObject({ error: null, status: 201 });
   expect(service.requests).toHaveLength(4);
-  service.behave({ refuse: 403 });
-  await expect(insert('notes')).rejects.toMatchObject({ status: 403 });
-  expect(service.requests).toHaveLength(6);
   service.behave({ refuse: 'connection' });
   const reading = withSupabaseRetry(() => client.from('notes').select(), atOnce);
   await expect(reading).rejects.toMatchObject({ failure: { code: 'serviceSilent' } });
-  expect(service.requests).toHaveLength(11);
+  expect(service.requests).toHaveLength(9);
+});
+
+it.each<[string, Reply, object]>([
+  ['a page', { status: 502, body: '<html>Bad gateway' }, { failure: { code: 'serviceSilent' } }],
+  ['nothing', { status: 503 }, { failure: { code: 'serviceSilent' } }],
+  ["a hotel's page", { status: 403, body: '<html>Welcome' }, { failure: { code: 'serviceSilent' } }],
+  ['its page as a success', { body: '<html>Welcome' }, { failure: { code: 'serviceSilent' } }],
+  ['a refusal', { status: 403, json: { code: '42501', message: 'Not yours' } }, { code: '42501' }],
+])('says who does not answer when %s comes instead of rows', async (_name, reply, failure) => {
+  const between = new StandIn('between', { 'GET /rest/v1/notes': reply, 'GET /api/notes': reply });
+  opened.push(between);
+  await between.start();
+  const run = await newRun({ url: between.url, anonymousKey: 'key' }, between.url);
+  const client = await run.backendClient();
+  if (!client) throw new Error('There is no client');
+  const options = { maxRetries: 0, disableDefaultHealthCheck: true };
+  const reading = run.withSupabaseRetry(() => client.from('notes').select(), options);
+  await expect(reading).rejects.toMatchObject(failure);
+  const asking = run.askWebApi('/api/notes', { what: 'Reading' }).catch(({ message }) => message);
+  expect(await asking).not.toContain('<html>');
 });

@@ -8,7 +8,7 @@ import { SessionFile, type StoredSession } from './session-file';
 import { askWebApiAs, type WebApiRequest } from './web-api';
 
 export { onReachChange, waitForBackend } from './reach';
-export { readAllPages, withSupabaseRetry } from './retry';
+export { backendSilent, readAllPages, withSupabaseRetry } from './retry';
 export type { StoredSession } from './session-file';
 
 /** A token that ends within this time is renewed before it is used. */
@@ -68,6 +68,10 @@ export const clientOf = (access_token: string): Promise<SupabaseClient> =>
 
 /** Who is signed in on this computer, with the newest token. Asks nobody, and does not load the client. */
 export const storedSession = (): Promise<StoredSession | undefined> => sessionFile.session();
+
+/** Finishes a sign-in with the secret of each that was begun on this computer, until one fits. */
+export const withEachSignInSecret: SessionFile['withEachSecret'] = (finish, fits) =>
+  sessionFile.withEachSecret(finish, fits);
 
 /** Forgets the stored sign-in. Fails when it is still there. */
 export const clearAuthStorage = (): Promise<void> => sessionFile.clear();

@@ -30,8 +30,18 @@ function once<Answer>(request: PromiseLike<Answer>): PromiseLike<Answer> {
   return request;
 }
 
-/** The client's mark for a request that nobody has answered. */
-const isUnanswered = (error: unknown): boolean => Object(error).status === 0;
+/** Nobody at the backend has answered a request. */
+export const backendSilent = (cause?: unknown): FailureError =>
+  new FailureError('serviceSilent', { service: new URL(services().backend.url).host }, { cause });
+
+/**
+ * Whether a failure says nothing of the request itself. The client marks one that nobody has answered with the status 0.
+ * What the backend refuses has a code; whatever has none, such as the page of a proxy, comes from somebody before it.
+ */
+function isUnanswered(error: unknown): boolean {
+  const { status, code } = Object(error) as { readonly status?: unknown; readonly code?: unknown };
+  return typeof status === 'number' && (status === 0 || status >= 500 || !code);
+}
 
 /** The backend cuts longer answers off there. */
 const PAGE = 1000;
@@ -69,11 +79,6 @@ export async function withSupabaseRetry<Answer>(
   try {
     return await reliableRetry(attempt, { maxDelayMs: 8000, shouldRetry: isTransient, ...options });
   } catch (error) {
-    if (!isUnanswered(error)) throw error;
-    throw new FailureError(
-      'serviceSilent',
-      { service: new URL(services().backend.url).host },
-      { cause: error },
-    );
+    throw isUnanswered(error) ? backendSilent(error) : error;
   }
 }

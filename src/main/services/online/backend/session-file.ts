@@ -22,6 +22,22 @@ function sessionIn(text: unknown): StoredSession | undefined {
   }
 }
 
+/** Under a name with this end, the client stores the secret of the sign-in that was begun last. */
+const SECRET = '-code-verifier';
+/** Where they all are, the newest first: a mailed link and the page of another service may be open side by side. */
+const BEGUN = 'begun-sign-ins';
+/** Whoever has asked for more mails than this uses one of the last. */
+const MOST_BEGUN = 5;
+
+interface Begun {
+  readonly key: string;
+  readonly secret: string;
+}
+
+function begunIn({ [BEGUN]: begun }: Members): readonly Begun[] {
+  return Array.isArray(begun) ? begun : [];
+}
+
 /**
  * Where the backend's client keeps the sign-in between two runs, in the form it asks for. What goes wrong with the
  * file ends no sign-in: the user only has to sign in again after the next start.
@@ -45,16 +61,40 @@ export class SessionFile {
   }
 
   setItem(key: string, value: string): Promise<void> {
-    return this.#store(this.#file.update((members) => ({ ...members, [key]: value })));
+    return this.#store(
+      this.#file.update((members) => {
+        if (!key.endsWith(SECRET)) return { ...members, [key]: value };
+        const others = begunIn(members).filter(({ secret }) => secret !== value);
+        const begun = [{ key, secret: value }, ...others].slice(0, MOST_BEGUN);
+        return { ...members, [key]: value, [BEGUN]: begun };
+      }),
+    );
   }
 
   removeItem(key: string): Promise<void> {
     return this.#store(this.#file.update(({ [key]: _removed, ...others }) => others));
   }
 
+  /**
+   * Has the client finish a sign-in with the secret of each that was begun here, until one fits. The client itself knows
+   * only the last, and forgets it with every attempt.
+   */
+  async withEachSecret<Answer>(
+    finish: () => Promise<Answer>,
+    fits: (answer: Answer) => boolean,
+  ): Promise<Answer> {
+    const begun = begunIn(await this.#file.read().catch((): Members => ({})));
+    for (const { key, secret } of begun) {
+      await this.#store(this.#file.update((members) => ({ ...members, [key]: secret })));
+      const answer = await finish();
+      if (fits(answer)) return answer;
+    }
+    return finish();
+  }
+
   async session(): Promise<StoredSession | undefined> {
     const members = await this.#file.read().catch((): Members => ({}));
-    // Beside it lies the secret of a sign-in that was begun.
+    // Beside it lie the secrets of sign-ins that were begun.
     return Object.values(members).map(sessionIn).find(Boolean);
   }
 

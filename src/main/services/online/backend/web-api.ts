@@ -1,4 +1,4 @@
-import { FailureError } from '#node/failure';
+import { FailureError, namingSilent } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
 
@@ -20,6 +20,12 @@ function wordsOf({ body }: HttpError): { readonly error?: string; readonly text:
   return { text: body.slice(0, 300) };
 }
 
+/** Whether somebody before the web interface has answered with a page of their own, such as a proxy or a hotel's network. */
+function isForeign(error: unknown): boolean {
+  if (error instanceof HttpError) return /^\s*</.test(error.body);
+  return error instanceof Error && error.cause instanceof SyntaxError;
+}
+
 /** Asks the product's web interface once, as the user of the token; its answer is JSON. */
 export async function askWebApiAs(
   token: string | undefined,
@@ -34,7 +40,8 @@ export async function askWebApiAs(
   try {
     return await requestJson(url.href, { ...options, headers });
   } catch (error) {
-    if (!(error instanceof HttpError)) throw error;
+    if (isForeign(error)) throw new FailureError('serviceSilent', { service: url.host }, { cause: error });
+    if (!(error instanceof HttpError)) throw namingSilent(url.host, error);
     const { error: reason, text } = wordsOf(error);
     if (!reason && typeof what === 'function') throw what(error.status);
     const message = reason ?? `${what} failed (${error.status})${text && `: ${text}`}`;

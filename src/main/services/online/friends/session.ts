@@ -1,8 +1,7 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { FailureError } from '#node/failure';
-import { services } from '#node/services';
 import type { CacheUser } from '#shared/types/backend-rows';
-import { backendClient } from '../backend';
+import { backendClient, backendSilent } from '../backend';
 import { getSupabaseCache } from '../mirror';
 
 /** The signed-in user with the client that asks for them. Fails when nobody is signed in. */
@@ -10,7 +9,7 @@ export async function signedIn(): Promise<{ readonly client: SupabaseClient; rea
   const { user, account } = getSupabaseCache();
   // Signed in, but the account could not be read since the start.
   if (account && !user)
-    throw new FailureError('serviceSilent', { service: new URL(services().backend.url).host });
+    throw backendSilent();
   const client = user && (await backendClient());
   if (!client) throw new FailureError('notAuthenticated');
   return { client, user };

@@ -12,7 +12,7 @@ export async function pinExternalServer(serverId: string, pinned: boolean): Prom
   });
 }
 
-/** Gives up the access to a server of somebody else. To a public one there is none to give up. */
+/** Gives up the access to a server of somebody else. A public one stays open, as it is to everybody. */
 export async function leaveExternalServer(server_id: string): Promise<void> {
   const { client, user } = await signedIn();
   await withSupabaseRetry(() =>

@@ -75,10 +75,11 @@ async function readServer(id: string): Promise<CloudServerRow | undefined> {
   return fetchedEntries[0] as CloudServerRow | undefined;
 }
 
-/** The server of an invitation. One that is not public opens to the user when they enter themselves as a guest. */
+/**
+ * The server of an invitation. It opens to the user when they enter themselves as a guest. A public one is open already,
+ * but may not always stay so.
+ */
 async function enterServer(server_id: string): Promise<CloudServerRow> {
-  const open = await readServer(server_id);
-  if (open) return open;
   const { client, user } = await signedIn();
   const access = { server_id, user_id: user.id };
   try {
@@ -87,6 +88,7 @@ async function enterServer(server_id: string): Promise<CloudServerRow> {
     );
   } catch (error) {
     console.warn('[externalServersService] The invited user was not entered:', messageOf(error));
+    if (error instanceof FailureError) throw error; // nobody answers
     throw new FailureError('invitedServerNotRead', undefined, { cause: error });
   }
   const opened = await readServer(server_id);

@@ -211,6 +211,18 @@ it('lets the invited see a server, keep it at hand and leave it', async () => {
   expect((await ilja.client.from('servers').select('id')).data).toEqual([]);
 });
 
+it('leaves an accepted invitation its access when the server is public no longer', async () => {
+  const { id } = await openServer({ visibility: 'public' });
+  expect(await mara.ask('server-invite-send', { serverId: 'cove', username: 'Il_ja' })).toEqual(done);
+  const { id: notificationId } = await ilja.asked('server_invites');
+  expect(await ilja.ask('server-invite-accept', { notificationId })).toEqual(done);
+  await cloud.query("update servers set visibility = 'invite'");
+  await ilja.invitations.refreshRecentlyJoinedServers();
+  expect(await ilja.ask('get-recently-joined-servers')).toMatchObject([{ id }]);
+  expect((await ilja.client.from('servers').select('id')).data).toEqual([{ id }]);
+  expect(await ilja.ask('external-server-leave', { serverId: id })).toEqual(done);
+});
+
 it('puts exactly the player on the whitelist who has asked', async () => {
   const { id: serverId, folder: server } = await openServer({ visibility: 'public' });
   const uuid = createHash('md5').update('iljaplays').digest('hex');

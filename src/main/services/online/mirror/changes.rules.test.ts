@@ -52,7 +52,12 @@ it.each<[what: string, table: keyof Mirror, change: RowChange, rows: readonly Ba
     put({ id: 'tom', profile_icon: null }),
     [{ ...tom, profile_icon: null }],
   ],
-  ['no account that is deleted', 'users', put({ id: 'tom', deleted_at: '2026-01-01' }), []],
+  [
+    'a place without a name for an account that is deleted',
+    'users',
+    put({ id: 'tom', username: 'Tom', deleted_at: '2026-01-01' }),
+    [{ id: 'tom', username: null, profile_icon: null, status: 'offline' }],
+  ],
   [
     'a name that waits for its picture',
     'users',

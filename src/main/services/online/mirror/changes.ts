@@ -73,8 +73,12 @@ export function applyChanges(
       const index = rows.findIndex((row) => KINDS[table].isSame(row, delivered));
       const known = rows[index];
       if (isEnd(change)) {
-        if (known) rows.splice(index, 1);
-        isChanged ||= known !== undefined;
+        const { remains } = KINDS[table];
+        const rest = known && remains && { id: known.id, ...remains };
+        if (known && !isDeepStrictEqual(rest, known)) {
+          rows.splice(index, 1, ...(rest ? [rest] : []));
+          isChanged = true;
+        }
         applied.push({ eventType: 'DELETE', old: { ...known, ...delivered } });
         continue;
       }

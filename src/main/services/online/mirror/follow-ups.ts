@@ -63,16 +63,15 @@ const profiles = new LookUp('Profiles', async (ids) => {
   const { fetchedEntries } = await fetchSupabaseWithCache({
     query: {
       table: 'users',
-      select: ['id', 'username', 'profile_icon', 'status'],
+      select: ['id', 'username', 'profile_icon', 'status', 'deleted_at'],
       filters: [{ column: 'id', operator: 'in', value: ids }],
     },
   });
-  // An account that is gone has no name, which is something else than one that is not known yet.
   const found = new Set(fetchedEntries.map(({ id }) => id));
   const gone = ids.filter((id) => !found.has(id));
   mergeFetchedDataIntoCache(
     'users',
-    gone.map((id) => ({ id, username: null, profile_icon: null })),
+    gone.map((id) => ({ id, ...KINDS.users.remains })),
   );
 });
 

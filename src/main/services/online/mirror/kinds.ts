@@ -10,6 +10,8 @@ interface Kind {
   readonly isSame: (mirrored: BackendRow, delivered: BackendRow) => boolean;
   /** The columns that are kept, each with what stands for an unknown value. Left out: all of them, as they come. */
   readonly columns?: BackendRow;
+  /** What stays of a row that has ended, because others still refer to it. */
+  readonly remains?: BackendRow;
   /** Columns with the ids of users whose profiles belong to the row. */
   readonly people?: readonly string[];
 }
@@ -34,6 +36,8 @@ export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
       status: 'offline',
       equipped_variants: undefined,
     },
+    // An account that is gone has no name, which is something else than one that is not known yet.
+    remains: { username: null, profile_icon: null, status: 'offline' },
   },
   friends: { isSame: sameFriends, people: ['requester_user', 'receiver_user'] },
   notifications: { isSame: sameId, people: ['sender_id'] },

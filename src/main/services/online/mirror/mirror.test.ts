@@ -112,6 +112,20 @@ it('fills itself for whoever signs in, with few snapshots, and follows what othe
   await until(() => expect(shown().friends.map((friend) => friend.receiver_user)).toEqual([eve]));
 });
 
+it('knows friends whose accounts are being deleted as people without a name, however often they are read', async () => {
+  await befriend(tomsId, eve);
+  await cloud.query('update users set deleted_at = now() where id = $1', [eve]);
+  await host.initializeSupabaseCache(mara ?? '');
+  const nameOfEve = () => shown().users.find(({ id }) => id === eve)?.username;
+  expect(nameOfEve()).toBeNull();
+  const filters = [{ column: 'id', operator: 'in', value: [tomsId, eve] }] as const;
+  const options = { initialFetch: true };
+  await host.startRealtimeSubscription({ subscriptionId: 'friends', table: 'users', filters, options });
+  expect([names().includes('Tom'), nameOfEve()]).toEqual([true, null]);
+  host.stopRealtimeSubscription('friends');
+  await cloud.query('update users set deleted_at = null');
+});
+
 it('names server and sender of an invitation, and shows the server once it is accepted', async () => {
   await host.initializeSupabaseCache(mara ?? '');
   await followed(2);

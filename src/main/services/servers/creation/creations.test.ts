@@ -43,6 +43,10 @@ async function own(name: string, files: Readonly<Record<string, string>>): Promi
 }
 
 const contentOf = (id: string) => readdirSync(stage.place('servers', id, 'mods')).sort();
+const preparedFilesOf = (id: string) =>
+  readFileSync(stage.place('servers', id, 'vezorivarive/file-change-history.jsonl'), 'utf8').match(
+    /(?<="relPath":")[^"]+/g,
+  );
 const propertiesOf = (id: string) => readFileSync(stage.place('servers', id, 'server.properties'), 'utf8');
 
 it('creates servers of many kinds side by side, which run, stand in the list and have a port each', async () => {
@@ -83,6 +87,8 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   expect(contentOf('quilt')).toEqual([LANTERN.fileName, expect.stringMatching(/^qfapi-/)]);
   expect(contentOf('mrpack')).toEqual([expect.stringMatching(/^fabric-api-/), 'lamps.jar']);
   expect(contentOf('server-pack')).toEqual(['caves.jar', expect.stringMatching(/^fabric-api-/), 'mine.jar']);
+  expect(preparedFilesOf('quilt')).toEqual(['eula.txt', 'quilt-server-launch.jar']);
+  expect(preparedFilesOf('server-pack')).toBeNull(); // nobody else has this pack
   expect(await stage.list.getServerRecord('server-pack')).toMatchObject({
     isModpack: true,
     required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }],

@@ -1,9 +1,10 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { cx } from '../../lib/cx';
 import { useTranslation } from '../../locales/useTranslation';
 import { Button } from './Button';
+import { giveFocusBack, rememberFocus } from './dialog-focus';
 import { LayerContext } from './layer-context';
 import { ScrollArea } from './ScrollArea';
 
@@ -50,7 +51,6 @@ export function Dialog(props: Props) {
   const { open, onOpenChange, onEscape, title, description, width = 'normal', height, children } = props;
   const { picture, side, header, footer, footerNote, fills, isPersistent } = props;
   const { t } = useTranslation('common');
-  const focusedBefore = useRef<Element>(null);
   const [element, setElement] = useState<HTMLElement | null>(null);
   const isDivided = Boolean(side || header);
   return (
@@ -65,12 +65,10 @@ export function Dialog(props: Props) {
             ref={setElement}
             {...(description ? {} : { 'aria-describedby': undefined })}
             // The library gives the focus back to a trigger of its own, and these dialogs have none.
-            onOpenAutoFocus={() => {
-              focusedBefore.current = document.activeElement;
-            }}
+            onOpenAutoFocus={rememberFocus}
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
+              giveFocusBack(event);
             }}
             onEscapeKeyDown={(event) => {
               if (!onEscape) return;

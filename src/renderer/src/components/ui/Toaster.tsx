@@ -82,8 +82,9 @@ export function Toaster() {
               'flex w-(--width) items-start gap-3 rounded-xl border border-line-strong bg-card p-3.5 pr-11 shadow-card',
             icon: 'relative mt-0.5 size-4 shrink-0',
             content: 'flex min-w-0 flex-1 flex-col',
-            title: 'font-medium',
-            description: 'text-xs text-muted selectable',
+            // Names in them come from others, and may be long.
+            title: 'line-clamp-3 font-medium wrap-anywhere',
+            description: 'line-clamp-10 text-xs wrap-anywhere text-muted selectable',
             closeButton:
               'absolute top-2.5 right-2.5 grid size-7 place-items-center rounded-lg text-muted hover:bg-raised hover:text-text',
             actionButton:

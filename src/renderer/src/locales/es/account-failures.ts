@@ -9,6 +9,7 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
   signInWithoutSession: 'El servicio no ha abierto ninguna sesión. Inténtalo de nuevo.',
   signInLinkMissing: 'Falta el enlace',
   signInLinkEmpty: 'El enlace no sirve para iniciar sesión. Pide uno nuevo.',
+  signInCancelled: 'Se ha cancelado el inicio de sesión. Nadie ha iniciado sesión.',
   signInLinkOfOthers:
     'Este enlace no pertenece a un inicio de sesión comenzado en este equipo, o ya se ha usado. Inicia sesión de nuevo.',
   signInLinkUnasked:
@@ -29,5 +30,7 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
   pictureNotAnImage: 'El formato de la imagen no es válido',
   pictureTooLarge: 'La imagen es demasiado grande',
   usernameTaken: 'El nombre {{username}} ya está ocupado. Elige otro.',
+  usernameUnfit:
+    'Un nombre tiene de 3 a 25 caracteres: letras, números, guiones bajos (_), puntos (.) y asteriscos (*).',
   websiteLinkMissing: 'El sitio web no ha dado ningún enlace. Inténtalo más tarde.',
 };

@@ -63,7 +63,15 @@ export interface InstalledContentRequests {
     PlainResult
   >;
   /** Brings the record in line with the jars that are there. */
-  SYNC_SERVER_MOD_FILES: Request<[{ readonly serverId: string }], PlainResult<ServerLists>>;
+  SYNC_SERVER_MOD_FILES: Request<
+    [{ readonly serverId: string }],
+    PlainResult<
+      ServerLists & {
+        /** The names of jars that have come with the server's modpack. They are not the user's own. */
+        readonly packJars: readonly string[];
+      }
+    >
+  >;
   /**
    * Adds files in the given order, so that what is needed comes first, and ends with the first that cannot be had. Files
    * for players alone are only listed. `warnings`: it is there, and yet there is something to know. Without a side, each

@@ -1,4 +1,5 @@
 import type { Failure } from '../../../texts/failures';
+import type { ContentSource } from '../../content';
 import type { LoaderType } from '../../server-record';
 import type { Request } from '../request';
 
@@ -19,7 +20,14 @@ export interface PackAnalysis {
   readonly hasInstallerScript?: boolean;
 }
 
+/** A pack that is not on this computer yet, by the id of a version or the number of a file. */
+export interface PackInCatalogue {
+  readonly source: ContentSource;
+  readonly versionId: string;
+}
+
 export interface ChosenPack extends PackAnalysis {
+  /** Of one in a catalogue, its address. */
   readonly path: string;
   /** From the name of the file, without what no folder can be called. */
   readonly name: string;
@@ -44,6 +52,9 @@ export interface PackRequests {
 }
 
 export interface PackPlainRequests {
-  /** The user picks a ".mrpack" or ".zip" in a dialog, unless the file is known already. Nothing is unpacked. */
-  'process-modpack-selection': Request<[chosen?: { readonly path: string }], ModpackAnalysis>;
+  /** The user picks a ".mrpack" or ".zip" in a dialog, unless the pack is known already. Nothing is unpacked. */
+  'process-modpack-selection': Request<
+    [chosen?: { readonly path: string } | PackInCatalogue],
+    ModpackAnalysis
+  >;
 }

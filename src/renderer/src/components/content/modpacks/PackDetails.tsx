@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { modLoadersAmong } from '#shared/rules/catalogue-records';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import type { ContentProject } from '#shared/types/content';
@@ -12,7 +12,7 @@ import type { ProjectDetails } from '../shared/project-details';
 import { VersionChoice } from '../shared/VersionChoice';
 import { FitFilters } from './FitFilters';
 import { type Fit, proposedVersion, versionsFor } from './pack-choice';
-import type { PackVersion } from './pack-versions';
+import { type PackVersion, readPackVersion } from './pack-versions';
 import { usePackDetails } from './usePackDetails';
 
 interface Props {
@@ -41,6 +41,31 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
     [all],
   );
   const loaderOptions = modLoadersAmong((all ?? []).flatMap(({ loaders }) => loaders));
+
+  // What a pack runs on is known only to itself. Who closes the dialog meanwhile does not want it.
+  const [refusal, setRefusal] = useState<{ readonly versionId: string; readonly problem: unknown }>();
+  const [reading, setReading] = useState<string>();
+  const awaited = useRef<string>(undefined);
+  const confirm = async (wantedVersion: PackVersion) => {
+    const { versionId } = wantedVersion;
+    const isAwaited = () => awaited.current === versionId;
+    awaited.current = versionId;
+    setReading(versionId);
+    setRefusal(undefined);
+    try {
+      const read = await readPackVersion(project.source, wantedVersion);
+      if (isAwaited()) onChoose(project, read);
+    } catch (problem) {
+      if (isAwaited()) setRefusal({ versionId, problem });
+    } finally {
+      setReading((current) => (current === versionId ? undefined : current));
+    }
+  };
+  const close = () => {
+    awaited.current = undefined;
+    setReading(undefined);
+    onClose();
+  };
 
   const version =
     all && all.length > 0 ? (
@@ -84,20 +109,34 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
   return (
     <DetailsDialog
       open={open}
-      onOpenChange={(isOpen) => !isOpen && onClose()}
+      onOpenChange={(isOpen) => !isOpen && close()}
       project={project}
       details={details.value}
       problem={details.problem}
       onRetry={retry}
-      version={version}
+      version={
+        <>
+          {version}
+          {refusal && refusal.versionId === chosen?.versionId && (
+            <Notice tone="error" title={t('setup.modpack.loadDetailsFailed')} className="mt-3">
+              {failureText(refusal.problem)}
+            </Notice>
+          )}
+        </>
+      }
       wide
       footer={
         <>
-          <Button variant="quiet" onClick={onClose}>
+          <Button variant="quiet" onClick={close}>
             {t('setup.modpackDetails.cancel')}
           </Button>
           {versions.problem === undefined ? (
-            <Button variant="main" disabled={!chosen} onClick={() => chosen && onChoose(project, chosen)}>
+            <Button
+              variant="main"
+              disabled={!chosen}
+              loading={reading !== undefined}
+              onClick={() => chosen && void confirm(chosen)}
+            >
               {t('setup.modpackDetails.confirmSelection')}
             </Button>
           ) : (

@@ -15,6 +15,8 @@ export interface PackVersion extends ContentFile {
   readonly loaders: readonly LoaderType[];
   /** On CurseForge, what the players install, while the version itself is the pack for the server. */
   readonly clientFileId?: string;
+  /** The one that it was made with, as the pack writes it. Catalogues do not tell. */
+  readonly loaderVersion?: string;
 }
 
 /** What players install names its loader; many packs for servers name nothing. */
@@ -74,4 +76,27 @@ export async function loadPackVersions(project: ContentProject): Promise<readonl
     // One pack must never be installed under the name of another; one without a loader is not for servers.
     return file?.projectId === project.id && loaders.length > 0 ? [{ ...file, loaders }] : [];
   });
+}
+
+/**
+ * A version with what the pack itself says that it runs on. Catalogues name whole lines of the game. Some packs on
+ * CurseForge are for browsers alone: of those, the catalogue's word counts.
+ */
+export async function readPackVersion(
+  source: ContentProject['source'],
+  version: PackVersion,
+): Promise<PackVersion> {
+  const versionId = version.clientFileId ?? version.versionId;
+  const answer = await host().processModpackSelection({ source, versionId });
+  if (answer.canceled) return version;
+  if (!answer.analysis) {
+    if (source === 'curseforge') return version;
+    throw answer;
+  }
+  const { minecraftVersion, loader, loaderVersion } = answer.analysis;
+  return {
+    ...version,
+    ...(minecraftVersion && { gameVersions: [minecraftVersion] }),
+    ...(loader && { loaders: [loader], loaderVersion }),
+  };
 }

@@ -37,6 +37,8 @@ interface Props {
   readonly toggleLocked?: string;
   /** With it, the card has a bin. */
   readonly onRemove?: () => void;
+  /** Why it cannot be removed here. The bin is there, and does nothing. */
+  readonly removeLocked?: string;
 }
 
 const SHOWN_VERSIONS = 3;
@@ -60,7 +62,7 @@ export function InstalledModCard(props: Props) {
     alsoOnServer,
     serverVersion = '',
   } = props;
-  const { installing = false, enabled = true, onToggleEnabled, toggleLocked, onRemove } = props;
+  const { installing = false, enabled = true, onToggleEnabled, toggleLocked, onRemove, removeLocked } = props;
   const { t } = useTranslation(['dashboard', 'setup']);
   const versions = versionsOf(props);
   const more = versions.length - SHOWN_VERSIONS;
@@ -134,9 +136,15 @@ export function InstalledModCard(props: Props) {
         )
       }
       tools={
-        onRemove &&
+        (onRemove || removeLocked !== undefined) &&
         !installing && (
-          <IconButton size="small" label={t('setup.modlike.remove', { name })} onClick={onRemove}>
+          <IconButton
+            size="small"
+            label={removeLocked ?? t('setup.modlike.remove', { name })}
+            aria-disabled={removeLocked !== undefined || undefined}
+            onClick={removeLocked === undefined ? onRemove : undefined}
+            className={removeLocked === undefined ? undefined : 'cursor-not-allowed opacity-50'}
+          >
             <Trash2 aria-hidden />
           </IconButton>
         )

@@ -27,7 +27,7 @@ const file = (
 const FILES = [
   file('1.0', 1, ['1.21.10']),
   file('1.2', 3, ['1.20.1', '1.21.8']),
-  file('1.1', 2, ['1.19.2'], { stability: 'beta' }),
+  file('1.1', 2, ['1.19.2'], { stability: 'beta', loaders: ['neoforge'] }),
   file('1.2', 4, ['1.21.8'], { fileName: 'LAMPS-1.2.jar' }), // once more, for another loader
 ];
 const ALL = { search: '', showsUnstable: true, order: 'latest' } as const;
@@ -37,6 +37,8 @@ test.each([
   [{ showsUnstable: false }, '1.2 4, 1.0 1'],
   [{ search: ' 1.21 ' }, '1.2 4, 1.0 1'],
   [{ search: 'caves' }, ''],
+  [{ search: 'Beta' }, '1.1 2'],
+  [{ search: 'neo' }, '1.1 2'],
   [{ order: 'newestGame' as const }, '1.0 1, 1.2 4, 1.1 2'],
   [{ order: 'oldestGame' as const }, '1.1 2, 1.2 4, 1.0 1'],
 ])('of all versions, %j shows %s', (filter, expected) => {

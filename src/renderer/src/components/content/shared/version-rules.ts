@@ -1,3 +1,4 @@
+import { modLoadersAmong } from '#shared/rules/catalogue-records';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import type { ContentFile } from '#shared/types/content';
 
@@ -29,9 +30,11 @@ export function versionsToShow(
   }
   const words = search.trim().toLowerCase();
   const shown = [...byName.values()].filter(
-    ({ stability, versionName, name, gameVersions }) =>
+    ({ stability, versionName, name, gameVersions, loaders }) =>
       (showsUnstable || stability === 'release') &&
-      [versionName, name, ...gameVersions].some((text) => text.toLowerCase().includes(words)),
+      [versionName, name, stability, ...gameVersions, ...modLoadersAmong(loaders)].some((text) =>
+        text.toLowerCase().includes(words),
+      ),
   );
   if (order === 'latest') return shown;
   const direction = order === 'newestGame' ? 1 : -1;

@@ -1,20 +1,61 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
+import { LoadingState } from '../../ui/LoadingState';
+import { OfflineState } from '../../ui/OfflineState';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
 import { attempt } from '../shared/attempt';
 
-/** Which mails the user gets. What is stored cannot be read: only the switches that were moved are sent. */
-export function NotificationsTab() {
+interface Wishes {
+  readonly notifications: boolean;
+  readonly marketing_emails: boolean;
+}
+
+/** What the backend has stored. Everybody can read their own row alone. */
+async function readWishes(userId: string): Promise<Wishes | undefined> {
+  const answer = await host().supabase.fetchWithCache({
+    query: {
+      table: 'users_private',
+      select: ['id', 'notifications', 'marketing_emails'],
+      filters: [{ column: 'id', operator: 'eq', value: userId }],
+    },
+  });
+  const [row] = answer.success ? answer.data.fetchedEntries : [];
+  return row && { notifications: row.notifications === true, marketing_emails: row.marketing_emails === true };
+}
+
+/** Which mails the user gets. */
+export function NotificationsTab({ userId }: { readonly userId: string }) {
+  const [stored, setStored] = useState<Wishes | 'unread'>();
+  useEffect(() => {
+    if (stored) return undefined;
+    let isWanted = true;
+    const take = (found?: Wishes) => isWanted && setStored(found ?? 'unread');
+    readWishes(userId).then(take, () => take());
+    return () => {
+      isWanted = false;
+    };
+  }, [userId, stored]);
+
+  if (!stored) return <LoadingState />;
+  if (stored === 'unread') return <OfflineState onRetry={() => setStored(undefined)} />;
+  return <WishesForm stored={stored} onSaved={setStored} />;
+}
+
+interface FormProps {
+  readonly stored: Wishes;
+  readonly onSaved: (wishes: Wishes) => void;
+}
+
+function WishesForm({ stored, onSaved }: FormProps) {
   const { t } = useTranslation('common');
-  const [changed, setChanged] = useState<{
-    readonly notifications?: boolean;
-    readonly marketing_emails?: boolean;
-  }>({});
+  /** Only what was moved is sent: the other choice may have been made elsewhere meanwhile. */
+  const [changed, setChanged] = useState<Partial<Wishes>>({});
+  const wishes = { ...stored, ...changed };
   const [isSaving, setIsSaving] = useState(false);
   const save = async () => {
     setIsSaving(true);
@@ -22,10 +63,12 @@ export function NotificationsTab() {
       host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, changed),
     );
     setIsSaving(false);
-    if (isSaved)
-      toast.success(t('account.notifications.savedTitle'), {
-        description: t('account.notifications.savedDesc'),
-      });
+    if (!isSaved) return;
+    onSaved(wishes);
+    setChanged({});
+    toast.success(t('account.notifications.savedTitle'), {
+      description: t('account.notifications.savedDesc'),
+    });
   };
   return (
     <div className="flex flex-col gap-4">
@@ -39,7 +82,7 @@ export function NotificationsTab() {
           description={t('account.notifications.emailDesc')}
         >
           <Switch
-            checked={changed.notifications ?? true}
+            checked={wishes.notifications}
             onCheckedChange={(notifications) => setChanged({ ...changed, notifications })}
           />
         </SettingRow>
@@ -48,7 +91,7 @@ export function NotificationsTab() {
           description={t('account.notifications.marketingDesc')}
         >
           <Switch
-            checked={changed.marketing_emails ?? false}
+            checked={wishes.marketing_emails}
             onCheckedChange={(marketing_emails) => setChanged({ ...changed, marketing_emails })}
           />
         </SettingRow>

@@ -86,7 +86,7 @@ function AccountTabs({ user, firstTab = 'profile' }: TabsProps) {
       ]}
     >
       {tab === 'profile' && <ProfileTab key={user.id} user={user} />}
-      {tab === 'notifications' && <NotificationsTab />}
+      {tab === 'notifications' && <NotificationsTab userId={user.id} />}
       {tab === 'servers' && <ServersTab />}
     </Tabs>
   );

@@ -1,12 +1,10 @@
-const SHORTEST = 3;
-const LONGEST = 25;
+import { usernameFaults } from '#shared/rules/usernames';
+
+const TEXTS = {
+  tooShort: 'account.profile.valMinLength',
+  tooLong: 'account.profile.valMaxLength',
+  characters: 'account.profile.valChars',
+} as const;
 
 /** What is wrong with a name, as keys of texts. */
-export function validateUsername(typed: string) {
-  const name = typed.trim();
-  return [
-    name.length < SHORTEST && ('account.profile.valMinLength' as const),
-    name.length > LONGEST && ('account.profile.valMaxLength' as const),
-    /[^\w.*]/.test(name) && ('account.profile.valChars' as const),
-  ].filter((key) => key !== false);
-}
+export const validateUsername = (typed: string) => usernameFaults(typed.trim()).map((fault) => TEXTS[fault]);

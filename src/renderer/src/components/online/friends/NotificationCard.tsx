@@ -94,7 +94,7 @@ export function NotificationCard({ item }: { readonly item: NotificationItem }) 
           </span>
         )}
       </div>
-      <p className="mt-1 text-xs wrap-anywhere text-muted">{sentenceOf(item, t)}</p>
+      <p className="mt-1 line-clamp-4 text-xs wrap-anywhere text-muted">{sentenceOf(item, t)}</p>
       {notice}
     </li>
   );

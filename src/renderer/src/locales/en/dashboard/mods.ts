@@ -144,6 +144,8 @@ export const mods = {
       removeOwnTitle: 'Remove {{name}}?',
       removeOwnDesc:
         '{{file}} is deleted from this computer. It did not come from the search, so it cannot be downloaded again there.',
+      removeOfPackDesc:
+        '{{file}} is deleted from this computer. It came with the modpack, and other mods of the pack may need it.',
       removeOwnConfirm: 'Remove',
       pluginRemovedTitle: 'Plugin removed',
       pluginRemovedDesc: '{{name}} removed',

@@ -152,6 +152,8 @@ export const mods: Translated<typeof english> = {
       removeOwnTitle: '¿Eliminar {{name}}?',
       removeOwnDesc:
         '{{file}} se elimina de este ordenador. No vino de la búsqueda, así que allí no se puede volver a descargar.',
+      removeOfPackDesc:
+        '{{file}} se elimina de este ordenador. Vino con el modpack, y otros mods del pack pueden necesitarlo.',
       removeOwnConfirm: 'Eliminar',
       pluginRemovedTitle: 'Plugin eliminado',
       pluginRemovedDesc: '{{name}} eliminado',

@@ -51,9 +51,12 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
                   ? t('dashboard.mods.management.fabricApiCannotBeDisabled')
                   : undefined
               }
+              onRemove={() => remove(mod)}
               // The mods of a pack are many, and stay when its entry goes.
-              onRemove={
-                mod.isModpack && (side === 'server' || !mod.isOnServer) ? undefined : () => remove(mod)
+              removeLocked={
+                mod.isModpack && (side === 'server' || !mod.isOnServer)
+                  ? t(`dashboard.mods.management.${side}ModpacksManualTooltip`)
+                  : undefined
               }
             />
           </div>

@@ -22,14 +22,24 @@ import { modsOfSide, shownMods } from './shown-mods';
 import { useModRemoval } from './useModRemoval';
 import { useModSwitch } from './useModSwitch';
 
-/** Has the host look at the folder, and tells whether it still does. */
-function useLookAtFolder(serverId: string): boolean {
+/** Has the host look at the folder, and tells whether it still does, and which jars have come with a modpack. */
+function useLookAtFolder(serverId: string) {
   const [isLooking, setIsLooking] = useState(true);
+  const [packJars, setPackJars] = useState<readonly string[]>([]);
   useEffect(() => {
+    let isWanted = true;
+    setPackJars([]);
+    const look = async () => {
+      const answer = await host().syncServerModFiles(serverId);
+      if (isWanted && answer.success) setPackJars(answer.packJars);
+    };
     const end = () => setIsLooking(false);
-    host().syncServerModFiles(serverId).then(end, end);
+    look().then(end, end);
+    return () => {
+      isWanted = false;
+    };
   }, [serverId]);
-  return isLooking;
+  return { isLooking, packJars };
 }
 
 /** What the tab says, by what it shows. */
@@ -66,14 +76,14 @@ export function ModsManagement({ server }: TabProps) {
   const [side, setSide] = useState<ContentSide>(kind ? 'server' : 'client');
   const [query, setQuery] = useState('');
   const [isSearching, setIsSearching] = useState(false);
-  const isLooking = useLookAtFolder(server.id);
+  const { isLooking, packJars } = useLookAtFolder(server.id);
   const installing = useInstallingMods(server.id);
   const { isOver, place } = useFileDrop((files) => void importFiles(server, files));
   const { toggle, question } = useModSwitch(server);
   const content = useMemo(() => contentOf(server), [server]);
   const owner = useMemo(() => contentOwnerOf(server, side), [server, side]);
   const shown = shownMods(modsOfSide(content, side), side, query, installing);
-  const removal = useModRemoval(server, side, shown);
+  const removal = useModRemoval(server, side, shown, packJars);
   const words = WORDS[side === 'client' || !kind ? 'client' : kind];
   const countOf = (one: ContentSide) => modsOfSide(content, one).length;
 

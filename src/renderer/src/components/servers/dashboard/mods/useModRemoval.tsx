@@ -4,15 +4,18 @@ import { isFabricApiMod } from '#shared/rules/fabric-api';
 import type { InstalledContent } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { ServerRecord } from '#shared/types/server-record';
-import { RemoveOwnFileDialog } from './RemoveOwnFileDialog';
+import { RemoveFileDialog } from './RemoveFileDialog';
 import { removeMod } from './server-content';
 import { cardKeyOf, type LeavingMod, type ModCard, type ShownMod, withLeaving } from './shown-mods';
 
 /** So long a removed card keeps its place under a pointer that stays there. */
 const HELD_MS = 3000;
 
-/** Nobody else has the user's own files. Geyser and Fabric API are fetched anew whenever they are wanted. */
-const isOwnFile = (mod: InstalledContent): boolean =>
+/**
+ * No search brings back the user's own files, nor those of a modpack. Geyser and Fabric API are fetched anew whenever they
+ * are wanted.
+ */
+const isFromNoCatalogue = (mod: InstalledContent): boolean =>
   mod.source === 'custom' && !isGeyserPlugin({ ...mod, projectId: mod.id }) && !isFabricApiMod(mod);
 
 export interface ModRemoval {
@@ -34,6 +37,8 @@ export function useModRemoval(
   server: ServerRecord,
   side: ContentSide,
   shown: readonly ShownMod[],
+  /** The names of those that have come with a modpack. */
+  packJars: readonly string[],
 ): ModRemoval {
   const [leaving, setLeaving] = useState<readonly (LeavingMod & { readonly list: string })[]>([]);
   const [asked, setAsked] = useState<InstalledContent>();
@@ -62,8 +67,9 @@ export function useModRemoval(
   };
 
   const question = asked && (
-    <RemoveOwnFileDialog
+    <RemoveFileDialog
       mod={asked}
+      isOfPack={packJars.includes(asked.fileName)}
       open={isAsking}
       onClose={() => setIsAsking(false)}
       onConfirm={() => {
@@ -76,7 +82,7 @@ export function useModRemoval(
     cards,
     question,
     remove(mod) {
-      if (side === 'client' || !isOwnFile(mod)) return void removeNow(mod, true);
+      if (side === 'client' || !isFromNoCatalogue(mod)) return void removeNow(mod, true);
       setAsked(mod);
       setIsAsking(true);
     },

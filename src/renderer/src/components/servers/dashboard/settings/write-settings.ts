@@ -1,4 +1,5 @@
 import { valueForGame } from '#shared/rules/game-settings';
+import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange } from '#shared/types/server-record';
 import { host } from '../../../../lib/host';
@@ -10,7 +11,7 @@ import { recordChange } from './stored-settings';
 
 const serverOf = (serverId: string) => {
   const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
-  if (!server) throw new Error('Server not found');
+  if (!server) throw { failure: { code: 'serverNotFound', values: { serverId } } satisfies Failure };
   return server;
 };
 

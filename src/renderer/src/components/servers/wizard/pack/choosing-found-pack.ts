@@ -3,7 +3,7 @@ import { compareNewestFirst } from '#shared/rules/loader-versions';
 import type { ContentProject } from '#shared/types/content';
 import type { WizardConfigChange } from '#shared/types/wizard-config';
 import type { PackVersion } from '../../../content/modpacks/pack-versions';
-import { removingPack } from './choosing-pack';
+import { choosingLoaderVersion, removingPack } from './choosing-pack';
 
 /**
  * The change that makes a server of a pack from a catalogue. Only the versions of the game that this version of the pack
@@ -12,6 +12,7 @@ import { removingPack } from './choosing-pack';
 export function choosingFoundPack(project: ContentProject, version: PackVersion): WizardConfigChange {
   const games = filterSemverMcTags(version.gameVersions).toSorted(compareNewestFirst);
   const [loader] = version.loaders;
+  const { loaderVersion } = version;
   return {
     ...removingPack(),
     isModrinth: project.source === 'modrinth',
@@ -23,6 +24,7 @@ export function choosingFoundPack(project: ContentProject, version: PackVersion)
     selectedMinecraftVersion: games[0] ?? project.gameVersions[0],
     modpackSupportedMcVersions: games.length > 0 ? games : undefined,
     ...(loader && { serverType: loader, loaderType: loader }),
+    ...choosingLoaderVersion({ loader, loaderVersion, minecraftVersion: games[0] }),
     ...(project.source === 'curseforge' && {
       modpackSlug: project.slug || undefined,
       modpackZipUrl: version.url,

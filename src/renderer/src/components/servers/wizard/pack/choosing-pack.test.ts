@@ -1,6 +1,8 @@
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { changeWizardConfig, choosingServerType, getInitialServerConfig } from '#shared/rules/wizard-config';
 import type { ChosenPack } from '#shared/types/contract/content/packs';
+import { type PackVersion, readPackVersion } from '../../../content/modpacks/pack-versions';
+import { choosingFoundPack } from './choosing-found-pack';
 import {
   choosingPack,
   correctingLoader,
@@ -8,6 +10,8 @@ import {
   hasWholePack,
   removingPack,
 } from './choosing-pack';
+
+afterEach(() => vi.unstubAllGlobals());
 
 const start = changeWizardConfig(getInitialServerConfig('/servers'), choosingServerType('modpack'));
 const pack = (tells: Partial<ChosenPack>): ChosenPack => ({
@@ -57,4 +61,57 @@ it('can be completed by the user, and be taken away again', () => {
   config = changeWizardConfig(config, removingPack());
   expect(config).toMatchObject({ isModpack: true, modpackPath: '', worldSeed: '1' });
   expect(hasWholePack(config)).toBe(false);
+});
+
+const found: PackVersion = {
+  source: 'curseforge',
+  projectId: '1',
+  versionId: '9',
+  clientFileId: '8',
+  name: 'Caves',
+  versionName: '1.0',
+  fileName: 'Caves.zip',
+  digests: {},
+  stability: 'release',
+  publishedAt: 0,
+  downloads: 0,
+  gameVersions: ['1.20.1', '1.20.4'],
+  loaders: ['forge', 'fabric'],
+  needs: [],
+};
+const project = {
+  id: '1',
+  slug: 'caves',
+  name: 'Caves',
+  summary: '',
+  downloads: 0,
+  gameVersions: [],
+  loaders: [],
+  isFlagged: false,
+};
+
+it('runs on what the pack itself names, not on the newest that a catalogue offers it for', async () => {
+  const processModpackSelection = vi.fn(async () => ({
+    canceled: false,
+    analysis: pack({ minecraftVersion: '1.20.1', loader: 'forge', loaderVersion: '47.2.0' }),
+  }));
+  vi.stubGlobal('window', { hostBridge: { processModpackSelection } });
+  const choose = async (source: 'modrinth' | 'curseforge') =>
+    changeWizardConfig(
+      start,
+      choosingFoundPack({ ...project, source }, await readPackVersion(source, { ...found, source })),
+    );
+  expect(await choose('curseforge')).toMatchObject({
+    modpackVersionId: '9',
+    serverType: 'forge',
+    selectedMinecraftVersion: '1.20.1',
+    selectedForgeLoaderVersion: '1.20.1-47.2.0',
+    modpackSupportedMcVersions: ['1.20.1'],
+  });
+  expect(processModpackSelection).toHaveBeenCalledWith({ source: 'curseforge', versionId: '8' });
+
+  // Only browsers may fetch some packs of CurseForge.
+  processModpackSelection.mockResolvedValue({ canceled: false, error: 'refused' } as never);
+  expect(await choose('curseforge')).toMatchObject({ selectedMinecraftVersion: '1.20.4' });
+  await expect(choose('modrinth')).rejects.toMatchObject({ error: 'refused' });
 });

@@ -32,7 +32,11 @@ const NOTHING_KNOWN = {
 export const removingPack = (): WizardConfigChange => NOTHING_KNOWN;
 
 /** The loader that the pack was made with: its mods may not run on another one. */
-function loaderVersionOf({ loader, loaderVersion, minecraftVersion }: ChosenPack): WizardConfigChange {
+export function choosingLoaderVersion({
+  loader,
+  loaderVersion,
+  minecraftVersion,
+}: Pick<ChosenPack, 'loader' | 'loaderVersion' | 'minecraftVersion'>): WizardConfigChange {
   if (!loaderVersion) return {};
   const isWhole = loaderVersion.startsWith(`${minecraftVersion}-`);
   switch (loader) {
@@ -61,7 +65,7 @@ export const choosingPack = (pack: ChosenPack): WizardConfigChange => ({
   ...(pack.minecraftVersion && {
     selectedMinecraftVersion: pack.minecraftVersion,
     modpackSupportedMcVersions: [pack.minecraftVersion],
-    ...loaderVersionOf(pack),
+    ...choosingLoaderVersion(pack),
   }),
 });
 

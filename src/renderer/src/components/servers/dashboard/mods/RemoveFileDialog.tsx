@@ -6,20 +6,25 @@ import { Dialog } from '../../../ui/Dialog';
 
 interface Props {
   readonly mod: InstalledContent;
+  /** It has come with the server's modpack. */
+  readonly isOfPack: boolean;
   readonly open: boolean;
   readonly onClose: () => void;
   readonly onConfirm: () => void;
 }
 
-/** Asks before a file is deleted that no catalogue has. */
-export function RemoveOwnFileDialog({ mod: { name, fileName }, open, onClose, onConfirm }: Props) {
+/** Asks before a file is deleted that no search brings back. */
+export function RemoveFileDialog({ mod: { name, fileName }, isOfPack, open, onClose, onConfirm }: Props) {
   const { t } = useTranslation('dashboard');
   return (
     <Dialog
       open={open}
       onOpenChange={onClose}
       title={t('dashboard.mods.management.removeOwnTitle', { name })}
-      description={t('dashboard.mods.management.removeOwnDesc', { file: fileName })}
+      description={t(
+        isOfPack ? 'dashboard.mods.management.removeOfPackDesc' : 'dashboard.mods.management.removeOwnDesc',
+        { file: fileName },
+      )}
       footer={
         <>
           <Button variant="quiet" onClick={onClose}>
