@@ -34,12 +34,17 @@ try {
     await line.press('Enter');
     await page.getByRole('log').getByText(`${name} joined the game`).waitFor();
   }
-  await button('Performance').click();
-  await page.waitForTimeout(45_000); // so that the graph has something to show
+  await line.fill('say The boat to the lighthouse leaves at eight');
+  await line.press('Enter');
+  await page.getByRole('log').getByText('lighthouse').waitFor();
+  await page.evaluate(() => document.activeElement.blur());
   await take('dashboard');
 
   await button('Home').click();
-  await page.getByRole('article').first().getByText('3/12').waitFor();
+  const card = (name) => page.getByRole('article').filter({ hasText: name });
+  await card('Lantern Cove').getByText('3/12').waitFor();
+  await card('Quiet Hills').getByRole('button', { name: 'Start' }).click();
+  await card('Quiet Hills').getByText('Online').waitFor();
   await take('home');
 } finally {
   await home.leave();

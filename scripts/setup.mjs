@@ -60,6 +60,7 @@ const TEST_PROGRAMS = {
   gio: 'libglib2.0-bin',
   zip: 'zip',
   pgrep: 'procps',
+  makensis: 'nsis',
 };
 
 function missingPrograms(tests) {

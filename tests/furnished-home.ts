@@ -13,7 +13,7 @@ import { productStatus } from '../sandbox/stand-ins/product-status';
 import { tunnelService } from '../sandbox/stand-ins/tunnel-service';
 import { webApi } from '../sandbox/stand-ins/web-api';
 import { TUNNEL_AGENT } from '../sandbox/tunnel-agent';
-import { type LaunchOptions, TestUser } from './application';
+import { type LaunchOptions, type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
 const HOUR = 3_600_000;
@@ -24,6 +24,7 @@ const SERVERS = [
   { name: 'Lantern Cove', serverType: 'paper', version: '1.21.8', motd: 'Friday nights, tea included' },
   { name: 'Cogs & Steam', serverType: 'fabric', version: '1.21.1', motd: 'Trains, mills and machines' },
   { name: 'Quiet Hills', serverType: 'vanilla', version: '1.21.8', motd: 'Survival without hurry' },
+  { name: 'Dragons at Dawn', serverType: 'neoforge', version: '1.21.1', motd: 'Bring a saddle' },
 ] as const;
 
 /** The application of a player with servers, friends, tunnels and mail, among everything that it can ask outside. */
@@ -32,6 +33,7 @@ export class FurnishedHome {
   /** No server may be beside the application, where test users live. */
   readonly folder = mkdtempSync(join(tmpdir(), 'mara-'));
   #world: OutsideWorld | undefined;
+  #application: RunningApplication | undefined;
   readonly #codes = new Map<string, string>();
   readonly cloud = new HostedBackend({ onMail: (email, code) => this.#codes.set(email, code) });
   readonly status = productStatus();
@@ -51,7 +53,8 @@ export class FurnishedHome {
     mkdirSync(this.#user.userData, { recursive: true });
     writeFileSync(join(this.#user.userData, 'playit_agent_key'), 'sandbox-free-mara');
     const env = { ...this.#world?.env, ...TUNNEL_AGENT, HOME: this.folder };
-    const { page } = await this.#user.open({ ...options, env });
+    const { application, page } = await this.#user.open({ ...options, env });
+    this.#application = application;
     return page;
   }
 
@@ -74,6 +77,7 @@ export class FurnishedHome {
 
   async #befriend(): Promise<void> {
     await addSampleRows(this.cloud);
+    await this.cloud.query('update users set username = initcap(username)');
     const [mara, ilja, oleg] = ['mara', 'ilja', 'oleg'].map((name) => userIdOf(`${name}@example.org`));
     await this.cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [
       ilja,
@@ -86,6 +90,8 @@ export class FurnishedHome {
   }
 
   async leave(): Promise<void> {
+    this.#application?.process.kill('SIGTERM'); // it ends the servers
+    await this.#application?.exited;
     await this.#user.leave();
     await this.#world?.stop();
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 });

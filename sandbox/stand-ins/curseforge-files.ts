@@ -62,6 +62,14 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
   forgeFile(5_400_001, 540_001, 'tall-ships-1.0.jar', { needs: [540_002, 540_003] }),
   forgeFile(5_400_002, 540_002, 'sails-1.0.jar', { needs: [510_000, 540_001] }),
   forgeFile(5_400_003, 540_003, 'wind-1.0.jar', { gameVersions: ['1.12.2', 'Forge'] }),
+  // Plugins name no loader.
+  {
+    id: 5_500_001,
+    modId: 550_000,
+    fileName: 'home-bells-1.3.jar',
+    gameVersions: ['1.20.1'],
+    content: () => zipOf({ 'plugin.yml': 'name: HomeBells\nversion: 1.3\nmain: org.example.HomeBells\n' }),
+  },
   {
     id: 5_200_000,
     modId: 520_000,
@@ -116,5 +124,6 @@ export const CURSEFORGE_PROJECTS: readonly CurseForgeProject[] = [
   { id: 540_002, slug: 'sails', name: 'Sails' },
   { id: 540_003, slug: 'wind', name: 'Wind' },
   { id: 530_000, slug: 'atlas', name: 'Atlas' },
+  { id: 550_000, slug: 'home-bells', name: 'Home Bells', kind: 'bukkit-plugins' },
   { id: 520_000, slug: 'underground', name: 'Underground', kind: 'modpacks' },
 ];

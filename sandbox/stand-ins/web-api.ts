@@ -111,7 +111,7 @@ export function webApi(tunnels?: TunnelService, cloud?: HostedBackend, worldsFol
         gameVersion: file.gameVersions[0],
         fileId: file.id,
         filename: file.fileName,
-        modLoader: 1,
+        modLoader: kind === 'bukkit-plugins' ? undefined : 1,
       })),
   });
 

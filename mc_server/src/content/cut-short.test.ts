@@ -1,5 +1,15 @@
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -38,6 +48,12 @@ const install =
   (service) =>
     service.post('/mods', { mods: [build(versionId, more)] });
 
+const zipPath = join(root, 'lanterns.mrpack');
+writeFileSync(
+  zipPath,
+  await zipOf({ 'modrinth.index.json': '{"files":[]}', 'overrides/mods/new.jar': BUILDS.new }),
+);
+
 /** What is there first, what is done then, and what there is in the end. */
 const CASES: Readonly<Record<string, readonly [Ask | undefined, Ask, readonly string[], readonly string[]]>> =
   {
@@ -61,6 +77,12 @@ const CASES: Readonly<Record<string, readonly [Ask | undefined, Ask, readonly st
       ['mods-disabled/old.jar'],
       ['mods-disabled/new.jar'],
     ],
+    'an update by a modpack': [
+      install('old'),
+      (service) => service.post('/modpack', { type: 'modrinth', zipPath }),
+      ['mods/old.jar'],
+      ['mods/new.jar'],
+    ],
     'a removal': [
       install('old'),
       (service) => service.request('DELETE', '/mods', { fileName: 'old.jar' }),
@@ -80,6 +102,7 @@ const isUnsettled = (serverDir: string): boolean => {
   return existsSync(path) && 'changing' in JSON.parse(readFileSync(path, 'utf8'));
 };
 
+const sha512Of = (path: string) => createHash('sha512').update(readFileSync(path)).digest('hex');
 const versionOf = (path: string) => (readFileSync(path).equals(BUILDS.new) ? 'new' : 'old');
 
 const AT_ONCE = 4;
@@ -123,10 +146,10 @@ it.each(Object.entries(CASES))(
       const noted = await readInstalledJars();
       const found = present(serverDir);
       expect(hasArrived ? [after] : [before, after]).toContainEqual(found);
-      const versions = found.map((path) => versionOf(join(serverDir, path)));
-      expect(noted.map(({ versionId }) => versionId)).toEqual(versions);
+      const files = found.map((path) => join(serverDir, path));
+      expect(noted.map(({ sha512 }) => sha512)).toEqual(files.map(sha512Of));
       expect(isUnsettled(serverDir)).toBe(false);
-      return versions[0];
+      return files.map(versionOf)[0];
     };
 
     const versions = new Set<string | undefined>();
@@ -141,3 +164,34 @@ it.each(Object.entries(CASES))(
     ]);
   },
 );
+
+/** Loaded into a service: nobody can delete this file, as on Windows while the game has it open. */
+const holding = (file: string) => `--import=data:text/javascript,${encodeURIComponent(`
+  import { promises as files } from 'node:fs';
+  import { syncBuiltinESMExports } from 'node:module';
+  const { unlink } = files;
+  files.unlink = async (path) => {
+    if (path === ${JSON.stringify(file)}) throw Object.assign(new Error('EBUSY: busy'), { code: 'EBUSY' });
+    return unlink(path);
+  };
+  syncBuiltinESMExports();
+`)}`;
+
+it('deletes a replaced build that was in use with the next service, unless it is wanted again', async () => {
+  for (const isWantedAgain of [false, true]) {
+    const serverDir = join(root, `in use ${isWantedAgain}`);
+    mkdirSync(serverDir);
+    const env = { NODE_OPTIONS: holding(join(serverDir, 'mods', 'old.jar')) };
+    const service = await TestService.start(serverDir, { env });
+    for (const version of ['old', 'new']) await install(version)(service);
+    expect(present(serverDir)).toEqual(['mods/new.jar', 'mods/old.jar']);
+    if (isWantedAgain) await install('old')(service);
+    await service.end();
+
+    const next = await TestService.start(serverDir);
+    const { body } = await next.get('/mods');
+    expect(body).toEqual({ files: [isWantedAgain ? 'old.jar' : 'new.jar'] });
+    expect(isUnsettled(serverDir)).toBe(false);
+    await next.end();
+  }
+});

@@ -1,5 +1,5 @@
 export { fetchCurseForgeFile } from './curseforge';
-export { MissingJars, noteModpackJars } from './jars';
+export { MissingJars, putModpackJars } from './jars';
 export {
   fetchModrinthVersion,
   type ModrinthVersion,

@@ -14,13 +14,11 @@ import {
   downloadToFolder,
   type FetchOptions,
   type MakeRoom,
-  noteInstalledJars,
   type OnStage,
   putInstalledJar,
+  putInstalledJars,
   readInstalledJars,
-  removeInstalledJar,
 } from '../jars';
-import { logWarn } from '../log';
 import { putWholeJar } from './arrival';
 import { fetchCurseForgeFile, needsBrowser } from './curseforge';
 import { curseForgeFileId, isFileName } from './rows';
@@ -128,15 +126,18 @@ export function olderBuilds(
   });
 }
 
-/** Notes the jars that a modpack has put into the server's folder, and removes the older builds of them. */
-export async function noteModpackJars(paths: readonly string[]): Promise<void> {
+/**
+ * Has `put` bring the jars of an unpacked modpack into the server's folder, in the place of the older builds of them.
+ * `paths` are theirs in the pack, and will be in the server.
+ */
+export async function putModpackJars(
+  pack: string,
+  paths: readonly string[],
+  put: () => Promise<void>,
+): Promise<void> {
   const earlier = (await readInstalledJars()).filter(({ path }) => !paths.includes(path));
-  const installed = await noteInstalledJars(paths.map((path) => ({ path, source: 'pack' })));
-  for (const older of installed.flatMap((jar) => olderBuilds(jar, earlier))) {
-    await removeInstalledJar(older).catch((error) =>
-      logWarn(`[Mods] ${older.path} cannot be removed:`, error),
-    );
-  }
+  const jars = paths.map((path) => ({ path, source: 'pack' }));
+  await putInstalledJars(jars, pack, put, (jar) => olderBuilds(jar, earlier));
 }
 
 /** How Node words what has failed on this computer, such as "ENOSPC: no space left on device". */

@@ -8,7 +8,7 @@ import type { JarRow } from '#shared/types/control/content';
 import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
-import { type OnStage, readInstalledJars, removeInstalledJar } from '../jars';
+import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftJars } from '../jars';
 import { inTurn } from './arrival';
 import { isWebAddress } from './curseforge';
 import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
@@ -136,6 +136,7 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
     const fileName = trimmed(row.fileName);
     return fileName === '' ? [] : [{ ...row, fileName }];
   });
+  await removeLeftJars();
   const present = await PresentJars.read(kind);
   const wanted = new Map<string, JarRow>();
   for (const row of named) {

@@ -16,7 +16,9 @@ export {
   type MakeRoom,
   noteInstalledJars,
   putInstalledJar,
+  putInstalledJars,
   readInstalledJars,
   removeInstalledJar,
+  removeLeftJars,
 } from './record';
 export { downloadServerJar, ensurePaperclipCache, updateServerJar } from './server-jar';

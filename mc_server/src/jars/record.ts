@@ -62,7 +62,15 @@ async function record(): Promise<JsonFile<ContentRecord>> {
 /** Finds out how far the changes came that an earlier service did not end, and ends them. */
 async function settleAll(file: JsonFile<ContentRecord>): Promise<void> {
   const { changing = [] } = await file.read();
-  for (const change of changing) await settle(file, change);
+  if (changing.length > 0) await settle(file, changing);
+}
+
+/** Tries again to delete what could not be deleted when other builds took its place: the game had it open. */
+export async function removeLeftJars(): Promise<void> {
+  const file = await record();
+  const { changing = [] } = await file.read();
+  const left = changing.filter(({ jar, leaving }) => jar && leaving);
+  if (left.length > 0) await settle(file, left);
 }
 
 const placeOf = (path: string) => join(config().serverDir, path);
@@ -70,15 +78,21 @@ const placeOf = (path: string) => join(config().serverDir, path);
 /** A jar that is switched off lies in a folder beside, and is noted as if it were not. */
 const pathsOf = (path: string): readonly string[] => [path, path.replace('/', '-disabled/')];
 
-async function settle(file: JsonFile<ContentRecord>, change: JarChange): Promise<void> {
-  const { path, jar, leaving = [] } = change;
-  const digests = await Promise.all(pathsOf(path).map((place) => digestOf(placeOf(place))));
-  const isDone = jar ? digests.includes(jar.sha512) : digests.every((digest) => digest === undefined);
-  if (isDone) await removeLeaving(leaving);
-  await end(file, change, isDone);
+type EndedChange = JarChange & { readonly isDone: boolean };
+
+async function settle(file: JsonFile<ContentRecord>, changes: readonly JarChange[]): Promise<void> {
+  const ended: EndedChange[] = [];
+  for (const change of changes) {
+    const { path, jar, leaving = [] } = change;
+    const digests = await Promise.all(pathsOf(path).map((place) => digestOf(placeOf(place))));
+    const isDone = jar ? digests.includes(jar.sha512) : digests.every((digest) => digest === undefined);
+    if (isDone) await removeLeaving(leaving);
+    ended.push({ ...change, isDone });
+  }
+  await end(file, ended);
 }
 
-/** What cannot be deleted stays on record: whoever asked for the change finds it there. */
+/** What cannot be deleted stays on record, and the next service tries again. */
 async function removeLeaving(leaving: readonly LeavingJar[]): Promise<void> {
   for (const { path, sha512 } of leaving) {
     try {
@@ -89,40 +103,63 @@ async function removeLeaving(leaving: readonly LeavingJar[]): Promise<void> {
   }
 }
 
-/** Notes what has become of a change. */
-async function end(file: JsonFile<ContentRecord>, change: JarChange, isDone: boolean): Promise<void> {
-  const { path, jar, leaving = [] } = change;
-  const gone = new Set([path]);
-  for (const { path: left } of leaving) {
-    const listed = left.replace('-disabled/', '/');
-    const digests = await Promise.all(pathsOf(listed).map((place) => digestOf(placeOf(place))));
-    if (digests.every((digest) => digest === undefined)) gone.add(listed);
+const listedPath = (path: string) => path.replace('-disabled/', '/');
+
+/** Notes what has become of changes. */
+async function end(file: JsonFile<ContentRecord>, changes: readonly EndedChange[]): Promise<void> {
+  const gone = new Set<string>();
+  const unfinished: JarChange[] = [];
+  for (const { isDone, ...change } of changes) {
+    if (!isDone) continue;
+    gone.add(change.path);
+    const stuck: LeavingJar[] = [];
+    for (const leaving of change.leaving ?? []) {
+      const listed = listedPath(leaving.path);
+      const digests = await Promise.all(pathsOf(listed).map((place) => digestOf(placeOf(place))));
+      if (digests.every((digest) => digest === undefined)) gone.add(listed);
+      if (digests[pathsOf(listed).indexOf(leaving.path)] === leaving.sha512) stuck.push(leaving);
+    }
+    if (change.jar && stuck.length > 0) unfinished.push({ ...change, leaving: stuck });
   }
+  const ended = new Set(changes.map(({ path }) => path));
+  const arrived = changes.flatMap(({ isDone, jar }) => (isDone && jar ? [jar] : []));
   await file.update(({ jars, changing = [] }) => {
-    const left = changing.filter((other) => other.path !== path);
+    const left = [...changing.filter(({ path }) => !ended.has(path)), ...unfinished];
     return {
       version: 1,
-      jars: isDone ? [...jars.filter((other) => !gone.has(other.path)), ...(jar ? [jar] : [])] : jars,
+      jars: [...jars.filter(({ path }) => !gone.has(path)), ...arrived],
       ...(left.length > 0 && { changing: left }),
     };
   });
 }
 
+/** Notes changes before they are made. What comes back is no longer to go for something else. */
+async function begin(changes: readonly JarChange[]): Promise<JsonFile<ContentRecord>> {
+  const file = await record();
+  const changed = new Set(changes.map(({ path }) => path));
+  const coming = new Set(changes.flatMap(({ path, jar }) => (jar ? [path] : [])));
+  await file.update((stored) => {
+    const others = (stored.changing ?? []).filter(({ path }) => !changed.has(path));
+    const still = others.map((other) => ({
+      ...other,
+      ...(other.leaving && { leaving: other.leaving.filter(({ path }) => !coming.has(listedPath(path))) }),
+    }));
+    return { ...stored, changing: [...still, ...changes] };
+  });
+  return file;
+}
+
 /** Changes a jar together with what is noted of it: whenever the service is killed, the next one finds both alike. */
 async function changeJar(change: JarChange, work: () => Promise<void>): Promise<void> {
-  const file = await record();
-  await file.update((stored) => ({
-    ...stored,
-    changing: [...(stored.changing ?? []).filter(({ path }) => path !== change.path), change],
-  }));
+  const file = await begin([change]);
   try {
     await work();
   } catch (error) {
-    await settle(file, change);
+    await settle(file, [change]);
     throw error;
   }
   await removeLeaving(change.leaving ?? []);
-  await end(file, change, true);
+  await end(file, [{ ...change, isDone: true }]);
 }
 
 const pathOf = (jar: Pick<InstalledJar, 'path'>) => placeOf(jar.path);
@@ -138,12 +175,10 @@ async function identified(jar: KnownOfJar, file: string): Promise<InstalledJar |
 }
 
 /** Notes jars that are in their places now, in place of what was noted of the same paths. */
-export async function noteInstalledJars(jars: readonly KnownOfJar[]): Promise<readonly InstalledJar[]> {
-  const limit = createLimiter(8); // a pack may have hundreds
-  const found = await Promise.all(jars.map((jar) => limit(() => identified(jar, pathOf(jar)))));
+export async function noteInstalledJars(jars: readonly KnownOfJar[]): Promise<void> {
+  const found = await Promise.all(jars.map((jar) => identified(jar, pathOf(jar))));
   const noted = found.filter((jar) => jar !== undefined);
   if (noted.length > 0) await noteJars(noted);
-  return noted;
 }
 
 async function noteJars(noted: readonly InstalledJar[]): Promise<void> {
@@ -172,11 +207,34 @@ export async function putInstalledJar(
 ): Promise<InstalledJar> {
   const jar = await identified(known, file);
   if (!jar) throw new Error(`${file} cannot be read`);
-  const { path } = jar;
-  const leaving = (await makeRoom(jar))?.map(({ path, sha512 }) => ({ path, sha512 }));
-  if (leaving) await changeJar({ path, jar, ...(leaving.length > 0 && { leaving }) }, put);
+  const leaving = await makeRoom(jar);
+  if (leaving) await changeJar(changeOf(jar, leaving), put);
   else await noteJars([jar]);
   return jar;
+}
+
+const changeOf = (jar: InstalledJar, leaving: readonly LeavingJar[]): JarChange => ({
+  path: jar.path,
+  jar,
+  ...(leaving.length > 0 && { leaving: leaving.map(({ path, sha512 }) => ({ path, sha512 })) }),
+});
+
+/** Notes the jars that lie below a folder, and has `put` bring all of them to their places. */
+export async function putInstalledJars(
+  known: readonly KnownOfJar[],
+  folder: string,
+  put: () => Promise<void>,
+  makeRoom: (jar: InstalledJar) => readonly LeavingJar[],
+): Promise<void> {
+  const limit = createLimiter(8); // a pack may have hundreds
+  const found = await Promise.all(known.map((jar) => limit(() => identified(jar, join(folder, jar.path)))));
+  const changes = found.flatMap((jar) => (jar ? [changeOf(jar, makeRoom(jar))] : []));
+  const file = await begin(changes);
+  try {
+    await put();
+  } finally {
+    await settle(file, changes);
+  }
 }
 
 /** The files of a name that are there, switched on or off. */

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
-import { noteModpackJars } from '../content';
+import { putModpackJars } from '../content';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
 import type { PackFilesOptions } from './curseforge-files';
@@ -27,9 +27,10 @@ async function whatIsTheUsers(serverDir: string): Promise<IsKept> {
 }
 
 async function putInto(serverDir: string, pack: string): Promise<void> {
-  const jars = await jarsIn(pack);
-  await moveInto(pack, serverDir, await whatIsTheUsers(serverDir));
-  if (resolve(serverDir) === resolve(config().serverDir)) await noteModpackJars(jars);
+  const isKept = await whatIsTheUsers(serverDir);
+  const put = () => moveInto(pack, serverDir, isKept);
+  const isWholeServer = resolve(serverDir) === resolve(config().serverDir);
+  await (isWholeServer ? putModpackJars(pack, await jarsIn(pack), put) : put());
 }
 
 /** Installs a pack of CurseForge and answers what it is. */

@@ -5,7 +5,7 @@ import { loaderAmong } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
-import { noteModpackJars } from '../content';
+import { putModpackJars } from '../content';
 import type { OnStage } from '../jars';
 import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
 import { logDebug } from '../log';
@@ -31,17 +31,17 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
     const { pack, dependencies } = await unpack(archive, scratch, request, onStage, signal);
     const manifest = await readPackManifest(pack).catch(() => undefined);
-    const jars = await jarsIn(pack);
     onStage(stageOf('copyingModpack'));
-    await moveInto(pack, serverDir, whatStays(request));
+    await putModpackJars(pack, await jarsIn(pack), async () => {
+      await moveInto(pack, serverDir, whatStays(request));
+      await removeClientSideMods(serverDir);
+    });
     if (request.stripLauncherScriptsForLoaderInstall === true || isServerPackCreatorManifest(manifest)) {
       await removeLauncherScripts(serverDir);
     }
     const versionOf = (loader: string) =>
       request.loaderVersion || loaderVersionOf(loader, dependencies, manifest);
     await ensureLoader(serverDir, request, versionOf, onStage, signal);
-    await removeClientSideMods(serverDir);
-    await noteModpackJars(jars);
     await writeBasicFiles(serverDir, request);
     await syncPrepareRequiredMods(request, onStage, signal, { skipStaleJarRemoval: true });
   });

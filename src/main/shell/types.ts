@@ -78,6 +78,8 @@ export interface ForeignWindowOptions {
   readonly downloadDir?: string;
   /** The window follows links only to these hosts and the hosts below them. */
   readonly allowedHosts: readonly string[];
+  /** A file for the cookies of these hosts, which last until the next window with it. Without it, all is forgotten. */
+  readonly cookieFile?: string;
 }
 
 export interface WindowDownload {

@@ -29,6 +29,7 @@ export const ACCOUNT_FAILURES = {
   pictureNotAnImage: 'Invalid image format',
   pictureTooLarge: 'Image is too large',
   usernameTaken: 'The name {{username}} is taken. Choose another one.',
-  usernameUnfit: 'A name has 3 to 25 characters: letters, numbers, underscores (_), dots (.) and asterisks (*).',
+  usernameUnfit:
+    'A name has 3 to 25 characters: letters, numbers, underscores (_), dots (.) and asterisks (*).',
   websiteLinkMissing: 'No handoff URL returned',
 } as const;

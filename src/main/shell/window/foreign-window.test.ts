@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -34,7 +34,8 @@ const site = createServer((request, response) => {
     '/start': `location.href = 'http://elsewhere.localhost:${port}/away'; setTimeout(() => open('/popup'), 200)`,
     '/popup': `setTimeout(() => { location.href = '/mod' }, 200)`,
   };
-  response.setHeader('set-cookie', 'visitor=known');
+  const isShop = request.headers.host?.startsWith('shop.');
+  response.setHeader('set-cookie', `${isShop ? 'visitor=known' : 'tracker=on'}; max-age=900`);
   response.setHeader('content-type', 'text/html');
   response.end(
     `<!doctype html><title>${request.url}</title><script>${next[request.url ?? ''] ?? ''}</script>`,
@@ -49,6 +50,30 @@ beforeAll(async () => {
 afterAll(async () => {
   await stage.end();
   site.close();
+});
+
+test('a foreign window finds the cookies of its site again, and no others', async () => {
+  const { port } = site.address() as AddressInfo;
+  const cookieFile = join(stage.home, 'cookies.json');
+  const visit = async (host: string, more: object) => {
+    visits.length = 0;
+    const url = `http://${host}:${port}/plain`;
+    const allowedHosts = ['shop.localhost', 'elsewhere.localhost'];
+    const window = await openForeignWindow({ url, width: 500, height: 500, allowedHosts, ...more });
+    const seen = await until(() => visits.find((one) => one.includes('/plain')));
+    await until(async () => (await stage.pages()).some((page) => page === url));
+    await window.close();
+    return seen;
+  };
+  expect(await visit('shop.localhost', { cookieFile })).toContain('unknown');
+  expect((await stat(cookieFile)).mode & 0o777).toBe(0o600);
+  expect(await visit('shop.localhost', { cookieFile })).toContain('visitor=known');
+  expect(await visit('shop.localhost', {})).toContain('unknown');
+  // What a site that it no longer may show has left goes.
+  await visit('elsewhere.localhost', { cookieFile });
+  expect(await readFile(cookieFile, 'utf8')).toContain('tracker');
+  await visit('shop.localhost', { cookieFile, allowedHosts: ['shop.localhost'] });
+  expect(await readFile(cookieFile, 'utf8')).not.toContain('tracker');
 });
 
 test('a foreign window keeps to its hosts, brings its downloads, and forgets everything when it closes', async () => {

@@ -1,8 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { messageOf } from '#node/errors';
 import type { ForeignWindow, ForeignWindowOptions, WindowDownload } from '../types';
 import { type DevTools, PageSession } from './devtools';
 import type { Events } from './protocol';
+import { SiteCookies } from './site-cookies';
 
 type Listener = (download: WindowDownload) => void;
 
@@ -43,7 +45,7 @@ function followDownloads(page: PageSession, folder: string): (listener: Listener
   };
 }
 
-/** Opens a page of the web beside the application's own, with cookies of its own that go with it. */
+/** Opens a page of the web beside the application's own, which sees nothing of its cookies. */
 export async function openForeign(devTools: DevTools, options: ForeignWindowOptions): Promise<ForeignWindow> {
   const { url, downloadDir } = options;
   if (!isWithin(options.allowedHosts, url)) throw new Error(`${url} is not among the allowed hosts`);
@@ -60,8 +62,10 @@ export async function openForeign(devTools: DevTools, options: ForeignWindowOpti
 async function openIn(
   browserContextId: string,
   devTools: DevTools,
-  { url, width, height, downloadDir, allowedHosts }: ForeignWindowOptions,
+  { url, width, height, downloadDir, allowedHosts, cookieFile }: ForeignWindowOptions,
 ): Promise<ForeignWindow> {
+  const cookies = cookieFile ? new SiteCookies(devTools, browserContextId, cookieFile) : undefined;
+  await cookies?.restore().catch((error) => console.warn('[Window] Cookies cannot be read:', messageOf(error)));
   const stops: (() => void)[] = [];
   const attached = new Promise<PageSession>((resolve) => {
     let first = true;
@@ -87,8 +91,12 @@ async function openIn(
     );
     void devTools.closed.then(resolve);
   });
-  const closed = gone.then(() => {
+  const closed = gone.then(async () => {
     for (const stop of stops) stop();
+    // Whoever opens the next window at once finds them there.
+    await cookies
+      ?.keep((host) => isWithin(allowedHosts, `https://${host}`))
+      .catch((error) => console.warn('[Window] Cookies cannot be kept:', messageOf(error)));
     devTools.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
   });
 

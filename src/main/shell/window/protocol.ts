@@ -29,6 +29,29 @@ interface InterceptionPattern {
   readonly resourceType?: 'Document';
 }
 
+interface CookieFields {
+  readonly name: string;
+  readonly value: string;
+  readonly path: string;
+  readonly secure: boolean;
+  readonly httpOnly: boolean;
+  readonly sameSite?: string;
+  readonly partitionKey?: unknown;
+}
+
+export interface Cookie extends CookieFields {
+  readonly domain: string;
+  /** In seconds; -1 for one that ends with the session. */
+  readonly expires: number;
+}
+
+/** With a host and those below it, or with an address for that host alone. */
+export type CookieToSet = CookieFields & {
+  readonly expires?: number;
+  readonly domain?: string;
+  readonly url?: string;
+};
+
 type Nothing = Record<string, never>;
 type Command<Takes, Answers = Nothing> = { readonly takes: Takes; readonly answers: Answers };
 
@@ -87,6 +110,14 @@ export interface Commands {
   'Runtime.enable': Command<Nothing>;
   'Runtime.setMaxCallStackSizeToCapture': Command<{ readonly size: number }>;
   'Runtime.releaseObject': Command<{ readonly objectId: string }>;
+  'Storage.getCookies': Command<
+    { readonly browserContextId: string },
+    { readonly cookies: readonly Cookie[] }
+  >;
+  'Storage.setCookies': Command<{
+    readonly cookies: readonly CookieToSet[];
+    readonly browserContextId: string;
+  }>;
   'Target.closeTarget': Command<{ readonly targetId: string }>;
   'Target.createBrowserContext': Command<
     { readonly disposeOnDetach: boolean },

@@ -36,6 +36,8 @@ export interface BrowserDownloadParts {
   readonly tell: (status: CfBrowserDownloadStatus) => void;
   /** Files stay here until they are known to be the right ones. */
   readonly scratch: string;
+  /** Nobody wants to sign in for each file anew. */
+  readonly cookieFile: string;
 }
 
 const CF_BROWSER_SAVE_EXTS = ['.jar', '.zip', '.mrpack'];
@@ -84,7 +86,7 @@ export const cancelBrowserDownload = (downloadId: number): void => openPages.get
  */
 export async function downloadInBrowser(
   { pageUrl, label, folder, digests = {}, signal }: BrowserDownloadRequest,
-  { openWindow, tell, scratch }: BrowserDownloadParts,
+  { openWindow, tell, scratch, cookieFile }: BrowserDownloadParts,
 ): Promise<SavedDownload | undefined> {
   if (signal?.aborted) return undefined;
   lastId += 1;
@@ -117,6 +119,7 @@ export async function downloadInBrowser(
       height: 500,
       downloadDir,
       allowedHosts: cfHosts(),
+      cookieFile,
     });
     const close = () => void window.close();
     openPages.set(downloadId, close);

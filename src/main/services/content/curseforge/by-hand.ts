@@ -19,6 +19,7 @@ export const openCfBrowserDownload = (request: BrowserDownloadRequest): Promise<
     openWindow: openForeignWindow,
     tell: (status) => sendToRenderer(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, status),
     scratch: join(folder, 'by-hand'),
+    cookieFile: join(application.userDataDir, 'curseforge-cookies.json'),
   });
 
 export interface ByHandRequest {

@@ -5,7 +5,7 @@ import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { exists } from '#node/places';
 import { renameWhenFree, replaceWithCopy } from '#node/safe-file';
-import type { ContentRecord, JarChange } from '#shared/types/content-record';
+import type { ContentRecord } from '#shared/types/content-record';
 
 export type ContentKind = 'mods' | 'plugins';
 
@@ -67,9 +67,13 @@ export async function readContentRecord(serverPath: string): Promise<Omit<Conten
 export function settledJars(
   { active, disabled }: PresentJars,
   kind: ContentKind,
-  changing: readonly JarChange[] = [],
+  { jars, changing = [] }: Omit<ContentRecord, 'version'>,
 ): PresentJars {
-  const paths = changing.flatMap(({ path, leaving = [] }) => [path, ...leaving.map((jar) => jar.path)]);
+  const paths = changing.flatMap(({ path, jar, leaving = [] }) => {
+    // Then only what it replaces is left to be deleted.
+    const hasArrived = jars.some((one) => one.path === path && one.sha512 === jar?.sha512);
+    return [...(hasArrived ? [] : [path]), ...leaving.map((left) => left.path)];
+  });
   const names = new Set(
     paths.flatMap((path) => {
       const [folder, name = ''] = path.split('/');

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { cfProjectFits } from '#shared/rules/content-fit';
 import type { ContentToAdd } from '#shared/types/content';
 import type { RequiredModRow, StoredServer } from '#shared/types/server-record';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
@@ -212,6 +213,7 @@ test('a build from a catalogue takes the place of what a pack has brought, and i
   const ours = [{ path: 'plugins/lamps.jar', source: 'pack', modIds: ['lantern-lights'], sha512 }];
   const record = join(folder, '.vezorivarive', 'installed-content.json');
   writeFileSync(record, JSON.stringify({ version: 1, jars: ours }));
+  expect(await sync('twice')).toMatchObject({ ...done, packJars: ['lamps.jar'] });
   expect(await install('twice', [lantern('B')])).toEqual(installed);
   expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
   expect((await recordOf('twice')).selectedPlugins?.map(({ fileName }) => fileName)).toEqual([
@@ -342,6 +344,33 @@ test('plugins are added and removed by their rows', async () => {
   expect((await recordOf('rows')).selectedPlugins?.map(({ versionId }) => versionId)).toEqual(['LanternB']);
   expect(await ask('remove-server-plugin', { serverId: 'rows', projectId: 'Lantern1' })).toEqual(done);
   expect([jars(folder, 'plugins').on, (await recordOf('rows')).selectedPlugins]).toEqual([[], []]);
+});
+
+test('a Bukkit plugin of CurseForge is found for a Paper server and installed there', async () => {
+  const folder = await stage.addServer('bells', { serverType: 'paper', version: '1.20.1' });
+  const { getCfModFilesMerged, searchCurseForge } = await import('../catalogues');
+  const { data } = await searchCurseForge({
+    query: 'bells',
+    projectType: 'bukkit_plugin',
+    mcVersion: '1.20.1',
+    applyApiMcLoaderFilter: true,
+  });
+  const fit = { gameVersion: '1.20.1', isExact: true };
+  expect(data.map((row) => [row.name, cfProjectFits(row, fit)])).toEqual([['Home Bells', true]]);
+  const [project] = data;
+  const [file] = await getCfModFilesMerged(Number(project?.id), fit);
+  const bells = mod({
+    source: 'curseforge',
+    projectId: String(project?.id),
+    versionId: String(file?.id),
+    fileName: file?.fileName ?? '',
+    url: file?.downloadUrl ?? undefined,
+  });
+  expect(await install('bells', [bells])).toEqual(installed);
+  expect(jars(folder, 'plugins').on).toEqual(['home-bells-1.3.jar']);
+  expect((await recordOf('bells')).selectedPlugins).toMatchObject([
+    { pluginSource: 'curseforge', projectId: '550000', versionId: '5500001' },
+  ]);
 });
 
 test('mods are installed by their rows, stored as a list and removed by their files', async () => {

@@ -33,8 +33,9 @@ export async function finishRemovals(): Promise<void> {
 async function syncJars(serverId: string, server: ChangingServer): Promise<void> {
   await finishRemoval(server);
   const { record, serverPath, kind } = server;
-  const { jars: installed, changing } = await readContentRecord(serverPath);
-  const jars = settledJars(await readJars(serverPath, kind), kind, changing);
+  const content = await readContentRecord(serverPath);
+  const { jars: installed } = content;
+  const jars = settledJars(await readJars(serverPath, kind), kind, content);
   if (!reconciled(record, kind, jars, installed)) return;
   await updateServerInList(serverId, (server) => reconciled(server, kind, jars, installed) ?? {});
 }

@@ -33,11 +33,7 @@ export async function checkWhitelistAndBanlist(
   try {
     const [banned, server, listed] = await Promise.all([
       entriesIn('server_banlist'),
-      client
-        .from('servers')
-        .select('whitelist_enabled,online_mode')
-        .eq('id', serverId)
-        .abortSignal(patience),
+      client.from('servers').select('whitelist_enabled,online_mode').eq('id', serverId).abortSignal(patience),
       entriesIn('server_whitelist'),
     ]);
     throwIfAborted(signal);

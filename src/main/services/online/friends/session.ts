@@ -8,8 +8,7 @@ import { getSupabaseCache } from '../mirror';
 export async function signedIn(): Promise<{ readonly client: SupabaseClient; readonly user: CacheUser }> {
   const { user, account } = getSupabaseCache();
   // Signed in, but the account could not be read since the start.
-  if (account && !user)
-    throw backendSilent();
+  if (account && !user) throw backendSilent();
   const client = user && (await backendClient());
   if (!client) throw new FailureError('notAuthenticated');
   return { client, user };

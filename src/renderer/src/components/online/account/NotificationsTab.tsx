@@ -25,7 +25,9 @@ async function readWishes(userId: string): Promise<Wishes | undefined> {
     },
   });
   const [row] = answer.success ? answer.data.fetchedEntries : [];
-  return row && { notifications: row.notifications === true, marketing_emails: row.marketing_emails === true };
+  return (
+    row && { notifications: row.notifications === true, marketing_emails: row.marketing_emails === true }
+  );
 }
 
 /** Which mails the user gets. */

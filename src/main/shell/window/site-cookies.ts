@@ -1,0 +1,61 @@
+import { JsonFile } from '#node/json-file';
+import type { DevTools } from './devtools';
+import type { Cookie, CookieToSet } from './protocol';
+
+/** Whoever can read them is signed in as the user. */
+const OWNER_ALONE = 0o600;
+
+const files = new Map<string, JsonFile<readonly Cookie[]>>();
+
+function fileAt(path: string): JsonFile<readonly Cookie[]> {
+  const file =
+    files.get(path) ??
+    new JsonFile<readonly Cookie[]>(path, {
+      parse: (read) => (Array.isArray(read) ? (read as Cookie[]) : undefined),
+      initial: () => [],
+      mode: OWNER_ALONE,
+    });
+  files.set(path, file);
+  return file;
+}
+
+/** A cookie without a dot before its host is for that host alone, which only an address can say. */
+const asGiven = ({ domain, path, expires, ...cookie }: Cookie): CookieToSet => ({
+  name: cookie.name,
+  value: cookie.value,
+  path,
+  secure: cookie.secure,
+  httpOnly: cookie.httpOnly,
+  sameSite: cookie.sameSite,
+  partitionKey: cookie.partitionKey,
+  ...(domain.startsWith('.')
+    ? { domain }
+    : { url: `${cookie.secure ? 'https' : 'http'}://${domain}${path}` }),
+  ...(expires > 0 && { expires }),
+});
+
+/** The cookies of some hosts, kept in a file while no window shows them. */
+export class SiteCookies {
+  constructor(
+    private readonly devTools: DevTools,
+    private readonly browserContextId: string,
+    private readonly path: string,
+  ) {}
+
+  async restore(): Promise<void> {
+    const { devTools, browserContextId } = this;
+    const cookies = await fileAt(this.path).read();
+    const given = cookies.map((cookie) =>
+      // One that the browser no longer takes keeps no other away.
+      devTools.send('Storage.setCookies', { cookies: [asGiven(cookie)], browserContextId }).catch(() => {}),
+    );
+    await Promise.all(given);
+  }
+
+  /** Other sites, such as those of advertisements, are forgotten. */
+  async keep(isWanted: (host: string) => boolean): Promise<void> {
+    const { browserContextId } = this;
+    const { cookies } = await this.devTools.send('Storage.getCookies', { browserContextId });
+    await fileAt(this.path).write(cookies.filter(({ domain }) => isWanted(domain.replace(/^\./, ''))));
+  }
+}
