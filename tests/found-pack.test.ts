@@ -30,10 +30,17 @@ it.each([
     'Modrinth',
     'quiet',
     'Quiet Valley',
-    { serverType: 'fabric', version: '1.21.1' },
+    // Newer loaders are there, and the pack was not made with them.
+    { serverType: 'fabric', version: '1.21.1', loaderVersion: '0.17.3' },
     'lantern-lights-2.1.0.jar',
   ],
-  ['CurseForge', 'under', 'Underground', { serverType: 'forge', version: '1.20.1' }, 'deep-caves-1.4.0.jar'],
+  [
+    'CurseForge',
+    'under',
+    'Underground',
+    { serverType: 'forge', version: '1.20.1', loaderVersion: '1.20.1-47.2.0' },
+    'deep-caves-1.4.0.jar',
+  ],
 ])(
   'makes a server of a pack that is found on %s',
   { timeout: 180_000 },

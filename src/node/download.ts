@@ -26,6 +26,8 @@ export interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'is
   /** In bytes, when it is known. */
   readonly size?: number;
   readonly maxBytes?: number;
+  /** Looks at the whole file before it takes its place, and throws to refuse it. */
+  readonly check?: (path: string) => Promise<void>;
   /** Called about ten times a second, and at the end. */
   readonly onProgress?: (progress: DownloadProgress) => void;
   /** Called before each request, with its number from 1. */
@@ -54,8 +56,9 @@ const PROGRESS_MS = 100;
 export function download(url: string, target: string, options: DownloadOptions = {}): Promise<Headings> {
   return exchange(url, options.signal, async (deadline) => {
     let headers: Headings = {};
-    const write = async (file: FileHandle) => {
+    const write = async (file: FileHandle, path: string) => {
       headers = await new Transfer(url, file, deadline, options).run();
+      await options.check?.(path);
       throwIfAborted(deadline.signal);
     };
     await replaceFileWith(target, write, { isOftenBusy: true, isPassing: options.isPassing });

@@ -120,6 +120,22 @@ async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
   }
 }
 
+/** Longer than any reason for a refusal. */
+const LONGEST_EXPLANATION = 1024 * 1024;
+
+/** What a refusal says, as far as anybody reads it: some never end. */
+async function explanationIn({ body }: Dispatcher.ResponseData): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  body.on('error', () => {}); // that it was given up
+  for await (const chunk of body as AsyncIterable<Buffer>) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size >= LONGEST_EXPLANATION) break;
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
+
 /** Asks, follows redirects and answers once a success begins to arrive. */
 export async function openAnswer(
   address: string,
@@ -148,7 +164,7 @@ export async function openAnswer(
     if (location === undefined) {
       if (status >= 200 && status < 300) return answer;
       const retryAfterMs = retryAfterOf(status, answer.headers);
-      throw new HttpError(url, status, await answer.body.text(), retryAfterMs);
+      throw new HttpError(url, status, await explanationIn(answer), retryAfterMs);
     }
 
     await answer.body.dump();
@@ -172,6 +188,9 @@ export async function openAnswer(
 /** How long a service may take to begin its answer. */
 export const FIRST_ANSWER_MS = 15_000;
 
+/** Many times the longest list that anybody is asked for. A text that never ends would fill the memory. */
+const LONGEST_TEXT = 32 * 1024 * 1024;
+
 /** Asks and answers the whole text. Fails with an `HttpError` when the status is not a success. */
 export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
   const { signal, timeoutMs = FIRST_ANSWER_MS, ...rest } = options;
@@ -180,13 +199,19 @@ export function requestText(url: string, options: RequestOptions = {}): Promise<
     const headers = withDefaults(rest.headers, { 'accept-encoding': 'gzip' });
     const answer = await openAnswer(url, { ...rest, headers }, deadline.signal);
     const chunks: Buffer[] = [];
+    let size = 0;
+    answer.body.on('error', () => {}); // that it was given up
     for await (const chunk of answer.body as AsyncIterable<Buffer>) {
       deadline.allow(timeoutMs);
       chunks.push(chunk);
+      size += chunk.length;
+      if (size > LONGEST_TEXT)
+        throw new Error(`${nameOf(new URL(url))} answered more than anybody could read`);
     }
     const bytes = Buffer.concat(chunks);
     const isPacked = answer.headers['content-encoding'] === 'gzip';
-    return (isPacked ? await promisify(gunzip)(bytes) : bytes).toString('utf8');
+    const unpacked = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: LONGEST_TEXT }) : bytes;
+    return unpacked.toString('utf8');
   });
 }
 

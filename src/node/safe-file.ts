@@ -93,10 +93,13 @@ export const replaceFile = (
   options?: ReplaceOptions,
 ): Promise<void> => replaceFileWith(path, (file) => file.writeFile(content), options);
 
-/** `replaceFile` for content that comes piece by piece: the old file stands until `write` has succeeded. */
+/**
+ * `replaceFile` for content that comes piece by piece: the old file stands until `write` has succeeded, which is also told
+ * where the new one lies until then.
+ */
 export async function replaceFileWith(
   path: string,
-  write: (file: FileHandle) => Promise<void>,
+  write: (file: FileHandle, path: string) => Promise<void>,
   { mode, isOftenBusy, isPassing }: ReplaceOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
@@ -108,7 +111,7 @@ export async function replaceFileWith(
     const handle = await open(aside, 'wx', mode ?? 0o644);
     try {
       if (kept) await handle.chmod(kept.mode & 0o777);
-      await write(handle);
+      await write(handle, aside);
       if (!isPassing) await handle.sync();
     } finally {
       await handle.close();

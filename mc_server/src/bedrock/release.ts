@@ -52,6 +52,7 @@ export async function downloadBedrockServer(
     const progress = tellProgress(stage, onStage);
     await fetchFile(url, archive, {
       headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor leaves others without an answer
+      isServerPart: true,
       signal,
       refusal: (status) => `HTTP ${status}`,
       onProgress(state) {

@@ -3,13 +3,11 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
-import { isHeld } from '#node/held-file';
 import { isWithin, placeOf } from '#node/places';
 import { extractZip } from '../files';
-import { safeWorldFolderName } from '../worlds';
+import { copyingAtRest, safeWorldFolderName } from '../worlds';
 
 export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
 
@@ -39,10 +37,12 @@ export async function installBedrockWorld(
       });
     } else {
       if (!isWorld(source)) throw invalid();
-      if (await isHeld(join(source, 'db', 'LOCK'))) {
-        throw new FailureError('worldInUse', { world: worldName ?? basename(source) });
-      }
-      await copyTree(source, fresh, { signal, isBegun: true });
+      const atRest = await copyingAtRest({
+        world: worldName ?? basename(source),
+        lock: join(source, 'db', 'LOCK'),
+        folders: [source],
+      });
+      await atRest(() => copyTree(source, fresh, { signal, isBegun: true, isWritable: true }));
     }
     if (!isWorld(fresh)) throw invalid();
   };

@@ -166,7 +166,8 @@ it.each(Object.entries(CASES))(
 );
 
 /** Loaded into a service: nobody can delete this file, as on Windows while the game has it open. */
-const holding = (file: string) => `--import=data:text/javascript,${encodeURIComponent(`
+const holding = (file: string) =>
+  `--import=data:text/javascript,${encodeURIComponent(`
   import { promises as files } from 'node:fs';
   import { syncBuiltinESMExports } from 'node:module';
   const { unlink } = files;

@@ -1,9 +1,10 @@
 import { access, readdir, readFile, rm, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { extractZip as unpack } from '#node/archive';
+import { throwIfAborted } from '#node/cancellation';
 import { contentRoot } from '#node/content-root';
 import { seconds } from '#node/durable';
-import { copyTree } from '#node/folders/copy';
+import { moveInto } from '#node/folders/move-into';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
 import { logDebug } from '../log';
@@ -50,7 +51,8 @@ export async function extractZip(
     await unpack(zipPath, scratch, { signal });
     const root = join(scratch, await contentRoot((inner) => listFolder(join(scratch, inner))));
     files = (await listFilesRecursive(root)).map((file) => normalizeRelPath(relative(root, file)));
-    await copyTree(root, targetDir, { signal });
+    throwIfAborted(signal);
+    await moveInto(root, targetDir);
   } finally {
     await rm(scratch, { recursive: true, force: true });
   }

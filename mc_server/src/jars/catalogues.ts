@@ -7,6 +7,8 @@ import { services } from '#node/services';
 export interface JarSource {
   readonly downloadUrl: string;
   readonly digests: Digests;
+  /** In bytes. */
+  readonly size?: number;
 }
 
 /** Catalogues come from outside: whatever is read from them may be missing. */
@@ -16,14 +18,19 @@ interface VersionList {
 }
 
 interface VersionDetails {
-  readonly downloads?: { readonly server?: { readonly url?: string; readonly sha1?: string } };
+  readonly downloads?: {
+    readonly server?: { readonly url?: string; readonly sha1?: string; readonly size?: number };
+  };
 }
 
 interface PaperBuild {
   readonly id: number;
   readonly channel?: string;
   readonly downloads?: Readonly<
-    Record<string, { readonly url?: string; readonly checksums?: { readonly sha256?: string } }>
+    Record<
+      string,
+      { readonly url?: string; readonly size?: number; readonly checksums?: { readonly sha256?: string } }
+    >
   >;
 }
 
@@ -69,7 +76,7 @@ export async function findVendorJar(
   )) as VersionDetails;
   const server = details.downloads?.server;
   if (!server?.url) throw new Error(clientOnly);
-  return { downloadUrl: server.url, digests: { sha1: server.sha1 } };
+  return { downloadUrl: server.url, digests: { sha1: server.sha1 }, size: server.size };
 }
 
 /** The jar of a vanilla server; "latest" is the newest release. */
@@ -104,5 +111,6 @@ export async function resolvePaperBuild(
   if (!chosen) throw new Error(`No Paper builds found for Minecraft ${version}`);
   const [jar] = Object.values(chosen.downloads ?? {});
   if (!jar?.url) throw new Error(`No download URL for Paper ${version} build ${chosen.id}`);
-  return { downloadUrl: jar.url, digests: { sha256: jar.checksums?.sha256 }, build: chosen.id, version };
+  const { url: downloadUrl, size, checksums } = jar;
+  return { downloadUrl, digests: { sha256: checksums?.sha256 }, size, build: chosen.id, version };
 }

@@ -1,12 +1,16 @@
 import { basename, join } from 'node:path';
 import { type Digests, type DownloadProgress, download } from '#node/download';
+import { FailureError } from '#node/failure';
 import { HttpError } from '#node/http';
+import { checkJar } from '#node/jar-identity';
 import { type OnStage, type Stage, stageOf } from '#shared/texts/stages';
 
 export interface FetchOptions {
   /** What the source says the file must have. */
   readonly digests?: Digests;
   readonly size?: number;
+  /** A jar or an archive of a server. What turns out to be something else does not take its place. */
+  readonly isServerPart?: boolean;
   readonly signal?: AbortSignal;
 }
 
@@ -18,14 +22,29 @@ interface RequestOptions extends FetchOptions {
   readonly onTry?: (number: number) => void;
 }
 
+/** Ten times the largest server. */
+const LARGEST_SERVER_PART = 512 * 1024 * 1024;
+
+/** Some networks answer everything with the page on which one signs in. */
+const refusePages = (url: string, file: string) => (path: string) =>
+  checkJar(path).catch((cause) => {
+    const values = { service: new URL(url).host, file: basename(file) };
+    throw new FailureError('downloadIsOther', values, { cause });
+  });
+
 /** Puts a whole and right file in its place, or leaves what is there. */
 export async function fetchFile(
   url: string,
   file: string,
-  { refusal, ...options }: RequestOptions,
+  { refusal, isServerPart, ...options }: RequestOptions,
 ): Promise<void> {
+  const isProven = Object.values(options.digests ?? {}).some(Boolean);
   try {
-    await download(url, file, options);
+    await download(url, file, {
+      ...options,
+      ...(isServerPart && { maxBytes: options.size ?? LARGEST_SERVER_PART }),
+      ...(isServerPart && !isProven && { check: refusePages(url, file) }),
+    });
   } catch (error) {
     throw error instanceof HttpError ? new Error(refusal(error.status), { cause: error }) : error;
   }

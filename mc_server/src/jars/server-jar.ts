@@ -37,6 +37,7 @@ async function downloadJar(
   try {
     await fetchFile(url, file, {
       ...options,
+      isServerPart: true,
       refusal: (status) => `HTTP ${status}`,
       onTry: (number) => {
         attempts = number;
@@ -60,14 +61,14 @@ interface ServerJar extends JarSource {
 
 /** Puts the jar into a new server folder. */
 export async function downloadServerJar(
-  { downloadUrl, digests, serverType, version, build }: ServerJar,
+  { downloadUrl, digests, size, serverType, version, build }: ServerJar,
   serverDir: string,
   onStage: OnStage,
   signal?: AbortSignal,
 ): Promise<void> {
   onStage(DOWNLOADING);
   const failure = `Failed to download ${labelOf(serverType, version, build)}`;
-  await downloadJar(downloadUrl, jarOf(serverDir), failure, { digests, signal, onStage });
+  await downloadJar(downloadUrl, jarOf(serverDir), failure, { digests, size, signal, onStage });
   if (serverDir === config().serverDir) await noteServerJar({ serverType, version, build });
 }
 
@@ -122,10 +123,11 @@ async function replaceServerJar(
   const source: JarSource & { readonly build?: number } = isPaper
     ? await resolvePaperBuild(version, paperBuild, signal)
     : await resolveVanillaServerUrl(version, signal);
-  const { downloadUrl, digests, build } = source;
+  const { downloadUrl, digests, size, build } = source;
   if (!(await isInPlace(jarOf(serverDir), digests))) {
     onStage?.(DOWNLOADING);
-    await downloadJar(downloadUrl, jarOf(serverDir), 'Download failed', { digests, signal, onStage });
+    const options = { digests, size, signal, onStage };
+    await downloadJar(downloadUrl, jarOf(serverDir), 'Download failed', options);
   }
   await noteServerJar({ serverType, version, build });
   return { updated: true, version, build };
@@ -140,9 +142,9 @@ export async function ensurePaperclipCache(
   const [, minor] = /^1\.(\d+)(?:\.\d+)?$/.exec(version) ?? [];
   if (minor === undefined || Number(minor) >= 13) return;
   const cached = join(serverDir, 'cache', `mojang_${version}.jar`);
-  const { size } = await stat(cached).catch(() => ({ size: 0 }));
-  if (size > 0) return;
-  const { downloadUrl, digests } = await findVendorJar(
+  const there = await stat(cached).catch(() => undefined);
+  if (there && there.size > 0) return;
+  const { downloadUrl, digests, size } = await findVendorJar(
     version,
     () => `Minecraft version ${version} was not found in the Mojang manifest`,
     `No Mojang server download URL for Minecraft ${version}`,
@@ -151,6 +153,8 @@ export async function ensurePaperclipCache(
   try {
     await fetchFile(downloadUrl, cached, {
       digests,
+      size,
+      isServerPart: true,
       signal,
       refusal: (status) => `Minecraft server download HTTP ${status}`,
     });

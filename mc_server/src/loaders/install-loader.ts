@@ -125,6 +125,7 @@ async function fetchInstaller(
   const digests = { sha1: await publishedDigest(url, signal) };
   await downloadWithProgress(url, file, stageOf('downloadingInstaller', { loader }), onProgress, {
     digests,
+    isServerPart: true,
     signal,
   });
   return file;
@@ -190,7 +191,8 @@ async function installFabric(work: Work): Promise<InstallResult> {
   const versions = [minecraftVersion, loader, installer].map(checkVersion);
   const url = `${addressOf(`${meta}/loader`, ...versions)}/server/jar`;
   const stage = stageOf('downloadingLoaderServer', { loader: 'Fabric' });
-  await downloadWithProgress(url, join(destDir, 'server.jar'), stage, onProgress, { signal });
+  const options = { isServerPart: true, signal };
+  await downloadWithProgress(url, join(destDir, 'server.jar'), stage, onProgress, options);
   await recordFileWrite({ relPath: 'server.jar' });
   await forgetInstalledJars(['server.jar']); // or the jar would pass for one that the user has put there
   const chosen = { loaderVersion: loader, filename: 'server.jar' };

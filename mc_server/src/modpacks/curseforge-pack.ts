@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
+import { moveInto } from '#node/folders/move-into';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
@@ -17,7 +18,7 @@ import {
   type PackIdentity,
   type PackManifest,
 } from './curseforge-manifest';
-import { findSingleFolderRoot, moveInto } from './folders';
+import { findSingleFolderRoot } from './folders';
 import { runPackInstallers } from './pack-installer';
 
 export interface UnpackedPack {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { type IsKept, moveInto } from '#node/folders/move-into';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
@@ -13,7 +14,7 @@ import {
   readPackManifest,
   unpackPack,
 } from './curseforge-pack';
-import { type IsKept, jarsIn, moveInto } from './folders';
+import { jarsIn } from './folders';
 import { installMrpack } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 

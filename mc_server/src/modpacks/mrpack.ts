@@ -6,11 +6,11 @@ import { throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { moveInto } from '#node/folders/move-into';
 import { createLimiter } from '#node/limiter';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
-import { moveInto } from './folders';
 
 /** Comes from outside. */
 interface PackFile {

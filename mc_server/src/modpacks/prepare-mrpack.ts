@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type IsKept, moveInto } from '#node/folders/move-into';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -15,7 +16,7 @@ import { resolveModpackArchivePath } from './archive';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { isServerPackCreatorManifest, type PackManifest } from './curseforge-manifest';
 import { prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
-import { type IsKept, jarsIn, moveInto } from './folders';
+import { jarsIn } from './folders';
 import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 

@@ -1,30 +1,26 @@
-import { access, lstat, mkdir, rm, stat } from 'node:fs/promises';
+import { lstat, mkdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
-import { isHeld } from '#node/held-file';
+import { removeTree } from '#node/folders/remove';
 import { exists, isWithin, placeOf } from '#node/places';
 import { compareGameVersions } from '#shared/rules/game-versions';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
+import { copyingAtRest } from './at-rest';
+import { folderNameOf, safeWorldFolderName } from './folder-name';
 
-/** A world's name as the name of its folder. */
-export function safeWorldFolderName(
-  worldName?: string,
-  platform: NodeJS.Platform = process.platform,
-): string {
-  const forbidden = platform === 'win32' ? /[<>"/\\|?*:\x00-\x1f]/g : /[<>"/\\|?*\x00-\x1f]/g;
-  return (worldName ?? '').replace(forbidden, '').replace(/^[.\s]+|[.\s]+$/g, '') || 'world';
-}
+export { copyingAtRest } from './at-rest';
+export { safeWorldFolderName } from './folder-name';
 
 /** Removes a world, so that the game makes a new one. Without a name there is none to remove. */
 export async function resetWorldFolder(serverDir: string, worldName?: string): Promise<void> {
   if (!worldName) return;
-  await rm(join(serverDir, safeWorldFolderName(worldName)), { recursive: true, force: true });
+  await removeTree(join(serverDir, safeWorldFolderName(worldName)));
 }
 
 const DIMENSIONS = [
@@ -83,20 +79,27 @@ export async function copyImportedWorld(
 
   try {
     if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
-    const source = await findWorld(worldPath, name, worldName);
-    await refuseWorldInUse(source);
-    const copies = await copiesOf(source, name, serverType, gameVersion);
+    const source = await findWorld(worldPath, worldName);
+    const copies = await copiesOf(source, { worldName, name, serverType, gameVersion });
+    const atRest = await copyingAtRest({
+      world: basename(source),
+      lock: join(source, 'session.lock'),
+      folders: copies.map(({ from }) => from),
+    });
     await exchangeFolders(
       [...new Set(copies.map(({ folder }) => folder))].map((folder) => ({
         folder: join(serverDir, folder),
         async fill(fresh) {
-          for (const { from, inner } of copies.filter((copy) => copy.folder === folder)) {
-            await copyTree(from, join(fresh, inner), {
-              signal,
-              without: ['session.lock'],
-              isBegun: inner === '',
-            });
-          }
+          await atRest(async () => {
+            for (const { from, inner } of copies.filter((copy) => copy.folder === folder)) {
+              await copyTree(from, join(fresh, inner), {
+                signal,
+                without: ['session.lock'],
+                isBegun: inner === '',
+                isWritable: true,
+              });
+            }
+          });
           if (folder === name) await checkIsWhole(fresh, source);
         },
       })),
@@ -113,24 +116,14 @@ export async function copyImportedWorld(
   }
 }
 
-/** What was chosen is a world, or a server folder that holds one of that name. */
-async function findWorld(chosen: string, name: string, worldName: string): Promise<string> {
+/** What was chosen is a world, whatever else lies in it, or a server folder that holds one of that name. */
+async function findWorld(chosen: string, worldName: string): Promise<string> {
   const whole = resolve(chosen);
-  const isServerFolder = await access(join(whole, 'server.properties')).then(
-    () => true,
-    () => false,
-  );
-  if (!isServerFolder) return whole;
-  const world = join(whole, name);
+  const isWorld = await exists(join(whole, 'level.dat'));
+  if (isWorld || !(await exists(join(whole, 'server.properties')))) return whole;
+  const world = join(whole, folderNameOf(worldName));
   if (await isOwnFolder(world)) return world;
   throw new Error(`World directory '${worldName}' not found in selected server directory`);
-}
-
-/** A game that plays there writes to its files meanwhile: the copy would hold some of before and some of after. */
-async function refuseWorldInUse(world: string): Promise<void> {
-  if (await isHeld(join(world, 'session.lock'))) {
-    throw new FailureError('worldInUse', { world: basename(world) });
-  }
 }
 
 interface WorldCopy {
@@ -143,13 +136,11 @@ interface WorldCopy {
 /** What is copied, and where to. Paper keeps nether and end in folders beside the world. */
 async function copiesOf(
   source: string,
-  name: string,
-  serverType: string,
-  gameVersion?: string,
+  { worldName, name, serverType, gameVersion }: Omit<ImportedWorld, 'worldPath'> & { readonly name: string },
 ): Promise<readonly WorldCopy[]> {
   const copies: WorldCopy[] = [{ from: source, folder: name, inner: '' }];
   for (const { suffix, inner, since26 } of DIMENSIONS) {
-    const beside = join(dirname(source), name + suffix);
+    const beside = join(dirname(source), folderNameOf(worldName) + suffix);
     if (!(await isOwnFolder(beside))) continue;
     if (countsByYears(gameVersion)) copies.push({ from: beside, folder: name, inner: since26 });
     else if (serverType === 'paper') copies.push({ from: beside, folder: name + suffix, inner: '' });

@@ -31,6 +31,8 @@ export interface CopyOptions {
   readonly isBegun?: boolean;
   /** Every file is on the disk in the end, for when the source is deleted next. */
   readonly isDurable?: boolean;
+  /** Its owner may write everywhere in the copy, also when the source is write-protected, as on a disc. */
+  readonly isWritable?: boolean;
 }
 
 /**
@@ -67,7 +69,7 @@ class TreeCopy {
       await this.#entry(entry, join(from, entry.name), path, trail);
     }
     if (!isNew) return;
-    await chmod(to, mode & 0o7777);
+    await chmod(to, (mode & 0o7777) | (this.options.isWritable ? 0o700 : 0));
     await utimes(to, seconds(atimeMs), seconds(mtimeMs));
   }
 
@@ -100,7 +102,8 @@ class TreeCopy {
   /** Takes neither time nor space where the disk can do that. */
   async #file(from: string, to: string): Promise<void> {
     await copyFile(from, to, constants.COPYFILE_FICLONE);
-    const { atimeMs, mtimeMs } = await stat(from);
+    const { mode, atimeMs, mtimeMs } = await stat(from);
+    if (this.options.isWritable) await chmod(to, (mode & 0o777) | 0o600);
     await utimes(to, seconds(atimeMs), seconds(mtimeMs));
     if (this.options.isDurable) await flushFile(to);
   }

@@ -6,6 +6,7 @@ import { flushFolder } from '../durable';
 import { codeOf, messageOf } from '../errors';
 import { isAlive } from '../processes';
 import { renameWhenFree, replaceFile } from '../safe-file';
+import { removeTree } from './remove';
 import { type Choice, isThere, makeAlike, share, takeFolderRights, walkTree } from './tree';
 
 const STATES = ['filling', 'exchanging', 'in place', 'done'] as const;
@@ -117,7 +118,7 @@ class FolderExchange {
     this.#enter('rm_old_server_dir');
     try {
       for (const folder of [this.old, this.swap, this.#dropped]) {
-        await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+        await removeTree(folder);
       }
       await rm(this.#note, { force: true });
     } catch (error) {

@@ -6,6 +6,7 @@ import { JsonFile } from '../json-file';
 import { exists, isWithin, makeFolder, placeOf } from '../places';
 import { renameWhenFree } from '../safe-file';
 import { inAnsweringFolder, placeInTime } from './answering';
+import { makeWritable, removeTree } from './remove';
 import { isThere } from './tree';
 
 /*
@@ -66,10 +67,10 @@ export async function removeFolder(folder: string): Promise<void> {
   });
   if (!found) return;
   if (!found.isDirectory()) return rm(folder); // a link; what it leads to is not ours
-  const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 } as const;
-  for (const name of await readdir(folder)) if (name !== MARK) await rm(join(folder, name), options);
+  await makeWritable(folder);
+  for (const name of await readdir(folder)) if (name !== MARK) await removeTree(join(folder, name));
   await unmark(folder);
-  await rm(folder, options);
+  await removeTree(folder);
 }
 
 /** What settling the folders needs to know of the application. */

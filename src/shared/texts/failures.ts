@@ -119,6 +119,8 @@ export const FAILURES = {
   voiceChatWithoutAddress: 'Missing voice_host (tunnel address not ready yet)',
   serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',
   serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',
+  downloadIsOther:
+    '{{service}} was asked for {{file}}, and something else came. Some networks do that until you sign in: open any page in your browser, then try again.',
   driveReadOnly:
     'Nothing can be written to the drive of {{path}}. Choose another place, or make the drive writable.',
   javaCannotRun:

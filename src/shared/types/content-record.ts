@@ -36,7 +36,10 @@ export interface JarChange {
 export interface ContentRecord {
   readonly version: 1;
   readonly jars: readonly InstalledJar[];
-  /** Noted before each change. What is left of a service that was killed in the middle is settled by the next one. */
+  /**
+   * Noted before each change. What is left of a service that was killed in the middle is settled by the next one, and so is
+   * a replaced jar that could not be deleted because the game had it open.
+   */
   readonly changing?: readonly JarChange[];
 }
 

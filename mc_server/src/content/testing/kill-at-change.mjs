@@ -6,6 +6,8 @@
 import { promises as files } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
+// The service removes the number of its host from what its children inherit.
+const { KILL_HOST_TOO, MC_SERVER_HOST_PID } = process.env;
 let changesLeft = Number(process.env.KILL_AT_CHANGE);
 const places = JSON.parse(process.env.KILL_IN ?? '[]');
 
@@ -14,7 +16,6 @@ for (const name of ['mkdir', 'open', 'rename', 'unlink', 'rm']) {
   files[name] = (...given) => {
     const isRead = name === 'open' && (given[1] ?? 'r') === 'r';
     if (!isRead && places.some((place) => String(given[0]).startsWith(place)) && --changesLeft === 0) {
-      const { KILL_HOST_TOO, MC_SERVER_HOST_PID } = process.env;
       if (KILL_HOST_TOO && MC_SERVER_HOST_PID) process.kill(Number(MC_SERVER_HOST_PID), 'SIGKILL');
       process.kill(process.pid, 'SIGKILL');
       return new Promise(() => {});

@@ -65,7 +65,9 @@ async function openIn(
   { url, width, height, downloadDir, allowedHosts, cookieFile }: ForeignWindowOptions,
 ): Promise<ForeignWindow> {
   const cookies = cookieFile ? new SiteCookies(devTools, browserContextId, cookieFile) : undefined;
-  await cookies?.restore().catch((error) => console.warn('[Window] Cookies cannot be read:', messageOf(error)));
+  await cookies
+    ?.restore()
+    .catch((error) => console.warn('[Window] Cookies cannot be read:', messageOf(error)));
   const stops: (() => void)[] = [];
   const attached = new Promise<PageSession>((resolve) => {
     let first = true;

@@ -125,47 +125,50 @@ const install = { what: 'a first installation', change: () => ({ install: lanter
 const update = { what: 'an update', change: () => ({ install: lantern('LanternB') }) };
 const removal = { what: 'a removal', change: () => ({ remove: 'Lantern1' }) };
 
-/** Eight changes from this one on are those that count: before them it is as before, and after them the work is done. */
+/**
+ * Before which change somebody is killed, and what is there in the end. These are the moments that leave something else
+ * behind: the change is noted, the jar has come or gone, and what it replaces has gone.
+ */
 const CASES = [
-  { ...install, killed: 'the whole computer', from: 7, before: [], after: INSTALLED },
-  { ...update, killed: 'the whole computer', from: 7, before: INSTALLED, after: UPDATED },
-  { ...update, killed: 'its control service', from: 7, before: INSTALLED, after: UPDATED },
-  { ...update, killed: 'the application', from: 1, before: INSTALLED, after: UPDATED },
-  { ...removal, killed: 'the whole computer', from: 1, before: INSTALLED, after: [] },
-  { ...removal, killed: 'the application', from: 1, before: INSTALLED, after: [] },
+  { ...install, killed: 'the whole computer', before: [], ends: { 10: [], 11: INSTALLED } },
+  {
+    ...update,
+    killed: 'the whole computer',
+    before: INSTALLED,
+    ends: { 10: INSTALLED, 11: UPDATED, 12: UPDATED },
+  },
+  { ...update, killed: 'its control service', before: INSTALLED, ends: { 10: INSTALLED, 11: UPDATED } },
+  { ...update, killed: 'the application', before: INSTALLED, ends: { 4: INSTALLED, 5: UPDATED } },
+  { ...removal, killed: 'the whole computer', before: INSTALLED, ends: { 4: [], 5: [] } },
+  { ...removal, killed: 'the application', before: INSTALLED, ends: { 3: INSTALLED, 4: [], 5: [] } },
 ];
 
-const AT_ONCE = 4;
+let withLantern: string | undefined;
+beforeAll(async () => {
+  const folder = copyOf(undefined, 'with a lantern');
+  await runHost(folder, { install: lantern('LanternA') });
+  withLantern = folder;
+});
 
 test.each(CASES)('$what leaves one build, and lists it, when $killed is killed', async (given) => {
-  const { what, killed, change, from, before, after } = given;
-  const origin = copyOf(undefined, `${what} ${killed}`);
-  if (before.length > 0) await runHost(origin, { install: lantern('LanternA') });
-  expect(jarsIn(origin)).toEqual(before);
-
-  const cut = async (at: number) => {
-    const folder = copyOf(origin, `${what} ${killed} ${at}`);
+  const { what, killed, change, before, ends } = given;
+  const cut = async (at: string) => {
+    const folder = copyOf(before.length > 0 ? withLantern : undefined, `${what} ${killed} ${at}`);
+    expect(jarsIn(folder)).toEqual(before);
     const preload = pathToFileURL(resolve('mc_server/src/content/testing/kill-at-change.mjs')).href;
     const env = {
       NODE_OPTIONS: `--import=${preload}`,
-      KILL_AT_CHANGE: String(at),
+      KILL_AT_CHANGE: at,
       ...KILLS[killed]?.(folder),
     };
     await runHost(folder, change(), env);
-    const isUpdated = jarsIn(folder).includes('LanternB.jar');
     const lists = await runHost(folder, {});
-    const jars = jarsIn(folder);
-    expect(isUpdated ? [after] : [before, after], `before change ${at}`).toContainEqual(jars);
     // At no time does one of them pass for a file of the user's own.
     expect(lists, `before change ${at}`).toHaveLength(2);
     for (const list of lists) expect([[], ['modrinth Lantern1']]).toContainEqual(list);
+    const jars = jarsIn(folder);
     if (jars.length > 0) expect(lists[1]).toHaveLength(1);
-    return jars.join();
+    return [at, jars];
   };
-  const found = new Set<string>();
-  for (const first of [from, from + AT_ONCE]) {
-    const ends = await Promise.all(Array.from({ length: AT_ONCE }, (_, index) => cut(first + index)));
-    for (const jars of ends) found.add(jars);
-  }
-  expect([...found]).toEqual([before.join(), after.join()]);
+  expect(Object.fromEntries(await Promise.all(Object.keys(ends).map(cut)))).toEqual(ends);
 });

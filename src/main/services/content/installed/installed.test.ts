@@ -335,7 +335,10 @@ test('plugins are added and removed by their rows', async () => {
   for (const [answer, error] of [
     [add(closed), 'Plugin Lantern1 has no download URL and no CurseForge file id'],
     [add({ ...row('A'), fileUrl: ' ' }), 'Plugin Lantern1 has no download URL'],
-    [add({ ...row('A'), id: 'X', projectId: 'X', fileName: '../../x.jar' }), '"../../x.jar" is not a file name'],
+    [
+      add({ ...row('A'), id: 'X', projectId: 'X', fileName: '../../x.jar' }),
+      '"../../x.jar" is not a file name',
+    ],
     [add(row('A'), 'none'), 'Server none not found'],
     [add(row('A'), 'other'), 'other runs no plugins'],
   ] as const) {

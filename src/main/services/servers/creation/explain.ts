@@ -53,6 +53,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   driveReadOnly: 'permission_denied',
   serviceSilent: 'download_error',
   serviceRefuses: 'download_error',
+  downloadIsOther: 'download_error',
   geyserUnavailable: 'download_error',
   geyserNeedsNewerGame: 'unsupported_mc_version',
   javaNotFound: 'java_not_found',

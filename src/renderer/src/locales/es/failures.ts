@@ -117,6 +117,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
   serviceRefuses:
     '{{service}} no puede atender ahora (error {{status}}). Inténtalo de nuevo en unos minutos.',
+  downloadIsOther:
+    'Se pidió {{file}} a {{service}} y llegó otra cosa. Algunas redes lo hacen hasta que inicias sesión en ellas: abre cualquier página en tu navegador e inténtalo de nuevo.',
   driveReadOnly:
     'No se puede escribir en la unidad de {{path}}. Elige otro lugar o permite la escritura en la unidad.',
   javaCannotRun:

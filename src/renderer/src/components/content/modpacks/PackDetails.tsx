@@ -42,7 +42,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
   );
   const loaderOptions = modLoadersAmong((all ?? []).flatMap(({ loaders }) => loaders));
 
-  // What a pack runs on is known only to itself. Who closes the dialog meanwhile does not want it.
+  // What a pack runs on is known only to itself. Who closes the dialog or picks another meanwhile does not want it.
   const [refusal, setRefusal] = useState<{ readonly versionId: string; readonly problem: unknown }>();
   const [reading, setReading] = useState<string>();
   const awaited = useRef<string>(undefined);
@@ -61,9 +61,12 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
       setReading((current) => (current === versionId ? undefined : current));
     }
   };
-  const close = () => {
+  const giveUp = () => {
     awaited.current = undefined;
     setReading(undefined);
+  };
+  const close = () => {
+    giveUp();
     onClose();
   };
 
@@ -72,7 +75,10 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
       <VersionChoice
         files={fitting}
         value={chosen?.versionId}
-        onValueChange={setPicked}
+        onValueChange={(versionId) => {
+          giveUp();
+          setPicked(versionId);
+        }}
         gameVersion={wanted.games[0]}
         showsLoaders
         filters={
@@ -82,7 +88,10 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
                 {...wanted}
                 gameOptions={gameOptions}
                 loaderOptions={loaderOptions}
-                onChange={(change) => setWanted({ ...wanted, ...change })}
+                onChange={(change) => {
+                  giveUp();
+                  setWanted({ ...wanted, ...change });
+                }}
               />
             </div>
           )

@@ -1,0 +1,30 @@
+/** A world's name as the name of its folder. */
+export function folderNameOf(worldName = '', platform: NodeJS.Platform = process.platform): string {
+  const forbidden = platform === 'win32' ? /[<>"/\\|?*:\x00-\x1f]/g : /[<>"/\\|?*\x00-\x1f]/g;
+  return worldName.replace(forbidden, '').replace(/^[.\s]+|[.\s]+$/g, '') || 'world';
+}
+
+/** What the game, its loaders, mods and packs, and this application call their own in a server folder. */
+const OF_SERVER = new Set([
+  ...['mods', 'mods-disabled', 'plugins', 'plugins-disabled', 'datapacks', 'resourcepacks', 'shaderpacks'],
+  ...['config', 'defaultconfigs', 'kubejs', 'scripts', 'libraries', 'versions', 'bundler', 'cache'],
+  ...[
+    'logs',
+    'crash-reports',
+    'debug',
+    'backups',
+    'vezorivarive',
+    'server.jar',
+    'server.properties',
+    'eula.txt',
+  ],
+]);
+
+/**
+ * The folder of a world in a new server. One that is called as something else there gets another name: they would take
+ * each other's files.
+ */
+export function safeWorldFolderName(worldName?: string, platform?: NodeJS.Platform): string {
+  const name = folderNameOf(worldName, platform);
+  return OF_SERVER.has(name.toLowerCase()) ? `${name}-world` : name;
+}
