@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { gzipSync } from 'node:zlib';
 import { getGlobalDispatcher, MockAgent, setGlobalDispatcher } from 'undici';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -12,6 +14,12 @@ async function echo(request: IncomingMessage, response: ServerResponse) {
   response.end(JSON.stringify({ method: request.method, headers: request.headers, body }));
 }
 
+const endless = (_: IncomingMessage, response: ServerResponse) =>
+  pipeline(Readable.from(forEver()), response).catch(() => {});
+function* forEver() {
+  for (const chunk = Buffer.alloc(1_000_000, 'more '); ; ) yield chunk;
+}
+
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
   '/echo': echo,
   '/packed': (_, response) => response.setHeader('content-encoding', 'gzip').end(gzipSync('{"packed":true}')),
@@ -19,6 +27,10 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
   '/page': (_, response) => response.end('<html>'),
   '/refused': (_, response) => response.writeHead(403).end('{"reason":"no key"}'),
   '/silent': () => {},
+  '/endless': endless,
+  '/endless-refusal': (request, response) => endless(request, response.writeHead(403)),
+  '/bomb': (_, response) =>
+    response.setHeader('content-encoding', 'gzip').end(gzipSync(Buffer.alloc(40_000_000))),
   '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
   '/moved': (_, response) => response.writeHead(302, { location: '/echo' }).end('moved'),
   '/elsewhere': (_, response) =>
@@ -79,6 +91,12 @@ describe('small requests', () => {
       body: '{"reason":"no key"}',
       message: `${base}/refused answered 403 Forbidden`,
     });
+  });
+
+  it('reads no answer that never ends', async () => {
+    await expect(requestText(`${base}/endless`)).rejects.toThrow('more than anybody could read');
+    await expect(requestText(`${base}/bomb`)).rejects.toThrow();
+    await expect(requestText(`${base}/endless-refusal`)).rejects.toMatchObject({ status: 403 });
   });
 
   it('names a service that stays silent, and bears with one that is slow', async () => {

@@ -71,15 +71,23 @@ export class TagReader {
     return at;
   }
 
-  /** The value of a tag that holds a whole number of up to four bytes. */
-  numberIn({ type, start }: Tag): number | undefined {
+  /** Where the value of a compound in another one begins. */
+  compoundIn(compound: number, name: string): number | undefined {
+    const tag = this.find(compound, name);
+    return tag?.type === COMPOUND ? tag.start : undefined;
+  }
+
+  /** A whole number of up to four bytes. */
+  numberIn(compound: number, name: string): number | undefined {
+    const { type = END, start = 0 } = this.find(compound, name) ?? {};
     const size = type <= INT ? NUMBERS[type]?.size : undefined;
     if (!size) return undefined;
     return this.isLittle ? this.bytes.readIntLE(start, size) : this.bytes.readIntBE(start, size);
   }
 
-  textIn({ type, start, end }: Tag): string | undefined {
-    return type === STRING ? this.bytes.toString('utf8', start + 2, end) : undefined;
+  textIn(compound: number, name: string): string | undefined {
+    const tag = this.find(compound, name);
+    return tag?.type === STRING ? this.bytes.toString('utf8', tag.start + 2, tag.end) : undefined;
   }
 
   #textLength(at: number): number {

@@ -1,52 +1,8 @@
 import { throwIfAborted } from '#node/cancellation';
+import type { LoaderApi } from '#shared/rules/loader-apis';
 import type { RequiredModRow } from '#shared/types/control/sync';
 import { logWarn } from '../log';
 import { askModrinth, type ModrinthVersion } from './modrinth';
-
-/** The library that nearly every mod of a loader builds on. */
-interface LoaderApi {
-  readonly kind: 'fabric-api' | 'qsl';
-  /** On Modrinth. */
-  readonly projectId: string;
-  readonly loader: string;
-  readonly name: string;
-  readonly modId: string;
-}
-
-const FABRIC_API: LoaderApi = {
-  kind: 'fabric-api',
-  projectId: 'P7dR8mSH',
-  loader: 'fabric',
-  name: 'Fabric API',
-  modId: 'fabric-api',
-};
-
-const QUILT_LIBRARIES: LoaderApi = {
-  kind: 'qsl',
-  projectId: 'qvIfYCYJ',
-  loader: 'quilt',
-  name: 'Quilted Fabric API (QSL)',
-  modId: 'quilted_fabric_api',
-};
-
-export interface LoaderContext {
-  readonly serverType?: string;
-  readonly loaderType?: string;
-  readonly minecraftVersion?: string;
-}
-
-/**
- * The libraries that would do for a server, the best one first. Quilt's own ended in 2025; its loader runs Fabric's as
- * well.
- */
-export function loaderApisOf({ serverType, loaderType }: LoaderContext): readonly LoaderApi[] {
-  const types = [loaderType, serverType].map((type) => type?.toLowerCase());
-  if (types.includes('quilt')) return [QUILT_LIBRARIES, FABRIC_API];
-  return types.includes('fabric') ? [FABRIC_API] : [];
-}
-
-export const isOfProject = ({ id, projectId }: RequiredModRow, project: string): boolean =>
-  [id, projectId].some((own) => String(own).toLowerCase() === project.toLowerCase());
 
 async function fetchLoaderApiRow(
   { kind, projectId, loader, name }: LoaderApi,

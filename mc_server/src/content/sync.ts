@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
+import { isApiOfOtherGame, isOfProject, type LoaderContext, loaderApisOf } from '#shared/rules/loader-apis';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import { stageOf } from '#shared/texts/stages';
 import type { InstalledJar } from '#shared/types/content-record';
@@ -12,7 +13,7 @@ import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftJars } f
 import { inTurn } from './arrival';
 import { isWebAddress } from './curseforge';
 import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
-import { findLoaderApi, isOfProject, type LoaderContext, loaderApisOf } from './loader-api';
+import { findLoaderApi } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
 import { PresentJars } from './present-jars';
 
@@ -54,7 +55,9 @@ export async function syncRequiredMods({
   ...options
 }: RequiredModsSync): Promise<SyncResult> {
   await discardList('required-client-mods.json');
-  const known = Array.isArray(given) ? (given as readonly RequiredModRow[]).filter(isRecord) : [];
+  const listed = Array.isArray(given) ? (given as readonly RequiredModRow[]).filter(isRecord) : [];
+  // The library follows the game's version by itself, also where the list still names the build for the former one.
+  const known = listed.filter((row) => !isApiOfOtherGame(row, trimmed(options.minecraftVersion)));
   const api = await findMissingLoaderApi(known, options);
   const rows = (api ? [...known, api] : known).filter(
     ({ type, modScope }) => lower(type) === 'mod' && lower(modScope) !== 'client',

@@ -1,5 +1,14 @@
-import { createWriteStream, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  createWriteStream,
+  promises as files,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
@@ -35,6 +44,22 @@ describe('an archive', () => {
     await extractZip(await zipOf(...names), stage.serverDir, { onFile: (name) => void told.push(name) });
     expect(tree(stage.serverDir)).toEqual({ 'run.sh': 'older', ...files });
     expect(told.sort()).toEqual(Object.keys(files).sort());
+  });
+
+  test('takes its space on the disk once', async () => {
+    const file = await zipOf('MyPack/a.txt');
+    const { rename } = files;
+    const moved: string[] = [];
+    files.rename = async (from, to) => {
+      moved.push(basename(String(to)));
+      await rename(from, to);
+    };
+    syncBuiltinESMExports();
+    await extractZip(file, stage.serverDir).finally(() => {
+      files.rename = rename;
+      syncBuiltinESMExports();
+    });
+    expect(moved).toEqual(['a.txt']);
   });
 
   test('keeps its top folder when told to, and one that is damaged changes nothing', async () => {

@@ -29,12 +29,11 @@ const jarInPlace = () => readFileSync(join(stage.serverDir, 'server.jar'));
 
 describe('a vanilla version', () => {
   test('leads to its jar and digest, and "latest" is the newest release', async () => {
-    const { downloadUrl, digests } = await resolveVanillaServerUrl('latest');
+    const { downloadUrl, digests, size } = await resolveVanillaServerUrl('latest');
     expect(downloadUrl).toBe((await resolveVanillaServerUrl('1.21.11')).downloadUrl);
-    const sha1 = createHash('sha1')
-      .update(await serverJar('vanilla 1.21.11'))
-      .digest('hex');
-    expect(digests).toEqual({ sha1 });
+    const jar = await serverJar('vanilla 1.21.11');
+    const sha1 = createHash('sha1').update(jar).digest('hex');
+    expect({ digests, size }).toEqual({ digests: { sha1 }, size: jar.length });
   });
 
   test.each([
@@ -113,6 +112,7 @@ describe('a download', () => {
     'GET /file.jar': { body: file },
     'GET /unmeasured.jar': { body: file, withoutLength: true },
     'GET /empty.jar': { body: '' },
+    'GET /page.jar': { body: '<html>Sign in</html>' },
   });
   const stages: string[] = [];
   const onStage = (stage: Stage) => stages.push(wordStage(stage));
@@ -169,6 +169,17 @@ describe('a download', () => {
     ]);
     expect(files.requests).toHaveLength(1);
     expect(readdirSync(elsewhere)).toEqual([]);
+    expect(inFolder()).toEqual(['server.jar']);
+    expect(jarInPlace().toString()).toBe('old');
+  });
+
+  test.each([
+    ['is longer than its source says', 'unmeasured.jar', { size: 1000 }, 'larger than 1000 bytes'],
+    ['turns out to be a page', 'page.jar', { digests: {} }, 'and something else came'],
+  ])('that %s does not take the place of the old jar', async (_, name, source, message) => {
+    writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
+    const fetching = downloadServerJar({ ...jar(name), ...source }, stage.serverDir, onStage);
+    await expect(fetching).rejects.toThrow(message);
     expect(inFolder()).toEqual(['server.jar']);
     expect(jarInPlace().toString()).toBe('old');
   });

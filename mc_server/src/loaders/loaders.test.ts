@@ -178,6 +178,17 @@ describe('a loader', () => {
     expect(readdirSync(stage.serverDir)).toEqual([]);
   });
 
+  test.each([
+    ['fabric', 'GET /v2/versions/loader/:game/:loader/:installer/server/jar'],
+    ['neoforge', undefined],
+  ] as const)('%s is not what a network sends that wants somebody to sign in', async (loader, route) => {
+    const options = { loaderVersion: loader === 'fabric' ? '0.18.4' : '21.1.200', installerVersion: '1.0.3' };
+    standIns[loader].behave({ refuse: 200, route });
+    const result = await install(loader, options);
+    expect(failureOf('cause' in result && result.cause)).toMatchObject({ code: 'downloadIsOther' });
+    expect(readdirSync(stage.serverDir)).toEqual([]);
+  });
+
   test('of Quilt is installed by a newer Java than the game runs on', async () => {
     const javaPath = program(`[ "$*" = -version ] && echo 'openjdk version "1.8.0_412"' || exit 1`);
     await writeJdk(join(stage.folder, 'data/java/jdk-21'), '21.0.5+11');

@@ -1,5 +1,15 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, readdirSync, renameSync, statSync, symlinkSync, utimesSync } from 'node:fs';
+import {
+  chmodSync,
+  promises as files,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { isHeld } from '#node/held-file';
@@ -39,6 +49,7 @@ describe('a world', () => {
     ['...', 'linux', 'world'],
     [undefined, 'linux', 'world'],
     ['../a\\b\n', 'linux', 'ab'],
+    ['Mods', 'linux', 'Mods-world'],
   ] as const)('called %j has on %s the folder "%s"', (name, platform, folder) => {
     expect(safeWorldFolderName(name, platform)).toBe(folder);
   });
@@ -70,6 +81,18 @@ describe('a world', () => {
       expect(stages.slice(0, 2)).toEqual(['creatingDirectories', 'importingWorld']);
     },
   );
+
+  test('is the chosen folder itself, also when a pack has left its settings there', async () => {
+    put(saves, { 'Alpha/server.properties': '' });
+    await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
+    expect(Object.keys(tree(stage.serverDir))).toContain('Alpha/level.dat');
+  });
+
+  test('from a disc can be written by the game', async () => {
+    chmodSync(join(saves, 'Alpha/region/r.0.0.mca'), 0o444);
+    await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
+    expect(statSync(join(stage.serverDir, 'Alpha/region/r.0.0.mca')).mode & 0o200).toBe(0o200);
+  });
 
   test('in a server folder is found by its name', async () => {
     put(saves, { 'server.properties': '', 'Beta/level.dat': 'another' });
@@ -120,6 +143,23 @@ describe('a world', () => {
     } finally {
       game.kill();
     }
+  });
+
+  test('is not taken when somebody has played in it during the copy', async () => {
+    const { copyFile } = files;
+    files.copyFile = async (from, to, mode) => {
+      await copyFile(from, to, mode);
+      put(saves, { 'Alpha/region/r.0.1.mca': 'explored meanwhile' });
+    };
+    syncBuiltinESMExports();
+    try {
+      const copying = begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
+      await expect(copying).rejects.toMatchObject({ cause: { failure: { code: 'worldInUse' } } });
+    } finally {
+      files.copyFile = copyFile;
+      syncBuiltinESMExports();
+    }
+    expect(tree(stage.serverDir)).toEqual({});
   });
 
   test('brings along nothing that its links lead to outside of it', async () => {

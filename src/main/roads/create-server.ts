@@ -1,6 +1,6 @@
 import type { Step } from '#node/steps';
 import { hasVoiceChat } from '#shared/rules/voice-chat';
-import { completePackRows } from '../services/content/installed';
+import { completePackRows, listLoaderApi } from '../services/content/installed';
 import { tellPlayersOfVoiceChat } from '../services/network/voice-chat';
 import { establishLedger } from '../services/online/world-files';
 import {
@@ -78,6 +78,13 @@ export const createServer: readonly Step<Creation>[] = [
     onFailure: 'ends',
   },
   { name: 'place in the list', run: addToList, after: ['first start'], onFailure: 'ends', cancel: 'after' },
+  {
+    name: 'library of the loader',
+    run: ({ server }) => listLoaderApi(server.id),
+    after: ['place in the list'],
+    limitMs: 10_000,
+    cancel: 'no',
+  },
   {
     name: 'files to follow',
     run: ({ server }) => startWatchers(server.id),

@@ -1,6 +1,7 @@
 import type { Step } from '#node/steps';
 import { stageOf, wordStage } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
+import { listLoaderApi } from '../services/content/installed';
 import { handleTunnelExposure } from '../services/network/exposure';
 import { placeGeyser } from '../services/network/geyser';
 import { startPublicStatusPollingForServer } from '../services/network/reachability';
@@ -96,6 +97,13 @@ export const startServer: readonly Step<Run>[] = [
     onFailure: 'tells',
     // A server that comes back by itself runs on the same files as before.
     notFor: notFor('crash'),
+  },
+  {
+    name: 'library of the loader',
+    run: ({ serverId }) => listLoaderApi(serverId),
+    after: ['folder in line with the record'],
+    limitMs: 10_000,
+    notFor: notFor('creation', 'crash'), // a new server is not in the list yet
   },
   {
     name: 'Geyser',

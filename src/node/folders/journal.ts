@@ -21,6 +21,8 @@ export interface WorkMark {
   readonly work: FolderWork;
   /** Where the folder stood before it was moved as a whole. It goes back there, and is never deleted. */
   readonly from?: string;
+  /** The mark itself was cut short, and may have been about any work. */
+  readonly isTorn?: true;
 }
 
 const MARK = '.vezorivarive-work.json';
@@ -33,7 +35,7 @@ export async function workOn(folder: string): Promise<WorkMark | undefined> {
     const { work, from } = JSON.parse(await readFile(path, 'utf8'));
     return { work, from: typeof from === 'string' ? from : undefined };
   } catch {
-    return { work: 'creation' };
+    return { work: 'creation', isTorn: true };
   }
 }
 

@@ -12,11 +12,15 @@ export const GAME_LAUNCH_FAILURES = {
     '"{{address}}" cannot be the address of {{server}}. Ask its owner for the right one, and join with that.',
   clientModMissing:
     '{{server}} is played with {{name}}, which no catalogue has. Ask its owner for the file, put it into {{folder}} and join again.\nmissing: {{name}} {{hint}}',
+  clientModNotFetched:
+    '{{name}} was not downloaded: its page on CurseForge was closed before. Press "Try Again" to open the page again.',
   clientModGone:
     '{{name}} is no longer on Modrinth. Ask the owner of the server to replace or remove it, then join again.',
   gameDiskFull: 'The disk is full. Free some space, then try again.',
   clientModWithoutVersions: 'No versions for {{project}} on {{version}} (loader={{loader}}).',
   clientModWithoutFile: 'File not found for {{project}} on {{version}} (loader={{loader}}).',
+  clientPackOfFile:
+    '{{server}} is played with the modpack {{name}}, which was made from a file. Ask its owner for the file for players (.mrpack, or .zip from CurseForge), put it into {{folder}} and join again.',
   clientPackWithoutIds: '[mrpack] missing projectId or versionId',
   clientPackWithoutFile: '[mrpack] version has no downloadable file',
   clientPackFileFailed: '[mrpack] failed: {{path}}',

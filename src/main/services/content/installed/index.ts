@@ -19,7 +19,7 @@ import { findServer } from './server';
 
 export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
-export { finishRemovals } from './jars';
+export { finishRemovals, listLoaderApi } from './jars';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
 
 const answer = (work: Promise<void>): Promise<PlainResult> =>

@@ -6,7 +6,7 @@ import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { Failure } from '#shared/texts/failures';
 import type { ContentToAdd } from '#shared/types/content';
 import type { ContentKey } from '#shared/types/contract/content/installed';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
 import {
   askService,
   getOrSpawnMcConnectionForServerId,
@@ -178,9 +178,17 @@ async function installUnlessThere(
   const { record, serverPath, kind } = await findServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   checkFolderIsFree(record);
-  const isThere = rowsOf(record, kind).some((row) => serverModListEntry(row) && isReplaced(row, mod));
+  const there = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
-  if (isNeed && (isThere || isGeyser)) return [];
+  if (isNeed && (there || isGeyser)) {
+    // What is added needs it on the players' side as well.
+    if (there && kind === 'mods' && !isForPlayers(there as RequiredModRow)) {
+      await updateServerInList(serverId, ({ required_mods = [] }) => ({
+        required_mods: withClientMod(required_mods, mod),
+      }));
+    }
+    return [];
+  }
   if (!isGeyser) return installOne(serverId, kind, mod, isNeed);
   await installGeyser(record, serverPath);
   return [];

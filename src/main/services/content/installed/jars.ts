@@ -4,7 +4,7 @@ import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderHeld, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
-import { fileOf, reconciled, rowsOf, withSwitched } from './lists';
+import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
@@ -45,6 +45,21 @@ export async function syncServerModFilesInternal(serverId: string): Promise<void
   const { kind } = await findServer(serverId);
   if (kind && !isServerFolderHeld(serverId))
     await changingJars(serverId, (server) => syncJars(serverId, server));
+}
+
+/** Tells players of the library that has come with the server's loader, or with another version of the game. */
+export async function listLoaderApi(serverId: string): Promise<void> {
+  const { kind } = await findServer(serverId);
+  if (kind !== 'mods') return;
+  await changingJars(serverId, async ({ record, serverPath }) => {
+    const jars = await readJars(serverPath, kind);
+    const { jars: installed } = await readContentRecord(serverPath);
+    if (!withLoaderApi(record, jars, installed)) return;
+    await updateServerInList(serverId, (now) => {
+      const required_mods = withLoaderApi(now, jars, installed);
+      return required_mods ? { required_mods } : {};
+    });
+  });
 }
 
 /** The names of what the control service has put there with the server's modpack. */

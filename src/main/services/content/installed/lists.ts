@@ -7,6 +7,7 @@ import {
   keyOf,
   serverModListEntry,
 } from '#shared/rules/installed-content';
+import { isApiOfOtherGame, LOADER_APIS } from '#shared/rules/loader-apis';
 import { FIXED_GEYSER_PLUGIN_ROWS, isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { ContentToAdd } from '#shared/types/content';
 import type { InstalledJar } from '#shared/types/content-record';
@@ -69,6 +70,38 @@ function ofBuild(row: ContentRow, { path, versionId, gameVersion, sha512 }: Inst
 }
 
 /**
+ * The library of a loader comes to a server by itself. Players need it as much as the server does, so the list names the
+ * build that lies there as one of the catalogue, and follows it when the game gets another version. Undefined when it
+ * does already.
+ */
+export function withLoaderApi(
+  server: StoredServer,
+  { active, disabled }: PresentJars,
+  installed: readonly InstalledJar[],
+): readonly RequiredModRow[] | undefined {
+  const { version, required_mods = [] } = server;
+  const files = [...active, ...disabled].map((name) => `mods/${name}`);
+  const jar = installed.find(({ path, source, projectId }) => {
+    return (
+      source === 'modrinth' && files.includes(path) && LOADER_APIS.some((api) => api.projectId === projectId)
+    );
+  });
+  const api = LOADER_APIS.find(({ projectId }) => projectId === jar?.projectId);
+  if (!jar || !api) return undefined;
+  const { projectId: id, name, loader } = api;
+  const fileName = jar.path.slice('mods/'.length);
+  const isOfIt = (row: ContentRow) =>
+    isCustom(row) ? fileOf(row) === fileName : isSameContent(keyOf(row), { source: 'modrinth', id });
+  const known = required_mods.find(isOfIt);
+  const isListed = known && !isCustom(known);
+  if (isListed && (!isApiOfOtherGame(known, version) || jar.gameVersion !== version)) return undefined;
+  const row = { type: 'mod', source: 'modrinth', id, projectId: id, name, loader, fileName } as const;
+  const { modScope, enabled } = known ?? {};
+  const present = { ...ofBuild(row, jar), enabled, modScope: isListed ? modScope : undefined };
+  return putRow(required_mods, present as RequiredModRow, isOfIt) as readonly RequiredModRow[];
+}
+
+/**
  * Brings a list in line with the jars that are there; undefined when it is. What was chosen from a catalogue stays on it
  * without its file, too: the next start fetches that. Until then an older build of it, which the service has installed,
  * stands in for it and is no entry of its own. Nobody fetches what is switched off: there the row follows the file.
@@ -80,9 +113,11 @@ export function reconciled(
   installed: readonly InstalledJar[] = [],
 ): ServerChange | undefined {
   const listed = rowsOf(server, kind);
+  const jars = { active, disabled };
+  const known = (kind === 'mods' && withLoaderApi(server, jars, installed)) || listed;
   const present = new Set([...active, ...disabled]);
-  const named = new Set(listed.filter((row) => !isCustom(row)).map(fileOf));
-  const rows = listed.map((row) => {
+  const named = new Set(known.filter((row) => !isCustom(row)).map(fileOf));
+  const rows = known.map((row) => {
     if (isCustom(row) || present.has(fileOf(row))) return row;
     const isOff = row.enabled === false;
     const build = installed.find(({ path, source, projectId }) => {
@@ -245,7 +280,7 @@ export function withoutUpdate(
   return isAwaited ? withEarlier(server, kind, earlier, isOfIt) : {};
 }
 
-/** Players need a mod from now on. One that the server runs is the same for both. */
+/** Players need a mod from now on. One that the server runs is the same for both, if players can have it. */
 export function withClientMod(
   rows: readonly RequiredModRow[],
   added: ContentToAdd,
@@ -255,7 +290,8 @@ export function withClientMod(
   if (!known || !serverModListEntry(known)) {
     return putRow(rows, modRow(added, 'client'), isSame) as readonly RequiredModRow[];
   }
-  return rows.map((row) => (row === known ? { ...row, modScope: undefined } : row));
+  const forBoth = isCustom(known) ? { ...modRow(added), enabled: known.enabled } : known;
+  return rows.map((row) => (row === known ? { ...forBoth, modScope: undefined } : row));
 }
 
 /** A pack is not removed with its row: its mods are many. */

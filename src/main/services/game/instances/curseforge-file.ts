@@ -1,11 +1,14 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { askForCurseForgeFile } from '#node/curseforge-access';
-import { download } from '#node/download';
+import { download, isInPlace } from '#node/download';
 import { HttpError } from '#node/http';
 import { createLimiter } from '#node/limiter';
 import { replaceWithCopy } from '#node/safe-file';
 import type { CfContentFile, CfProjectType } from '../../content/catalogues';
 import { downloadCfFileViaBrowser } from '../../content/curseforge';
+import { jarsIn } from './jar-names';
 
 /** More pages than these nobody keeps in view. */
 const openPages = createLimiter(3);
@@ -18,6 +21,23 @@ interface Wanted {
   /** For the player. */
   readonly label: string;
   readonly target: string;
+  /** Folders in which it may lie already. */
+  readonly places?: readonly string[];
+}
+
+/** The very same file, whatever it is called there. */
+async function findSame(
+  { size, digests }: CfContentFile,
+  places: readonly string[],
+): Promise<string | undefined> {
+  for (const place of places) {
+    for (const name of await jarsIn(place)) {
+      const path = join(place, name);
+      const found = await stat(path).catch(() => undefined);
+      if (found && (!size || found.size === size) && (await isInPlace(path, digests))) return path;
+    }
+  }
+  return undefined;
 }
 
 /**
@@ -26,10 +46,15 @@ interface Wanted {
  */
 export async function fetchCurseForgeFile(
   file: CfContentFile,
-  { type, label, target }: Wanted,
+  { type, label, target, places = [] }: Wanted,
   signal: AbortSignal,
 ): Promise<boolean> {
   const { digests, size } = file;
+  const same = await findSame(file, places);
+  if (same) {
+    await replaceWithCopy(target, same, { isOftenBusy: true });
+    return true;
+  }
   if (file.url) {
     try {
       await askForCurseForgeFile(file.record.id, file.url, (url, headers) =>

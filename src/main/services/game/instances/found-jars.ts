@@ -23,9 +23,15 @@ export interface ModsWanted {
   readonly serverName: string;
   readonly gameVersion: string;
   readonly loader: string;
-  /** Where jars of the player's own may lie, beside the usual places. */
-  readonly ownPlaces?: readonly string[];
+  /** The folder of the server, where it is one of this computer. */
+  readonly serverPath?: string;
 }
+
+/** Where jars may lie that the player has, or the server: the first is where players are told to put theirs. */
+export const ownPlaces = ({ serverPath }: Pick<ModsWanted, 'serverPath'>): readonly [string, ...string[]] => [
+  join(getVezorIvariveDir(), 'mods'),
+  ...(serverPath ? [join(serverPath, 'mods')] : []),
+];
 
 /**
  * What catalogues have is kept for all servers, each file under its number there: what one server names its mods never
@@ -152,11 +158,15 @@ export function curseForgeFileId({ source, fileID, versionId }: RequiredModRow):
   return isThere ? id : undefined;
 }
 
-/** `records` tells of all the files that are wanted, and is asked only when one is not here yet. */
+/**
+ * A mod that CurseForge has; undefined when it has not. `records` tells of all the files that are wanted, and is asked
+ * only when one is not here yet.
+ */
 export async function findCurseForgeMod(
   row: RequiredModRow,
   fileId: number,
   records: () => Promise<ReadonlyMap<number, CfContentFile>>,
+  wanted: ModsWanted,
   signal: AbortSignal,
 ): Promise<FoundJar | undefined> {
   const folder = cacheOf('curseforge', fileId);
@@ -166,26 +176,27 @@ export async function findCurseForgeMod(
   const fileName = normalizeJarFileName(file?.fileName);
   if (!file || !fileName) return undefined;
   const path = join(folder, fileName);
-  const isHere = await fetchCurseForgeFile(file, { type: 'mod', label: row.name, target: path }, signal);
-  return isHere ? { fileName, path } : undefined;
+  const how = { type: 'mod', label: row.name, target: path, places: ownPlaces(wanted) } as const;
+  if (await fetchCurseForgeFile(file, how, signal)) return { fileName, path };
+  throw new FailureError('clientModNotFetched', { name: row.name || fileName });
 }
 
 /** What no catalogue has, the player may have from the server's owner, or from a server of their own. */
 export async function findOwnJar(
   row: RequiredModRow,
-  { serverName, ownPlaces = [] }: ModsWanted,
+  wanted: ModsWanted,
 ): Promise<FoundJar> {
   const name = normalizeJarFileName(row.fileName);
-  const folder = join(getVezorIvariveDir(), 'mods');
-  for (const place of name ? [folder, ...ownPlaces, join(getMinecraftDir(), 'mods')] : []) {
+  const places = ownPlaces(wanted);
+  for (const place of name ? [...places, join(getMinecraftDir(), 'mods')] : []) {
     const found = await findIn(place, name);
     if (found) return found;
   }
   const hint = name ? `(by filename) (${name})` : '(missing fileName)';
   throw new FailureError('clientModMissing', {
-    server: serverName,
+    server: wanted.serverName,
     name: row.name || name || 'unknown',
-    folder,
+    folder: places[0],
     hint,
   });
 }

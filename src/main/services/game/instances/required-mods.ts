@@ -1,3 +1,4 @@
+import { isApiOfOtherGame } from '#shared/rules/loader-apis';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { fetchCfFiles } from '../../content/catalogues';
 import {
@@ -13,6 +14,12 @@ import { type NeededJar, placeJars } from './placed-jars';
 /** Which mods a server asks of its players. */
 const isForPlayers = ({ type, modScope }: RequiredModRow): boolean =>
   type !== 'modpack' && modScope !== 'server';
+
+/** The library of the loader goes with the game: an old build for another version would keep it from starting. */
+const fitting = (row: RequiredModRow, { gameVersion: mcVersion }: ModsWanted): RequiredModRow =>
+  isApiOfOtherGame(row, mcVersion)
+    ? { ...row, mcVersion, modVersion: 'latest', versionId: undefined, fileName: '' }
+    : row;
 
 /** What decides which file a row means. */
 const keyOf = (
@@ -31,7 +38,7 @@ export async function prepareInstanceMods(
   kept: ReadonlySet<string>,
   signal: AbortSignal,
 ): Promise<void> {
-  const mods = rows.filter(isForPlayers);
+  const mods = rows.filter(isForPlayers).map((row) => fitting(row, wanted));
   let records: ReturnType<typeof fetchCfFiles> | undefined;
   const fetchRecords = () => {
     records ??= fetchCfFiles(mods.flatMap((row) => curseForgeFileId(row) ?? []));
@@ -43,7 +50,7 @@ export async function prepareInstanceMods(
       key: keyOf(row, wanted),
       async find(ended) {
         if (isModrinthSource(row.source)) return resolveRequiredModrinthMod(row, wanted, ended);
-        const found = fileId && (await findCurseForgeMod(row, fileId, fetchRecords, ended));
+        const found = fileId && (await findCurseForgeMod(row, fileId, fetchRecords, wanted, ended));
         return found || findOwnJar(row, wanted);
       },
     };

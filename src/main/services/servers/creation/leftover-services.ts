@@ -33,8 +33,16 @@ export function leftoversIn(listing: string, folder: string): number[] {
     ]);
 }
 
+async function findLeftovers(folder: string): Promise<readonly number[]> {
+  const { stdout } = await runProgram(program, args, { timeoutMs: 10_000 });
+  return leftoversIn(stdout, folder);
+}
+
+/** Whether a control service is at work in a folder, of this application or of another one with data of its own. */
+export const hasService = async (folder: string): Promise<boolean> =>
+  (await findLeftovers(folder)).length > 0;
+
 /** Ends what an earlier run of the application has left at work in a folder. Nothing there is worth saving. */
 export async function endLeftoverServices(folder: string): Promise<void> {
-  const { stdout } = await runProgram(program, args, { timeoutMs: 10_000 });
-  for (const pid of leftoversIn(stdout, folder)) await endGroup(pid, { graceMs: 0 });
+  for (const pid of await findLeftovers(folder)) await endGroup(pid, { graceMs: 0 });
 }

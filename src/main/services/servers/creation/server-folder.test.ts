@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   promises as files,
@@ -101,6 +103,25 @@ it('begins a folder that is free, also over what an earlier attempt has left', a
   expect(isThere('again')).toBe(false);
   expect(existsSync(place('below', 'new'))).toBe(true);
   expect(noted()).toEqual(['again', 'empty', 'below/new'].map((name) => place(name)));
+});
+
+it('believes the mark of a folder whose place in the list is lost, once nobody works there', async () => {
+  begin('lost');
+  const args = ['-e', 'setInterval(() => {}, 1000)', '--', '--dir', place('lost'), '--port', '0'];
+  const service = spawn(process.execPath, args);
+  await once(service, 'spawn');
+  const { beginServerFolder } = await start();
+  await expect(beginServerFolder(place('lost'), [])).rejects.toThrow('exists already and is not empty');
+  const ended = once(service, 'exit');
+  service.kill();
+  await ended;
+  expect(isThere('lost')).toBe(true);
+  await beginServerFolder(place('lost'), []);
+  expect(isThere('lost')).toBe(false);
+
+  make('torn');
+  writeFileSync(place('torn', '.vezorivarive-work.json'), ''); // it may have been about a move
+  await expect(beginServerFolder(place('torn'), [])).rejects.toThrow('exists already and is not empty');
 });
 
 it('takes no folder of somebody else into the list that has come back in the place of the new one', async () => {

@@ -5,8 +5,8 @@ import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
 import { normalizeDir, workOn } from '#node/folders/journal';
-import { endGameIn } from '#node/game-process';
-import { checkWorldsAreFree } from '#node/held-worlds';
+import { endGameIn, gameRunningIn } from '#node/game-process';
+import { checkWorldsAreFree, heldWorldIn } from '#node/held-worlds';
 import { isWithin } from '#node/places';
 import type { StoredServer } from '#shared/types/server-record';
 import { userPreferencesService } from '../../app/preferences';
@@ -18,7 +18,7 @@ import {
   readServerList,
   settleRestores,
 } from '../list';
-import { endLeftoverServices } from './leftover-services';
+import { endLeftoverServices, hasService } from './leftover-services';
 
 export const foldersOf = (servers: readonly Pick<StoredServer, 'serverPath' | 'backupPath'>[]): string[] =>
   servers.flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat());
@@ -60,14 +60,25 @@ function clear(folder: string, come: Promise<unknown>): Promise<void> {
   return cleared;
 }
 
+/**
+ * Whether an earlier attempt has left the folder. The list of begun folders may be lost; then the folder says so itself.
+ * It is not believed while something works there: another application, with data of its own, may be at it.
+ */
+async function isLeftByCreation(folder: string): Promise<boolean> {
+  if (await folderJournal.has(folder)) return true;
+  const found = await inAnsweringFolder(folder, () => workOn(folder));
+  if (found?.work !== 'creation' || found.isTorn) return false;
+  return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await heldWorldIn(folder)));
+}
+
 /** Makes sure that a new server can have a folder. */
 async function prepareFolder(folder: string, begun: readonly string[]): Promise<void> {
   await inAnsweringFolder(folder, async () => clearing.get(folder));
   await checkPlaceForServer(folder);
   await checkPlace(folder, begun);
-  if (await folderJournal.has(folder)) {
+  if (await isLeftByCreation(folder)) {
     await settling; // it may be about to be removed
-    await clear(folder, Promise.resolve()); // of an earlier attempt
+    await clear(folder, Promise.resolve());
   }
   if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
     throw new FailureError('newServerFolderNotEmpty', { folder });

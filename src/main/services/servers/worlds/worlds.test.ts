@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
@@ -50,6 +51,15 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
+/** Lists of nothing that claim to be long: read into objects, they take more memory than there is. */
+const BOMB = gzipSync(
+  Buffer.concat([
+    Buffer.from([10, 0, 0]),
+    ...Array.from({ length: 200 }, () => Buffer.from([9, 0, 0, 0, 0x00, 0xf4, 0x24, 0x00])),
+    Buffer.from([0]),
+  ]),
+);
+
 /** Asks as the window does. */
 async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
   let answer: unknown;
@@ -85,7 +95,7 @@ describe('the list of worlds', () => {
       ...javaWorldFiles({ gameType: 1, version: '1.20.4', allowCommands: true }),
       'icon.png': icon,
     });
-    putFiles(saves, { 'Broken/level.dat': 'nothing', 'Empty/x': '', file: '' });
+    putFiles(saves, { 'Broken/level.dat': 'nothing', 'Bomb/level.dat': BOMB, 'Empty/x': '', file: '' });
     utimesSync(join(saves, 'Old'), 1e9, 1e9);
     utimesSync(join(saves, 'Harbour Town'), 1.1e9, 1.1e9);
     expect(await ask('get-available-minecraft-worlds')).toEqual([
@@ -207,6 +217,12 @@ describe('a world of the Java Edition', () => {
     [
       'a damaged level.dat',
       { ...javaWorldFiles(), 'level.dat': Buffer.from(javaWorldFiles()['level.dat'] ?? '').fill(7, 20) },
+      'worldDamaged',
+      { world: 'chosen' },
+    ],
+    [
+      'a level.dat that unpacks to a thousand times its size',
+      { ...javaWorldFiles(), 'level.dat': gzipSync(Buffer.concat([javaLevel(), Buffer.alloc(2_000_000)])) },
       'worldDamaged',
       { world: 'chosen' },
     ],

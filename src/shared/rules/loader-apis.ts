@@ -1,0 +1,56 @@
+import type { RequiredModRow } from '../types/control/sync';
+
+/** The library that nearly every mod of a loader builds on. It comes to a server by itself. */
+export interface LoaderApi {
+  readonly kind: 'fabric-api' | 'qsl';
+  /** On Modrinth. */
+  readonly projectId: string;
+  readonly loader: string;
+  readonly name: string;
+  readonly modId: string;
+}
+
+const FABRIC_API: LoaderApi = {
+  kind: 'fabric-api',
+  projectId: 'P7dR8mSH',
+  loader: 'fabric',
+  name: 'Fabric API',
+  modId: 'fabric-api',
+};
+
+const QUILT_LIBRARIES: LoaderApi = {
+  kind: 'qsl',
+  projectId: 'qvIfYCYJ',
+  loader: 'quilt',
+  name: 'Quilted Fabric API (QSL)',
+  modId: 'quilted_fabric_api',
+};
+
+export const LOADER_APIS: readonly LoaderApi[] = [FABRIC_API, QUILT_LIBRARIES];
+
+export interface LoaderContext {
+  readonly serverType?: string;
+  readonly loaderType?: string;
+  readonly minecraftVersion?: string;
+}
+
+/**
+ * The libraries that would do for a server, the best one first. Quilt's own ended in 2025; its loader runs Fabric's as
+ * well.
+ */
+export function loaderApisOf({ serverType, loaderType }: LoaderContext): readonly LoaderApi[] {
+  const types = [loaderType, serverType].map((type) => type?.toLowerCase());
+  if (types.includes('quilt')) return [QUILT_LIBRARIES, FABRIC_API];
+  return types.includes('fabric') ? [FABRIC_API] : [];
+}
+
+export const isOfProject = (
+  { id, projectId }: Pick<RequiredModRow, 'id' | 'projectId'>,
+  project: string,
+): boolean => [id, projectId].some((own) => String(own).toLowerCase() === project.toLowerCase());
+
+/** Whether a row names such a library, and one that was made for another version of the game than the one that runs now. */
+export const isApiOfOtherGame = (row: RequiredModRow, gameVersion: string | undefined): boolean =>
+  LOADER_APIS.some(({ projectId }) => isOfProject(row, projectId)) &&
+  Boolean(gameVersion && row.mcVersion) &&
+  ![row.mcVersion, ...(row.supportedMcVersions ?? [])].includes(gameVersion);
