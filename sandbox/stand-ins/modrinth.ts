@@ -71,6 +71,9 @@ const MILL: readonly Project[] = [
   simpleMod('SteamMod', 'Steam', [], 'forge'),
 ];
 
+/** As nearly every mod for Fabric, it does not start without the library. */
+const OWLS = simpleMod('OwlsMod1', 'Night Owls', ['P7dR8mSH']);
+
 /** Enough to fill several pages. */
 const PEBBLES = Array.from({ length: 45 }, (_, index) =>
   simpleMod(`Pebble${String(index).padStart(2, '0')}`, `Pebble ${index + 1}`),
@@ -136,6 +139,7 @@ const VALLEYS: readonly Project[] = Array.from({ length: 14 }, (_, index) => ({
 const PROJECTS: readonly Project[] = [
   ...VALLEYS,
   ...MILL,
+  OWLS,
   ...PEBBLES,
   ALMANAC,
   {
@@ -385,7 +389,9 @@ export function modrinth() {
         'client-overrides/options.txt': 'fov:0.5\n',
       });
     }
-    const mod = { schemaVersion: 1, id: project.slug, version: version.number, name: project.title };
+    const needs = (version.needs ?? []).flatMap((need) => projectOf(need.split('@')[0] ?? '')?.slug ?? []);
+    const depends = Object.fromEntries(needs.map((slug) => [slug, '*']));
+    const mod = { schemaVersion: 1, id: project.slug, version: version.number, name: project.title, depends };
     return zipOf({ 'fabric.mod.json': JSON.stringify(mod) });
   }
 

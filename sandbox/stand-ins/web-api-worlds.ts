@@ -52,7 +52,7 @@ interface Bodies {
   };
   readonly 'presign-download': { readonly keys: readonly string[]; readonly expiresInSeconds: number };
   readonly 'delete-backup': { readonly backup_time: string };
-  readonly 'rollback-server': { readonly backup_time: string };
+  readonly 'rollback-server': { readonly backup_time: string; readonly full_restore?: boolean };
 }
 
 /**
@@ -150,8 +150,9 @@ export function worldRoutes(
       ]);
       return { json: { success: true } };
     }),
-    ...forMember('rollback-server', async (serverId, { backup_time }) => {
+    ...forMember('rollback-server', async (serverId, { backup_time, full_restore }) => {
       await cloud.query('select roll_back_world($1, $2)', [serverId, backup_time]);
+      if (full_restore) await cloud.query('select restore_settings($1, $2)', [serverId, backup_time]);
       return { json: { success: true } };
     }),
     'PUT /objects/*': async (request) => {

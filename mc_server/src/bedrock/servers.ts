@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
+import { safeWorldFolderName } from '#node/world-folder-name';
 import { BEDROCK_PLAYERS, portProperties } from '#shared/rules/listen-ports';
 import { runsOn, SERVER_KINDS } from '#shared/rules/server-kinds';
 import {
@@ -15,7 +16,7 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { isBedrockServer } from '../game';
 import type { Preparation } from '../new-server';
-import { resetWorldFolder, safeWorldFolderName } from '../worlds';
+import { resetWorldFolder } from '../worlds';
 import { installedVersion, noteInstalledVersion } from './installed-version';
 import { fetchBedrockDownloadLink } from './links';
 import { downloadBedrockServer, endBrokenUpdate } from './release';

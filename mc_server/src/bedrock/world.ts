@@ -6,8 +6,9 @@ import { messageOf } from '#node/errors';
 import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
 import { isWithin, placeOf } from '#node/places';
+import { safeWorldFolderName } from '#node/world-folder-name';
 import { extractZip } from '../files';
-import { copyingAtRest, safeWorldFolderName } from '../worlds';
+import { copyingAtRest } from '../worlds';
 
 export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
 

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
+import { safeWorldFolderName } from '#node/world-folder-name';
 import { valueForGame } from '#shared/rules/game-settings';
 import { serializeServerProperties, withCharacterCodes } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
-import { safeWorldFolderName } from '../worlds';
 
 /** What a new Java server starts with. The game adds the rest at its first start. */
 function defaultServerProperties(

@@ -7,15 +7,14 @@ import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
 import { removeTree } from '#node/folders/remove';
 import { exists, isWithin, placeOf } from '#node/places';
+import { folderNameOf, safeWorldFolderName } from '#node/world-folder-name';
 import { compareGameVersions } from '#shared/rules/game-versions';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
 import { copyingAtRest } from './at-rest';
-import { folderNameOf, safeWorldFolderName } from './folder-name';
 
 export { copyingAtRest } from './at-rest';
-export { safeWorldFolderName } from './folder-name';
 
 /** Removes a world, so that the game makes a new one. Without a name there is none to remove. */
 export async function resetWorldFolder(serverDir: string, worldName?: string): Promise<void> {

@@ -13,9 +13,10 @@ import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { isHeld } from '#node/held-file';
+import { safeWorldFolderName } from '#node/world-folder-name';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { put, setStage, tree } from '../jars/testing/stage';
-import { beginServerFolder, safeWorldFolderName } from '.';
+import { beginServerFolder } from '.';
 
 const stage = setStage();
 

@@ -1,6 +1,7 @@
 import type { Step } from '#node/steps';
 import { hasVoiceChat } from '#shared/rules/voice-chat';
 import { completePackRows, listLoaderApi } from '../services/content/installed';
+import { keepPackOfPlayers } from '../services/game/instances';
 import { tellPlayersOfVoiceChat } from '../services/network/voice-chat';
 import { establishLedger } from '../services/online/world-files';
 import {
@@ -44,6 +45,13 @@ export const prepareServer: readonly Step<Creation>[] = [
     run: ({ server }) => establishLedger(server.serverPath, server),
     after: ['server files'],
     limitMs: 60_000,
+  },
+  {
+    // Its owner plays with it, and nobody else has it.
+    name: 'pack for the owner',
+    run: ({ config: { modpackPath }, server }, signal) =>
+      modpackPath?.trim() && keepPackOfPlayers(server.serverPath, modpackPath.trim(), signal),
+    after: ['server files'],
   },
   { name: 'protection of the log', run: protectLog, after: ['server files'], onFailure: 'ends' },
   { name: 'jars of the user', run: addOwnJars, after: ['server files'], onFailure: 'ends' },

@@ -1,4 +1,5 @@
 import type { AccountRoads } from '../services/online/account';
+import { leaveGroup } from '../services/online/shared-worlds';
 import type { ServerRoads } from '../services/servers/running';
 import { openAccount, signIn } from './sign-in';
 import { signOut } from './sign-out';
@@ -16,4 +17,9 @@ export const serverRoads: ServerRoads = {
 };
 
 /** What an account goes through on this computer. */
-export const accountRoads: AccountRoads = { signIn, open: openAccount, signOut };
+export const accountRoads: AccountRoads = {
+  signIn,
+  open: openAccount,
+  signOut,
+  beforeLeaving: leaveGroup,
+};

@@ -10,7 +10,7 @@ export interface LoaderApi {
   readonly modId: string;
 }
 
-const FABRIC_API: LoaderApi = {
+export const FABRIC_API: LoaderApi = {
   kind: 'fabric-api',
   projectId: 'P7dR8mSH',
   loader: 'fabric',

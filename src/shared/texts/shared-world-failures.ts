@@ -23,4 +23,11 @@ export const SHARED_WORLD_FAILURES = {
     'A download into {{folder}} was cut short and could not be taken back yet. Close what uses the folder, then start the application again.',
   driveRoundsTimes:
     'The drive of {{folder}} keeps no exact times of files, and every file would look changed there. Move the server to another drive to share it.',
+  /** Of transfers that have worked. */
+  unsentPlayKept:
+    'Files on this computer that were never uploaded have made room for the version in the cloud. They are kept in {{folder}}',
+  sharedFilesNotStored:
+    'This computer cannot store some files of the shared world under their names. They stay in the cloud: {{files}}',
+  sharedFilesNotSent:
+    'Some files are not shared, because other computers cannot store them under their names. Rename them to share them: {{files}}',
 } as const;

@@ -6,7 +6,10 @@ import { ZipReader } from '#node/zip-reader';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { curseForgePack } from './curseforge-pack';
-import { modrinthPack } from './modrinth-pack';
+import type { ModsWanted } from './found-jars';
+import { isModrinthPack, modrinthPack } from './modrinth-pack';
+import type { ClientPack } from './pack-kind';
+import { packOfFile } from './pack-of-file';
 import {
   isArchive,
   isPackInPlace,
@@ -65,6 +68,16 @@ async function addOverrides(
   return [...paths];
 }
 
+async function choosePack(
+  row: RequiredModRow,
+  instanceDir: string,
+  wanted: ModsWanted,
+  onStage: OnStage,
+): Promise<ClientPack> {
+  if (row.source?.trim().toLowerCase() === 'curseforge') return curseForgePack(row, wanted, onStage);
+  return isModrinthPack(row) ? modrinthPack(row, onStage) : packOfFile(row, instanceDir, wanted);
+}
+
 /**
  * Sees to it that an instance holds the modpack of its server, and answers the names of its mods. Asks nobody when all is
  * in place. What the player has changed stays, also when the pack gets newer.
@@ -72,14 +85,17 @@ async function addOverrides(
 export async function prepareClientPack(
   row: RequiredModRow,
   instanceDir: string,
+  wanted: ModsWanted,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<readonly string[]> {
-  const isCurseForge = row.source?.trim().toLowerCase() === 'curseforge';
-  const recordName = isCurseForge ? 'manifest.json' : 'modrinth.index.json';
-  await removeClientPack(instanceDir, isCurseForge ? 'modrinth.index.json' : 'manifest.json');
+  const pack = await choosePack(row, instanceDir, wanted, onStage);
+  const { recordName } = pack;
+  await removeClientPack(
+    instanceDir,
+    recordName === 'manifest.json' ? 'modrinth.index.json' : 'manifest.json',
+  );
   const before = await readPackRecord(instanceDir, recordName);
-  const pack = isCurseForge ? curseForgePack(row, onStage) : modrinthPack(row, before !== undefined, onStage);
   if (before && (await isPackInPlace(instanceDir, before, pack.id))) {
     return modNamesOf(Object.keys(before.vezorivarivePack?.files ?? {}));
   }
@@ -104,7 +120,7 @@ export async function prepareClientPack(
   const written = new Set(missing.map(({ path }) => path));
   const overrides = pack.archive
     ? await addOverrides(pack.archive, instanceDir, pack.overridesOf(record), mayWrite, written, signal)
-    : [];
+    : Object.keys(before?.vezorivarivePack?.files ?? {}); // those of an archive that is gone stay
   const paths = [...new Set([...files.map(({ path }) => path), ...overrides])];
   const brought = paths.flatMap((path) => {
     // What the player had before, or has changed, is not the pack's.

@@ -1,16 +1,20 @@
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
+import { FABRIC_API } from '#shared/rules/loader-apis';
 import { modrinthCatalogue } from '../../content/catalogues';
 import { type ModsWanted, resolveRequiredModrinthMod } from './found-jars';
-import { type NeededJar, placeJars } from './placed-jars';
+import { type NeededJar, placeJars, removePlaced } from './placed-jars';
 
-const FABRIC_API_MODRINTH_PROJECT_ID = 'P7dR8mSH';
+const NOTE = 'vezorivarive-companion-mods.json';
 
 /** The loaders for which the mod is made with which a game finds its way to a friend's computer. */
 const LOADERS = ['fabric', 'forge', 'neoforge'];
 
 export const canJoinPeers = (loader: string): boolean =>
   services().peerModProject !== '' && LOADERS.includes(loader);
+
+/** How a key ends that was made for this game. */
+const gameOf = ({ gameVersion, loader }: ModsWanted): string => `|${gameVersion}|${loader}`;
 
 /** The newest build for exactly this version of the game, or the one that is there while Modrinth cannot be asked. */
 async function newest(id: string, name: string, wanted: ModsWanted): Promise<NeededJar> {
@@ -19,7 +23,7 @@ async function newest(id: string, name: string, wanted: ModsWanted): Promise<Nee
   const version = file?.versionId;
   const row = { type: 'mod', source: 'modrinth', id, name, fileName: file?.fileName ?? '' };
   return {
-    key: [id, gameVersion, loader].join('|'),
+    key: `${id}${gameOf(wanted)}`,
     version,
     async find(signal) {
       if (!version)
@@ -37,8 +41,15 @@ export async function prepareP2PMod(
 ): Promise<void> {
   const needs = await Promise.all([
     newest(services().peerModProject, 'vezorivarivemod', wanted),
-    ...(wanted.loader === 'fabric' ? [newest(FABRIC_API_MODRINTH_PROJECT_ID, 'fabric-api', wanted)] : []),
+    ...(wanted.loader === 'fabric' ? [newest(FABRIC_API.projectId, FABRIC_API.modId, wanted)] : []),
   ]);
-  const noteName = 'vezorivarive-companion-mods.json';
-  await placeJars(needs, { instanceDir, noteName, kept: new Set(), signal });
+  await placeJars(needs, { instanceDir, noteName: NOTE, kept: new Set(), signal });
 }
+
+/** Takes back what was put there for another version of the game, which would not start with it. */
+export const removeOldCompanions = (
+  instanceDir: string,
+  wanted: ModsWanted,
+  signal: AbortSignal,
+): Promise<void> =>
+  removePlaced((key) => key.endsWith(gameOf(wanted)), { instanceDir, noteName: NOTE, signal });

@@ -6,9 +6,8 @@ import type { RequiredModRow } from '#shared/types/server-record';
 import { type CfContentFile, fetchCfFiles } from '../../content/catalogues';
 import { fetchCurseForgeFile } from './curseforge-file';
 import { getVezorIvariveDir } from './folders';
-import { curseForgeFileId } from './found-jars';
+import { curseForgeFileId, type ModsWanted, ownPlaces } from './found-jars';
 import type { ClientPack, PackFile } from './pack-kind';
-import type { PackRecord } from './pack-record';
 
 /** The folder of the game for a file that a manifest names only by its number. */
 export function cfManifestFileInstanceSubdir(fileName: string): string {
@@ -19,28 +18,37 @@ export function cfManifestFileInstanceSubdir(fileName: string): string {
 
 const isPlain = (name: string) => !/^\.{0,2}$|[/\\\0]/.test(name);
 
-function packFileOf(file: CfContentFile): PackFile {
+function packFileOf(file: CfContentFile, places: readonly string[]): PackFile {
   const name = file.fileName.trim();
   return {
     path: `${cfManifestFileInstanceSubdir(name)}/${name}`,
     size: file.size,
-    fetch: (target, signal) => fetchCurseForgeFile(file, { type: 'mod', label: name, target }, signal),
+    fetch: (target, signal) =>
+      fetchCurseForgeFile(file, { type: 'mod', label: name, target, places }, signal),
   };
 }
 
-async function filesOf({ files }: PackRecord, signal: AbortSignal): Promise<readonly PackFile[]> {
-  if (!Array.isArray(files)) throw new FailureError('packDamaged');
-  const ids = files.map((file) => Number(Object(file).fileID));
-  const known = await abortable(fetchCfFiles(ids), signal);
-  const gone = ids.filter((id) => !known.has(id));
-  if (gone.length > 0) console.warn('[CF pack] CurseForge no longer has the files', gone.join(', '));
-  return [...known.values()].filter(({ fileName }) => isPlain(fileName.trim())).map(packFileOf);
-}
+/** What a pack of this kind says of its content, wherever it is from. */
+export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf' | 'overridesOf'> => ({
+  async filesOf({ files }, signal) {
+    if (!Array.isArray(files)) throw new FailureError('packDamaged');
+    const ids = files.map((file) => Number(Object(file).fileID));
+    const known = await abortable(fetchCfFiles(ids), signal);
+    const gone = ids.filter((id) => !known.has(id));
+    if (gone.length > 0) console.warn('[CF pack] CurseForge no longer has the files', gone.join(', '));
+    const places = ownPlaces(wanted);
+    return [...known.values()]
+      .filter(({ fileName }) => isPlain(fileName.trim()))
+      .map((file) => packFileOf(file, places));
+  },
+  overridesOf: ({ overrides }) => [typeof overrides === 'string' && overrides ? overrides : 'overrides'],
+});
 
-export function curseForgePack(row: RequiredModRow, onStage: OnStage): ClientPack {
+export function curseForgePack(row: RequiredModRow, wanted: ModsWanted, onStage: OnStage): ClientPack {
   const fileId = curseForgeFileId(row);
   if (fileId === undefined) throw new FailureError('clientPackWithoutFileId');
   return {
+    ...curseForgeContent(wanted),
     id: String(fileId),
     recordName: 'manifest.json',
     archive: join(getVezorIvariveDir(), 'modpack-cache', `curseforge-${fileId}.zip`),
@@ -51,7 +59,5 @@ export function curseForgePack(row: RequiredModRow, onStage: OnStage): ClientPac
         file && (await fetchCurseForgeFile(file, { type: 'modpack', label: row.name, target }, signal));
       if (!isHere) throw new FailureError('clientPackByHand');
     },
-    filesOf,
-    overridesOf: ({ overrides }) => [typeof overrides === 'string' && overrides ? overrides : 'overrides'],
   };
 }

@@ -182,10 +182,7 @@ export async function findCurseForgeMod(
 }
 
 /** What no catalogue has, the player may have from the server's owner, or from a server of their own. */
-export async function findOwnJar(
-  row: RequiredModRow,
-  wanted: ModsWanted,
-): Promise<FoundJar> {
+export async function findOwnJar(row: RequiredModRow, wanted: ModsWanted): Promise<FoundJar> {
   const name = normalizeJarFileName(row.fileName);
   const places = ownPlaces(wanted);
   for (const place of name ? [...places, join(getMinecraftDir(), 'mods')] : []) {

@@ -6,6 +6,7 @@ import { makeFolder } from '#node/places';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { prepareClientPack, removeClientPack } from './client-pack';
+import { removeOldCompanions } from './companions';
 import type { ModsWanted } from './found-jars';
 import { prepareInstanceMods } from './required-mods';
 
@@ -13,6 +14,7 @@ export { canJoinPeers, prepareP2PMod } from './companions';
 export { clientInstanceDir, getMinecraftDir, getVezorIvariveDir } from './folders';
 export type { ModsWanted } from './found-jars';
 export { jarsIn } from './jar-names';
+export { keepPackOfPlayers } from './pack-of-file';
 export { readPackRecord } from './pack-record';
 
 export interface ClientMods extends ModsWanted {
@@ -28,8 +30,9 @@ export async function validateClientMods(
 ): Promise<void> {
   onStage(stageOf('syncingClientMods'));
   await makeFolder(instanceDir);
+  await removeOldCompanions(instanceDir, wanted, signal);
   const pack = requiredMods.find(({ type, modScope }) => type === 'modpack' && modScope !== 'server');
-  const names = pack ? await prepareClientPack(pack, instanceDir, onStage, signal) : [];
+  const names = pack ? await prepareClientPack(pack, instanceDir, wanted, onStage, signal) : [];
   if (!pack) {
     await removeClientPack(instanceDir, 'modrinth.index.json');
     await removeClientPack(instanceDir, 'manifest.json');

@@ -54,23 +54,28 @@ function filesOf({ files }: PackRecord): readonly PackFile[] {
     });
 }
 
-/**
- * A pack of Modrinth. One that was made from a file has no number there; a player who has it can unpack it into the
- * instance, and `isUnpacked` then.
- */
-export function modrinthPack(row: RequiredModRow, isUnpacked: boolean, onStage: OnStage): ClientPack {
-  const { projectId, versionId } = row;
-  const isKnown = isCatalogueId(projectId) && isCatalogueId(versionId);
-  if (!isKnown && !isUnpacked) throw new FailureError('clientPackWithoutIds');
+/** What a pack of this kind says of its content, wherever it is from. */
+export const modrinthContent = {
+  filesOf: async (record: PackRecord) => filesOf(record),
+  overridesOf: () => ['client-overrides', 'overrides'],
+} as const;
+
+/** Whether a row names a version of a pack that Modrinth has. */
+export const isModrinthPack = ({ projectId, versionId }: RequiredModRow): boolean =>
+  isCatalogueId(projectId) && isCatalogueId(versionId);
+
+export function modrinthPack(
+  { projectId = '', versionId = '', name }: RequiredModRow,
+  onStage: OnStage,
+): ClientPack {
   return {
-    id: isKnown ? versionId : 'unpacked by the player',
+    ...modrinthContent,
+    id: versionId,
     recordName: 'modrinth.index.json',
-    archive: isKnown
-      ? join(getVezorIvariveDir(), 'modpack-cache', `${projectId}-${versionId}.mrpack`)
-      : undefined,
+    archive: join(getVezorIvariveDir(), 'modpack-cache', `${projectId}-${versionId}.mrpack`),
     async fetchArchive(target, signal) {
       const version = await abortable(modrinthGet(`version/${versionId}`), signal).catch((error) => {
-        throw tellingGone(row.name || projectId || '', error);
+        throw tellingGone(name || projectId, error);
       });
       const file = primaryFileOf(Object(version) as Partial<ModrinthVersion>);
       if (!file?.url) throw new FailureError('clientPackWithoutFile');
@@ -78,7 +83,5 @@ export function modrinthPack(row: RequiredModRow, isUnpacked: boolean, onStage: 
       const { sha512, sha1 } = file.hashes ?? {};
       await download(file.url, target, { digests: { sha512, sha1 }, size: file.size || undefined, signal });
     },
-    filesOf: async (record) => filesOf(record),
-    overridesOf: () => ['client-overrides', 'overrides'],
   };
 }

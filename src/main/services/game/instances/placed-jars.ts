@@ -88,6 +88,33 @@ const writeNote = (path: string, jars: Iterable<string>, placed: Note['placed'])
   return replaceFile(path, JSON.stringify({ version: 1, jars: names, placed }, null, 2));
 };
 
+/** Removes jars that are no longer needed, and answers those that stay: a game that still runs may hold them. */
+async function removeJars(modsDir: string, names: readonly string[], signal: AbortSignal) {
+  const isGone = (name: string) =>
+    rm(join(modsDir, name), { force: true }).then(
+      () => true,
+      () => false,
+    );
+  return (
+    await sideBySide(names, AT_ONCE, signal, async (name) => ((await isGone(name)) ? [] : [name]))
+  ).flat();
+}
+
+/** Removes what was placed for needs that are not `right` any more. */
+export async function removePlaced(
+  isRight: (key: string) => boolean,
+  { instanceDir, noteName, signal }: Omit<PlaceOptions, 'kept'>,
+): Promise<void> {
+  const notePath = join(instanceDir, noteName);
+  const { jars, placed } = await readNote(notePath);
+  const staying = Object.entries(placed).filter(([key]) => isRight(key));
+  const left = jars.filter((name) => !staying.some(([, { file }]) => file === name));
+  if (left.length === 0) return;
+  const held = await removeJars(join(instanceDir, 'mods'), left, signal);
+  const kept = jars.filter((name) => !left.includes(name));
+  await writeNote(notePath, [...kept, ...held], Object.fromEntries(staying));
+}
+
 /**
  * Sees to it that the mods folder of an instance holds the needed jars, and none that were needed before. Jars that others
  * have put there stay; one that brings a needed mod serves in its place, since a loader does not take a mod twice.
@@ -128,12 +155,7 @@ export async function placeJars(
   await writeNote(notePath, [...ours, ...added], Object.fromEntries(placed));
 
   const left = former.filter((name) => !added.includes(name));
-  const isGone = (name: string) =>
-    rm(join(modsDir, name), { force: true }).then(
-      () => true,
-      () => false, // a game that still runs may hold it
-    );
-  const held = await sideBySide(left, AT_ONCE, signal, async (name) => ((await isGone(name)) ? [] : [name]));
+  const held = await removeJars(modsDir, left, signal);
   await sideBySide(jars, AT_ONCE, signal, async ({ need, jar, other }, ended) => {
     if (!other) {
       await replaceWithCopy(join(modsDir, jar.fileName), jar.path, {
@@ -146,5 +168,5 @@ export async function placeJars(
     placed.set(need.key, { ...now, version: need.version, ...(other && { isOthers: true as const }) });
   });
   const own = Array.from(placed.values()).flatMap(({ file, isOthers }) => (isOthers ? [] : file));
-  await writeNote(notePath, [...own, ...held.flat()], Object.fromEntries(placed));
+  await writeNote(notePath, [...own, ...held], Object.fromEntries(placed));
 }

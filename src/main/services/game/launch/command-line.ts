@@ -127,10 +127,11 @@ export function launcherArguments(command: GameCommand): readonly string[] {
     `-Xms${command.minMemoryMb}M`,
     ...(loader === 'forge' ? ['-noverify'] : []),
   ];
+  const isPlain = loader === 'vanilla';
   return [
     ...(account ? ['--msa-db-file', account.file] : []),
     'start',
-    [loader, gameVersion, ...(isPinned ? [loaderVersion] : [])].join(':'),
+    [...(isPlain ? [] : [loader]), gameVersion, ...(isPinned ? [loaderVersion] : [])].join(':'),
     '--mc-dir',
     instanceDir,
     ...(javaPath ? ['--jvm', javaPath] : []),

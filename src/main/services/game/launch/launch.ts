@@ -5,7 +5,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
-import { getJavaCompatibilityInfo } from '#shared/rules/java-compatibility';
+import { findJavaCompatibility, runsWithJavaFrom } from '#shared/rules/java-compatibility';
 import type { OnStage } from '#shared/texts/stages';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { RequiredModRow, StoredServer } from '#shared/types/server-record';
@@ -15,6 +15,7 @@ import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java
 import { readServerList } from '../../servers/list';
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { isServerActive } from '../../servers/running';
+import { getRequiredJavaMajor } from '../../servers/versions';
 import { getActiveLaunchSession, type LaunchSession } from '../accounts';
 import {
   canJoinPeers,
@@ -74,7 +75,9 @@ export class Launch {
 
 export async function findLauncher(launch: Launch): Promise<void> {
   const { gameVersion, loader, serverName } = launch.wanted;
-  const isClear = /^\d[\w.-]{0,63}$/.test(gameVersion) && /^(?:fabric|forge|neoforge|quilt)$/.test(loader);
+  // Some snapshots have blanks in their names.
+  const isVersion = /^\d(?:[\w. -]{0,62}\w)?$/.test(gameVersion);
+  const isClear = isVersion && /^(?:vanilla|fabric|forge|neoforge|quilt)$/.test(loader);
   if (!isClear) throw new FailureError('gameVersionUnclear', { server: serverName });
   launch.program = await getPortableMCPath();
 }
@@ -123,9 +126,8 @@ export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<
   const instanceDir = await settleInstanceDir(options, id);
   throwIfAborted(signal);
   launch.instanceDir = instanceDir;
-  const ownPlaces = serverPath ? [join(serverPath, 'mods')] : [];
   const requiredMods = await modsForPlayers(options, signal);
-  await validateClientMods({ ...wanted, ownPlaces, instanceDir, requiredMods }, onStage, signal);
+  await validateClientMods({ ...wanted, serverPath, instanceDir, requiredMods }, onStage, signal);
 }
 
 const DEFAULT_PORT = 25565;
@@ -194,10 +196,20 @@ export async function ensureNarratorDisabled({ instanceDir }: Pick<Launch, 'inst
   await replaceFile(path, lines.join('\n'));
 }
 
+/** The major versions of Java that run a game, the best one first. */
+async function javasFor(
+  { gameVersion, loader }: ModsWanted,
+  signal: AbortSignal,
+): Promise<readonly number[]> {
+  const known = findJavaCompatibility(gameVersion, loader)?.works_with;
+  // Old games without a loader run well only on the Java that they were made for.
+  if (known) return loader === 'vanilla' ? known.slice(0, 1) : known.toSorted((a, b) => b - a);
+  return runsWithJavaFrom((await abortable(getRequiredJavaMajor(gameVersion), signal)) ?? 21).works_with;
+}
+
 /** One that runs this version of the game. Without one, the launcher sees to it itself. */
 export async function findJava(launch: Launch, signal: AbortSignal): Promise<void> {
-  const { gameVersion, loader } = launch.wanted;
-  const majors = getJavaCompatibilityInfo(gameVersion, loader).works_with.toSorted((a, b) => b - a);
+  const majors = await javasFor(launch.wanted, signal);
   for (const major of majors) {
     launch.javaPath = await abortable(getInstalledJavaPath(major), signal);
     if (launch.javaPath) return;

@@ -18,8 +18,8 @@ import { getLog4jPatchInfo, placeLog4jSettings } from '../../servers/versions';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { setupRecord } from './setup-record';
 
-/** The folders that are being set up at this moment. */
-const begun = new Set<string>();
+/** What is being set up at this moment: the folders of worlds. */
+const begun = new Map<string, string>();
 
 /** The name of the folder comes from the name of a server, which somebody else has chosen. */
 function checkedFolder(saveLocation: string): string {
@@ -80,14 +80,16 @@ export async function setUpLocally(
 ): Promise<string> {
   const session = (await (await backendClient())?.auth.getSession())?.data.session;
   if (!session) throw new FailureError('setupNeedsSignIn');
-  await checkIsOnlyCopy(request.supabaseId, session.user.id);
+  const { supabaseId, serverName } = request;
   const serverPath = checkedFolder(request.saveLocation);
   const now = Date.now();
   const server = setupRecord(request, { id: createServerId(now), userId: session.user.id, serverPath, now });
-  const wasThere = await exists(serverPath);
-  const others = [...begun];
-  begun.add(serverPath);
+  if (begun.has(supabaseId)) throw new FailureError('sharedCopyHere', { server: serverName });
+  const others = [...begun.values()];
+  begun.set(supabaseId, serverPath);
   try {
+    await checkIsOnlyCopy(supabaseId, session.user.id);
+    const wasThere = await exists(serverPath);
     await beginServerFolder(serverPath, others);
     try {
       await upsertServerInList(server);
@@ -97,7 +99,7 @@ export async function setUpLocally(
       throw error;
     }
   } finally {
-    begun.delete(serverPath);
+    begun.delete(supabaseId);
   }
   const isProtected = attempt('The log is not protected yet', () => protectLog(server));
   await attempt('The files are not followed', () => startWatchers(server.id));

@@ -1,9 +1,20 @@
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { updateServerInList } from '../../servers/list';
+import { warnInConsole } from '../../servers/live';
+import { isServerActive, stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { isAskedAsUser } from '../mirror';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './notes';
+import { isOwner } from './shared-files';
+
+/** The others can host from now on: the world would be played twice at the same time. */
+async function endGameOfGroup(serverId: string): Promise<void> {
+  if (!isServerActive(serverId)) return;
+  warnInConsole(serverId, new FailureError('notSharedWithYou').failure);
+  await stopExistingServer(serverId, { withoutTasks: true });
+}
 
 /**
  * Servers of which the user is no member any more go on as their own. Nothing is unlinked on doubt: an account that has
@@ -25,12 +36,13 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
     const reachable = new Set(data.map(({ id }) => id));
     for (const { id, supabaseLocalServerId, supabaseUserId } of servers) {
       if (reachable.has(supabaseLocalServerId)) continue;
-      await updateServerInList(id, (server) =>
-        server.supabaseUserId === supabaseUserId
-          ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false }
-          : {},
-      );
+      let wasLinked = false;
+      await updateServerInList(id, (server) => {
+        wasLinked = server.supabaseUserId === supabaseUserId;
+        return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
+      });
       await new SettingsNote(id).forget();
+      if (wasLinked && !isOwner(supabaseLocalServerId)) await endGameOfGroup(id);
     }
   } catch (error) {
     console.warn(

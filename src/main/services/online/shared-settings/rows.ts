@@ -71,8 +71,8 @@ export class PropertiesRows {
 
 export const ONLINE_PLAYERS_PROPERTY_KEY = 'online_players.json';
 
-/** Shows the members who is on a server that runs here. What fails is made up for by the next change. */
-export async function pushOnlinePlayers(cloudServerId: string, players: readonly string[]): Promise<void> {
+/** Shows the members who is on a server that runs here. Answers whether they know. */
+export async function pushOnlinePlayers(cloudServerId: string, players: readonly string[]): Promise<boolean> {
   try {
     const client = await backendClient();
     const answer = await client
@@ -80,8 +80,10 @@ export async function pushOnlinePlayers(cloudServerId: string, players: readonly
       .update({ property_value: JSON.stringify(players) })
       .match({ server_id: cloudServerId, property_key: ONLINE_PLAYERS_PROPERTY_KEY });
     if (answer?.error) throw answer.error;
+    return true;
   } catch (error) {
     console.warn('[propertiesSync] The players online were not told:', messageOf(error));
+    return false;
   }
 }
 

@@ -16,7 +16,7 @@ import {
 /** Others change the same row, but not without end. */
 const MOST_ATTEMPTS = 10;
 
-function isOwner(cloudServerId: string): boolean {
+export function isOwner(cloudServerId: string): boolean {
   const { user, servers } = getSupabaseCache();
   return servers.some(({ id, owner }) => id === cloudServerId && owner === user?.id);
 }

@@ -18,7 +18,14 @@ import {
   setCachedServerStatus,
   startWatchers,
 } from '../../servers/live';
-import { onRowChange, type RowChange, startRealtimeSubscription, stopRealtimeSubscription } from '../mirror';
+import { waitForBackend } from '../backend';
+import {
+  getSupabaseCache,
+  onRowChange,
+  type RowChange,
+  startRealtimeSubscription,
+  stopRealtimeSubscription,
+} from '../mirror';
 import type { LinkedServer } from './local-files';
 import { unlinkLostServers } from './lost-access';
 import { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
@@ -45,7 +52,10 @@ export class SharedSettings {
   readonly #queues = new Map<string, SerialQueue>();
   readonly #waiting = new Set<string>();
   readonly #statuses = new Map<string, LiveStatus['status']>();
+  /** Who plays on each server that has run here, and what the members know of that. */
+  readonly #players = new Map<string, readonly string[]>();
   readonly #toldPlayers = new Map<string, string>();
+  readonly #telling = new Set<string>();
   readonly #seenRecords = new Map<string, string>();
   readonly #seenRows = new Map<string, string>();
   #followedIds = '';
@@ -230,10 +240,34 @@ export class SharedSettings {
     if (status !== before && (status === 'online' || status === 'offline')) this.#changed(serverId);
     if (status !== 'online' && before === 'offline') return; // another member may host it
     const server = this.#asLinked(getServerListSnapshot().find(({ id }) => id === serverId));
-    const players = status === 'online' ? onlinePlayers : [];
-    if (!server || this.#toldPlayers.get(serverId) === players.join()) return;
-    this.#toldPlayers.set(serverId, players.join());
-    void pushOnlinePlayers(server.supabaseLocalServerId, players);
+    if (!server) return;
+    if (status === 'online' && before !== 'online') this.#toldPlayers.delete(serverId); // others may have hosted since
+    this.#players.set(serverId, status === 'online' ? onlinePlayers : []);
+    void this.#tellPlayers(serverId, server.supabaseLocalServerId);
+  }
+
+  /** One after another, and again when the backend is back: the members would see the last list for good. */
+  async #tellPlayers(serverId: string, cloudServerId: string): Promise<void> {
+    if (this.#telling.has(serverId)) return;
+    this.#telling.add(serverId);
+    try {
+      while (!this.signal.aborted) {
+        const players = this.#players.get(serverId) ?? [];
+        if (this.#toldPlayers.get(serverId) === players.join()) return;
+        // Whoever hosts since then knows better.
+        if (players.length === 0 && this.#isHostedByOther(cloudServerId)) return;
+        this.#toldPlayers.delete(serverId);
+        if (await pushOnlinePlayers(cloudServerId, players)) this.#toldPlayers.set(serverId, players.join());
+        else await waitForBackend(RETRY_MS, this.signal).catch(() => {});
+      }
+    } finally {
+      this.#telling.delete(serverId);
+    }
+  }
+
+  #isHostedByOther(cloudServerId: string): boolean {
+    const row = getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
+    return Boolean(row?.host_user_id) && row?.host_user_id !== this.userId;
   }
 
   #listChanged(servers: readonly ServerRecord[]): void {

@@ -5,6 +5,7 @@ import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { getServerRecord } from '../../servers/list';
 import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
 import { getSupabaseCache, updateTableCache } from '../mirror';
+import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress } from '../world-transfer';
 import { nameCloudVersion } from './name-version';
 import { askWorlds, type Restore, restoreWorld } from './restore';
@@ -55,6 +56,12 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
     try {
       await broadcastMultihostSetupProgress({ ...of, statusMessage: 'Restoring cloud backup…' });
       const aside = await restoreWorld(hostedWorldOf(serverId), restore);
+      if (restore.isFull) {
+        // They would come by themselves a moment later, under a game that runs already.
+        await fetchSharedSettings(serverId).catch((error) =>
+          console.warn('[Shared worlds] The restored settings follow later:', messageOf(error)),
+        );
+      }
       await broadcastMultihostSetupProgress({ ...of, phase: 'complete', statusMessage: 'Backup restored' });
       if (wasRunning) void startExistingServer(serverId);
       return aside;

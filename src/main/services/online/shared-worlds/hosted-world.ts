@@ -214,6 +214,23 @@ export class HostedWorld {
     if (this.#turn === 'leaving') await this.#leave();
   }
 
+  /**
+   * This copy is about to go, or the right to send it: what was played here reaches the others first, and then the role
+   * goes back. Fails when it could not be sent.
+   */
+  async handOver(): Promise<void> {
+    const world = await this.parts.find();
+    if (!world || (await isWorldLost(world).catch(isCopyGone))) return;
+    try {
+      await this.#settle();
+    } catch (error) {
+      if (!isCopyGone(error) && !isLost(error)) {
+        throw new FailureError('lastPlayNotSent', { detail: messageOf(error) }, { cause: error });
+      }
+    }
+    await this.leaveNow();
+  }
+
   /** Sends what has changed. While no game runs here, the role is taken for that alone. */
   async upload(): Promise<Uploaded> {
     try {

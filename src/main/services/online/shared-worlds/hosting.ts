@@ -1,13 +1,14 @@
 import { messageOf } from '#node/errors';
-import { stageOf } from '#shared/texts/stages';
+import { FailureError } from '#node/failure';
+import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StoredServer } from '#shared/types/server-record';
-import { getServerRecord } from '../../servers/list';
+import { getServerListSnapshot, getServerRecord } from '../../servers/list';
 import { warnInConsole } from '../../servers/live';
-import { isServerActive, type Run, tellStage } from '../../servers/running';
+import { isServerActive, type Run, stopExistingServer, tellStage } from '../../servers/running';
 import type { Account } from '../account';
 import { onRowChange } from '../mirror';
 import { settleMerge } from '../world-files';
-import { setUpCopy } from './preparation';
+import { prepareAlone, setUpCopy } from './preparation';
 import { isHeldHere, releaseRole } from './role';
 import {
   copyOf,
@@ -31,10 +32,16 @@ export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
   const { serverId, record, downloadBeforeStart } = run;
   // Also of a world that is shared no longer.
   await settleMerge(record.serverPath ?? '', worldNotes.of(serverId));
-  if (!isShared(record)) return;
+  const onStage = (stage: Stage) => tellStage(serverId, stage);
+  if (!isShared(record)) {
+    if (!record.multihostSetupPending) return;
+    await prepareAlone(record, onStage, signal);
+    run.server = (await getServerRecord(serverId)) ?? record;
+    return;
+  }
   const choice = downloadBeforeStart === undefined ? undefined : downloadBeforeStart ? 'cloud' : 'local';
-  const setUp = record.multihostSetupPending ? setUpCopy((stage) => tellStage(serverId, stage)) : undefined;
-  const onFetch = () => tellStage(serverId, stageOf('downloadingShared'));
+  const setUp = record.multihostSetupPending ? setUpCopy(onStage) : undefined;
+  const onFetch = () => onStage(stageOf('downloadingShared'));
   await hostedWorldOf(serverId).arrive({ signal, choice, setUp, onFetch });
   // Others may have changed its version or its mods.
   run.server = (await getServerRecord(serverId)) ?? record;
@@ -84,7 +91,9 @@ export async function keepUploading({ serverId, record }: Run): Promise<void> {
 /** The game is gone. Nobody waits for the upload of what was played. */
 export function leaveWorld({ serverId, server }: Run): void {
   stopAutoCloudBackup(serverId);
-  if (isShared(server)) hostedWorldOf(serverId).leave();
+  // Its world may have been shared, or be shared no longer, since the run began.
+  const now = getServerListSnapshot().find(({ id }) => id === serverId);
+  if (isShared(server) || isShared(now)) hostedWorldOf(serverId).leave();
 }
 
 /** Sends what an earlier run of the application could not send, and gives back what it had taken. */
@@ -108,6 +117,20 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
     stop();
     for (const world of hostedWorlds()) void world.rest();
   });
+}
+
+/** The files of a copy are about to be deleted: what was played on it may be nowhere else yet. */
+export async function handOverRemoved(server: StoredServer): Promise<void> {
+  if (isShared(server)) await hostedWorldOf(server.id).handOver();
+}
+
+/** The user is about to leave a group. What was played here reaches the others first, and they can host at once. */
+export async function leaveGroup(userId: string, cloudServerId: string): Promise<void> {
+  for (const { id, name } of sharedServers({ userId, cloudServerId })) {
+    if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
+    if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
+    await hostedWorldOf(id).handOver();
+  }
 }
 
 /** The user has removed a server of this computer. The others keep the world, and can host it at once. */

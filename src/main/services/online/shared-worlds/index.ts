@@ -5,17 +5,17 @@
 import { FailureError, plainAnswer, refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
-import { getServerRecord, onServerRemoved } from '../../servers/list';
+import { beforeServerRemoved, getServerRecord, onServerRemoved } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
-import { leaveRemoved } from './hosting';
+import { handOverRemoved, leaveRemoved } from './hosting';
 import { changeUploadSettings, linkServer, unlinkServer } from './linking';
 import { setUpCopy } from './preparation';
 import { skipWait } from './settled';
 import { hostedWorldOf } from './shared-servers';
 import { computeFolderHash, getMultihostSyncState } from './sync-state';
 
-export { hostWorld, keepUploading, leaveWorld, takeUpWorlds } from './hosting';
+export { hostWorld, keepUploading, leaveGroup, leaveWorld, takeUpWorlds } from './hosting';
 export { areWorldsMoving, stopSharedServers, worldsSettled } from './settled';
 
 async function download(serverId: string): Promise<string> {
@@ -27,6 +27,7 @@ async function download(serverId: string): Promise<string> {
 }
 
 export function registerSharedWorldHandlers(): void {
+  beforeServerRemoved(handOverRemoved);
   onServerRemoved(leaveRemoved);
   handle(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, (_event, { serverId }) => getMultihostSyncState(serverId));
   handle(IPC_CHANNELS.GET_CACHED_SERVER_STATUS, (_event, serverId) => getCachedServerStatus(serverId));

@@ -7,7 +7,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { askWebApi, backendClient, withSupabaseRetry } from '../backend';
-import { fetchSupabaseWithCache, getSupabaseCache, updateTableCache } from '../mirror';
+import { fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser, updateTableCache } from '../mirror';
 import { showServers } from '../server-rows';
 import {
   encodePrepareMetadataFromLocalServer,
@@ -16,7 +16,7 @@ import {
   shareableText,
 } from '../shared-settings';
 import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
-import { startAutoCloudBackup, stopAutoCloudBackup } from './hosting';
+import { leaveGroup, startAutoCloudBackup, stopAutoCloudBackup } from './hosting';
 import { releaseRole } from './role';
 import { copyOf, forgetWorld, hostedWorldOf, isOwnerOf, isShared, sharedServers } from './shared-servers';
 
@@ -45,13 +45,28 @@ async function settingsOf({ serverPath = '', serverType }: StoredServer) {
 const isRunning = (serverId: string): boolean =>
   ['online', 'starting'].includes(getCachedServerStatus(serverId)?.status ?? '');
 
+/** Whether the row by which others see a server is somebody else's, or gone. False on doubt. */
+async function isRowLost(cloudServerId: string): Promise<boolean> {
+  const { client, userId } = await signedIn();
+  const isCertain = await isAskedAsUser();
+  const { data } = await withSupabaseRetry(() =>
+    client.from('servers').select('id').match({ id: cloudServerId, owner: userId }).maybeSingle(),
+  );
+  return !data && isCertain && (await isAskedAsUser());
+}
+
 async function cloudIdOf(
   serverId: string,
 ): Promise<{ readonly server: StoredServer; readonly cloudServerId: string }> {
   for (const isLast of [false, true]) {
     const server = await getServerRecord(serverId);
     if (!server) throw new FailureError('serverNotFound', { serverId });
-    if (server.supabaseLocalServerId) return { server, cloudServerId: server.supabaseLocalServerId };
+    const { supabaseLocalServerId: cloudServerId } = server;
+    if (cloudServerId && (isShared(server) || !(await isRowLost(cloudServerId)))) {
+      return { server, cloudServerId };
+    }
+    // What is left of a group that the user has left gets a row of its own.
+    if (cloudServerId) await updateServerInList(serverId, { supabaseLocalServerId: undefined });
     if (!isLast) await showServers();
   }
   throw new FailureError('notLinkedYet');
@@ -67,6 +82,7 @@ async function isOwnWorld(cloudServerId: string): Promise<boolean> {
 export async function linkServer(serverId: string): Promise<string> {
   const { client, userId } = await signedIn();
   const { server, cloudServerId } = await cloudIdOf(serverId);
+  if (server.multihostSetupPending && !isShared(server)) throw new FailureError('sharedNeverFetched');
   const other = sharedServers({ userId, cloudServerId }).find(({ id }) => id !== serverId);
   if (other) throw new FailureError('sharedCopyHere', { server: other.name });
   await checkTimesAreKept(server.serverPath ?? '');
@@ -116,9 +132,10 @@ async function uploadFirst(serverId: string): Promise<void> {
 
 /** Ends the sharing of a world. Its owner ends it for everybody; somebody else only here. */
 export async function unlinkServer(cloudServerId: string): Promise<void> {
-  await signedIn();
+  const { userId } = await signedIn();
   const servers = sharedServers({ cloudServerId });
   const isOwner = await isOwnerOf(cloudServerId);
+  if (!isOwner) await leaveGroup(userId, cloudServerId);
   for (const { id } of servers) {
     stopAutoCloudBackup(id);
     await hostedWorldOf(id).rest();
@@ -128,7 +145,6 @@ export async function unlinkServer(cloudServerId: string): Promise<void> {
     await updateServerInList(server.id, {
       supabaseUserId: undefined,
       lastUploaded: undefined,
-      multihostSetupPending: undefined,
       account_locked: false,
     });
     await forgetWorld(server);

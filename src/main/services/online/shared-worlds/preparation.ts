@@ -15,7 +15,7 @@ import { checkAndFixJavaPath } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
 import { fetchSharedSettings } from '../shared-settings';
-import { findWorldFolder, listWorld, markRepaired, missingPrepared } from '../world-files';
+import { findWorldFolder, type LocalWorld, listWorld, markRepaired, missingPrepared } from '../world-files';
 import { broadcastMultihostSetupProgress, downloadWorld, fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './hosted-world';
 
@@ -76,9 +76,37 @@ async function recordOf(serverId: string): Promise<StoredServer> {
 export async function completeCopy(copy: HostedCopy, signal: AbortSignal): Promise<void> {
   const before = await listWorld(copy.folder, copy.isShared, { signal });
   const missing = missingPrepared(before, await fetchCloudWorld(copy.cloudServerId));
-  if (missing.length === 0) return;
-  await prepare(await recordOf(copy.serverId), () => {}, signal);
-  await markRepaired(before, await listWorld(copy.folder, copy.isShared, { signal }));
+  if (missing.length > 0) await prepareAround(copy, before, () => {}, signal);
+}
+
+/** For a folder that holds a version of the world already. */
+async function prepareAround(
+  { serverId, folder, isShared }: HostedCopy,
+  before: LocalWorld,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<void> {
+  await prepare(await recordOf(serverId), onStage, signal);
+  await markRepaired(before, await listWorld(folder, isShared, { signal }));
+}
+
+/**
+ * Its group was left, or has ended, before the server was started here for the first time. What came to this computer all
+ * the same, such as a restored backup, can be played.
+ */
+export async function prepareAlone(
+  server: StoredServer,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<void> {
+  const { id, serverPath = '', serverType } = server;
+  const isBedrock = serverType === 'bedrock';
+  const worldName = levelNameOf(parseServerPropertiesRobust(await readServerProperties(serverPath)));
+  if (!(await findWorldFolder(serverPath, worldName, isBedrock)))
+    throw new FailureError('sharedNeverFetched');
+  onStage(stageOf('preparingShared'));
+  await prepare(server, onStage, signal);
+  await updateServerInList(id, { multihostSetupPending: false });
 }
 
 /** Brings a world to this computer that was never here. `onStage` hears what is being done, as the window does. */
@@ -95,7 +123,7 @@ export const setUpCopy =
       tell(stageOf('loadingCloudSettings'));
       await abortable(fetchSharedSettings(serverId), signal);
       if (!(await exists(join(folder, 'server.properties')))) throw new FailureError('hostSettingsMissing');
-      // It may have been cut short after the download.
+      // A set-up that was cut short, or a restored backup, may have brought a version of the world already.
       const isFirst = (await note.read()).version === undefined;
       if (isFirst) {
         tell(stageOf('preparingShared'));
@@ -108,6 +136,10 @@ export const setUpCopy =
         ownEvents: 'allButProgress',
         confirm: async () => {},
       });
+      if (!isFirst) {
+        tell(stageOf('preparingShared'));
+        await prepareAround(copy, await listWorld(folder, copy.isShared, { signal }), tell, signal);
+      }
       tell(stageOf('finalizingShared'));
       await updateServerInList(serverId, { multihostSetupPending: false });
       await broadcastMultihostSetupProgress({ ...of, phase: 'complete', statusMessage: 'Setup complete' });

@@ -118,7 +118,7 @@ it('lets travel whatever the preparation of another computer could not make', ()
   const ofPack = { required_mods: [{ ...pack, source: 'modrinth' }, extra], ownFiles: ['mods/mine.jar'] };
   expect(travelling(ofPack)).toEqual(['mods/extra.jar', 'mods/mine.jar']);
   expect(travelling({ required_mods: [{ ...pack, source: 'LOCAL' }] })).toEqual(paths);
-  expect(travelling({ isImportedWorld: true, worldName: 'Castle' })).toEqual(paths.slice(0, 5));
+  expect(travelling({ isImportedWorld: true, worldName: 'Castle?' })).toEqual(paths.slice(0, 5));
 });
 
 it('hashes paths with their versions in the order of their letters', () => {

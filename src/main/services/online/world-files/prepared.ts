@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { exists } from '#node/places';
 import { replaceFile } from '#node/safe-file';
+import { safeWorldFolderName } from '#node/world-folder-name';
 import type { StoredServer } from '#shared/types/server-record';
 import type { CloudWorld } from './cloud-world';
 import { type Ledger, ledgerText } from './ledger';
@@ -23,7 +24,8 @@ export interface PreparedServer
 
 /** Chooses what no preparation on another computer could make, and what therefore travels through the cloud. */
 export function ownContentOf(server: PreparedServer): (path: string) => boolean {
-  const { worldName = 'world', isImportedWorld, required_mods = [], ownFiles = [] } = server;
+  const { worldName, isImportedWorld, required_mods = [], ownFiles = [] } = server;
+  const world = safeWorldFolderName(worldName);
   const pack = required_mods.find(({ type }) => /^modpack$/i.test(type));
   const isFromCatalogue = !/^local$/i.test(pack?.source ?? '') && Boolean(pack?.versionId ?? pack?.fileID);
   // Any file can come from a pack that lies on this computer alone.
@@ -31,8 +33,8 @@ export function ownContentOf(server: PreparedServer): (path: string) => boolean 
   const folders = [
     'plugins/',
     ...(pack ? [] : PACK_CONTENT),
-    ...(isImportedWorld ? ['', '_nether', '_the_end'].map((suffix) => `${worldName}${suffix}/`) : []),
-    ...(isImportedWorld ? [`worlds/${worldName}/`] : []),
+    ...(isImportedWorld ? ['', '_nether', '_the_end'].map((suffix) => `${world}${suffix}/`) : []),
+    ...(isImportedWorld ? [`worlds/${world}/`] : []),
   ];
   const files = new Set([
     ...ownFiles,

@@ -37,7 +37,9 @@ export async function stampUnchanged(
 
 /** Some drives round the times of files, and every file would look changed there. Asked before a folder is shared. */
 export async function checkTimesAreKept(folder: string): Promise<void> {
-  const place = await mkdtemp(join(folder, '.vezorivarive-times-'));
+  const place = await mkdtemp(join(folder, '.vezorivarive-times-')).catch((cause) => {
+    throw codeOf(cause) === 'ENOENT' ? new FailureError('folderMissing', { folder }, { cause }) : cause;
+  });
   try {
     await writeFile(join(place, 'file'), '');
     const ms = Date.UTC(2025, 0, 1, 0, 0, 1, 237);

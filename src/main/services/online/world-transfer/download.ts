@@ -12,6 +12,7 @@ import {
 } from '../world-files';
 import { fetchCloudWorld } from './cloud-index';
 import { fetchFiles } from './fetch-files';
+import { tellOutcome } from './notes';
 import { cloudTransferDownloadPercent } from './progress-rules';
 import { type OwnEvents, reported } from './report';
 import { type SharedWorld, showVersion } from './shared-world';
@@ -69,7 +70,9 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       fetch: (into) => fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress }),
     });
     await showVersion(world);
-    return { ...merged, leftOut: plan.leftOut };
+    const downloaded = { ...merged, leftOut: plan.leftOut };
+    await tellOutcome(world, 'download', downloaded);
+    return downloaded;
   });
 }
 

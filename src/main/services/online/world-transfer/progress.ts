@@ -15,6 +15,10 @@ export const onTransferProgress = (listener: () => void): (() => void) => listen
 /** Tells the window how far a transfer is, as often as a person can follow. */
 export function broadcastCloudTransferProgress(event: CloudTransferProgressEvent): void {
   listeners.tell();
+  if (event.notes) {
+    sendToRenderer(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, event);
+    return;
+  }
   const key = `${event.supabaseServerId}:${event.direction}`;
   const at = performance.now();
   if (isSuperfluous(event, lastSent.get(key), at)) return;

@@ -25,6 +25,7 @@ import {
   type UploadPlan,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
+import { tellOutcome } from './notes';
 import { type PackedFile, packFile, type ReadFile } from './pack';
 import { cloudTransferFilePercent } from './progress-rules';
 import { reported, type Tell } from './report';
@@ -64,7 +65,9 @@ export function uploadWorld(world: SharedWorld, options: UploadOptions): Promise
     );
     await rm(place, { recursive: true, force: true }); // of a run that was cut short
     try {
-      return await new Upload(world, options, tell, place).run();
+      const uploaded = await new Upload(world, options, tell, place).run();
+      await tellOutcome(world, 'upload', uploaded);
+      return uploaded;
     } finally {
       await rm(place, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
       await showVersion(world).catch((error) =>

@@ -91,7 +91,7 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   expect(preparedFilesOf('server-pack')).toBeNull(); // nobody else has this pack
   expect(await stage.list.getServerRecord('server-pack')).toMatchObject({
     isModpack: true,
-    required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }],
+    required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }, { name: 'Fabric API' }],
   });
   await stage.runtime.sendCommand('bedrock', 'join Mara');
   await expect

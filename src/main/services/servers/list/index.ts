@@ -41,8 +41,22 @@ export const onServerRemoved = (listener: (server: StoredServer) => unknown): ((
 
 let registeredRemoval: ServerRemoval | undefined;
 
+const farewells: ((server: StoredServer) => Promise<unknown>)[] = [];
+
+/** Adds what is done before the files of a server are deleted, once its game has ended. A failure keeps the server. */
+export const beforeServerRemoved = (work: (server: StoredServer) => Promise<unknown>): void =>
+  void farewells.push(work);
+
 export function registerServerListHandlers(runtime: ServerRuntime): void {
-  const removal = new ServerRemoval(list, runtime, folderJournal, (server) => removed.tell(server));
+  const removal = new ServerRemoval(
+    list,
+    runtime,
+    folderJournal,
+    (server) => removed.tell(server),
+    async (server) => {
+      for (const work of farewells) await work(server);
+    },
+  );
   const relocation = new ServerRelocation(list, runtime, folderJournal);
   const backups = new ServerListBackups(list, runtime);
   registerServerListChannels({ list, runtime, removal, relocation, backups });

@@ -57,6 +57,8 @@ export class ServerRemoval {
     private readonly journal: FolderJournal,
     /** Hears of each server that is off the list for good. */
     private readonly onRemoved: (server: StoredServer) => void = () => {},
+    /** Called when the game of a server has ended and its files are still there. A failure keeps the server. */
+    private readonly beforeRemoval: (server: StoredServer) => Promise<unknown> = async () => {},
   ) {}
 
   /** Removes a server with everything that belongs to it. */
@@ -109,6 +111,7 @@ export class ServerRemoval {
   /** Neither its game nor anybody here has a file of the server open any more. */
   async #letGo(server: StoredServer): Promise<void> {
     await stopForGood(server, this.runtime);
+    await this.beforeRemoval(server);
     await this.runtime.stopWatchersAsync(server.id);
     await abortableSleep(LET_GO_MS);
   }

@@ -1,12 +1,22 @@
+import { compareGameVersions } from '#shared/rules/game-versions';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { ServerRecord } from '#shared/types/server-record';
 import { parseRequiredMods } from '../online/shared/cloud-servers';
 
-/** Plays on servers without mods as well. */
-const USUAL_LOADER = 'fabric';
 const USUAL_VERSION = '1.21';
+
+/** Fabric exists since the snapshot 18w43b, and for no older version. */
+function isOlderThanFabric(gameVersion: string): boolean {
+  const [, year, week] = /^(\d\d)w(\d\d)/.exec(gameVersion) ?? [];
+  if (year && week) return Number(year + week) < 1843;
+  return compareGameVersions(gameVersion, '1.14') < 0;
+}
+
+/** With what a server is played. On one without mods, Fabric plays as well, and lets players have mods of their own. */
+const loaderFor = (gameVersion: string, serverType: string | null | undefined) =>
+  loaderAmong(serverType) ?? (isOlderThanFabric(gameVersion) ? 'vanilla' : 'fabric');
 
 const orNone = (mods: ClientLaunchOptions['requiredMods'] = []) => (mods.length > 0 ? mods : undefined);
 
@@ -16,10 +26,12 @@ export function optionsForCloudServer(
   { ownerName, origin }: { readonly ownerName?: string; readonly origin: 'server_list' | 'friends_tab' },
 ): ClientLaunchOptions {
   const requiredMods = orNone(parseRequiredMods(row.required_mods));
+  const mcVersion =
+    row.version || requiredMods?.find(({ mcVersion }) => mcVersion)?.mcVersion || USUAL_VERSION;
   return {
     launchOrigin: origin,
-    mcVersion: row.version || requiredMods?.find(({ mcVersion }) => mcVersion)?.mcVersion || USUAL_VERSION,
-    loader: loaderAmong(row.server_type) ?? USUAL_LOADER,
+    mcVersion,
+    loader: loaderFor(mcVersion, row.server_type),
     worldName: row.server_name || 'world',
     requiredMods,
     serverAddress: row.server_url || undefined,
@@ -42,10 +54,11 @@ interface OwnServer {
 /** How to join a server of the user's own list. */
 export function optionsForOwnServer(own: OwnServer): ClientLaunchOptions {
   const { server, hosted } = own;
+  const mcVersion = hosted?.version || own.version || server.version || USUAL_VERSION;
   return {
     launchOrigin: 'own_server',
-    mcVersion: hosted?.version || own.version || server.version || USUAL_VERSION,
-    loader: loaderAmong(hosted?.server_type || server.serverType) ?? USUAL_LOADER,
+    mcVersion,
+    loader: loaderFor(mcVersion, hosted?.server_type || server.serverType),
     worldName: server.name || 'world',
     requiredMods: orNone(parseRequiredMods(server.required_mods)),
     serverAddress: hosted ? (hosted.server_url ?? undefined) : own.address,

@@ -13,11 +13,15 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
     '"{{address}}" no puede ser la dirección de {{server}}. Pide la correcta a su propietario y entra con ella.',
   clientModMissing:
     'En {{server}} se juega con {{name}}, que no está en ningún catálogo. Pide el archivo a su propietario, ponlo en {{folder}} y vuelve a entrar.\nfalta: {{name}} {{hint}}',
+  clientModNotFetched:
+    '{{name}} no se descargó: su página de CurseForge se cerró antes. Pulsa "Intentar de nuevo" para volver a abrirla.',
   clientModGone:
     '{{name}} ya no está en Modrinth. Pide al propietario del servidor que lo sustituya o lo quite y vuelve a entrar.',
   gameDiskFull: 'El disco está lleno. Libera espacio e inténtalo de nuevo.',
   clientModWithoutVersions: 'No hay versiones de {{project}} para {{version}} (cargador: {{loader}}).',
   clientModWithoutFile: 'No se encuentra el archivo de {{project}} para {{version}} (cargador: {{loader}}).',
+  clientPackOfFile:
+    'En {{server}} se juega con el modpack {{name}}, que se hizo a partir de un archivo. Pide a su propietario el archivo para jugadores (.mrpack, o .zip de CurseForge), ponlo en {{folder}} y vuelve a entrar.',
   clientPackWithoutIds: '[mrpack] falta projectId o versionId',
   clientPackWithoutFile: '[mrpack] la versión no tiene ningún archivo que se pueda descargar',
   clientPackFileFailed: '[mrpack] no se pudo descargar: {{path}}',

@@ -26,4 +26,10 @@ export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
     'Una descarga en {{folder}} se interrumpió y aún no se ha podido deshacer. Cierra lo que use la carpeta y reinicia la aplicación.',
   driveRoundsTimes:
     'La unidad de {{folder}} no guarda la hora exacta de los archivos, y todos parecerían cambiados. Mueve el servidor a otra unidad para compartirlo.',
+  unsentPlayKept:
+    'Archivos de este equipo que nunca se subieron han dejado sitio a la versión de la nube. Se conservan en {{folder}}',
+  sharedFilesNotStored:
+    'Este equipo no puede guardar algunos archivos del mundo compartido con sus nombres. Se quedan en la nube: {{files}}',
+  sharedFilesNotSent:
+    'Algunos archivos no se comparten, porque otros equipos no pueden guardarlos con sus nombres. Cámbiales el nombre para compartirlos: {{files}}',
 };

@@ -1,6 +1,6 @@
 import type { Failure } from '../../../texts/failures';
 import type { Stage } from '../../../texts/stages';
-import type { RequiredModRow } from '../../server-record';
+import type { LoaderType, RequiredModRow } from '../../server-record';
 import type { Request } from '../request';
 
 interface Toast {
@@ -11,7 +11,8 @@ interface Toast {
 /** Which server to play on, and with what. */
 export interface ClientLaunchOptions {
   readonly mcVersion?: string;
-  readonly loader?: 'fabric' | 'forge' | 'neoforge' | 'quilt';
+  /** "vanilla" starts the game as its makers have left it. */
+  readonly loader?: LoaderType | 'vanilla';
   /** Of a server on this computer, or of somebody else's at the backend. */
   readonly serverId?: string;
   readonly supabaseServerId?: string;

@@ -46,6 +46,8 @@ export interface CloudTransferProgressEvent {
   readonly statusMessage?: string;
   readonly error?: string;
   readonly failure?: Failure;
+  /** What a transfer that works leaves behind, such as a copy of files that it has replaced. Comes by itself. */
+  readonly notes?: readonly Failure[];
 }
 
 /** What the setup dialog sends to bring a shared world to this computer. */

@@ -145,7 +145,7 @@ export function ServersTab() {
             title={`${t('account.servers.btnLeave')}: ${nameOf(chosen)}`}
             description={t('account.servers.confirmLeave')}
             confirmLabel={t('account.servers.btnLeave')}
-            onConfirm={() => void leaveSharedServer(chosen.id, user?.id ?? '', localIdOf(chosen.id))}
+            onConfirm={() => void leaveSharedServer(chosen.id, user?.id ?? '')}
           />
         </>
       )}

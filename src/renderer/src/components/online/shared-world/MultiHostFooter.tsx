@@ -60,7 +60,7 @@ export function MultiHostFooter({ world }: { readonly world: SharedWorld }) {
         title={t('multiHost.footer.leaveServer')}
         description={t('account.servers.confirmLeave')}
         confirmLabel={t('multiHost.footer.leaveServer')}
-        onConfirm={() => void end(leaveSharedServer(cloudServerId, server.supabaseUserId ?? '', server.id))}
+        onConfirm={() => void end(leaveSharedServer(cloudServerId, server.supabaseUserId ?? ''))}
       />
       <MultiHostSettingsDialog
         open={open === 'settings'}

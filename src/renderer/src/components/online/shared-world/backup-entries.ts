@@ -4,6 +4,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { attempt } from '../shared/attempt';
+import { NOTE_MS } from './cloud-transfers';
 import { usernameOf } from './useSharedWorld';
 
 export const DEFAULT_ENTRY_NAME = 'MyCloudBackup';
@@ -68,19 +69,24 @@ export async function createBackupEntry(
 }
 
 /** Answers when the server is as it was then, and runs again if it did before. */
-export const restoreBackupEntry = (
+export function restoreBackupEntry(
   { cloudServerId, serverId }: Place,
-  { timestamp }: CloudBackupEntry,
+  { timestamp, name }: CloudBackupEntry,
   fullRestore: boolean,
-): Promise<boolean> =>
-  attempt(t('dashboard:multiHost.toast.failedToRestore'), () =>
-    host().ipc.invoke(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, {
-      server_id: cloudServerId,
-      serverId,
-      backup_time: timestamp,
-      fullRestore,
-    }),
-  );
+): Promise<boolean> {
+  const entry = { server_id: cloudServerId, serverId, backup_time: timestamp, fullRestore };
+  return attempt(t('dashboard:multiHost.toast.failedToRestore'), async () => {
+    const answer = await host().ipc.invoke(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, entry);
+    if (answer.success) {
+      const folder = answer.preRestoreSafetyPath;
+      toast.success(t('dashboard:multiHost.toast.restoredTitle', { name }), {
+        description: t('dashboard:multiHost.toast.restoredDesc', { folder }),
+        duration: NOTE_MS,
+      });
+    }
+    return answer;
+  });
+}
 
 export async function deleteBackupEntry({ server_id, timestamp, name }: CloudBackupEntry): Promise<boolean> {
   const isGone = await attempt(t('dashboard:multiHost.toast.failedToDelete'), () =>

@@ -9,6 +9,8 @@ import { t } from '../../../locales/i18n';
 type Direction = CloudTransferProgressEvent['direction'];
 
 const FAILURE_MS = 8000;
+/** Long enough to write down where something lies. The console keeps it too. */
+export const NOTE_MS = 30_000;
 
 const TITLES = {
   setup: 'common:cloudTransfer.settingUp',
@@ -40,7 +42,13 @@ function percentOf({ percent, done, total }: CloudTransferProgressEvent): number
 
 /** One notice for each shared world and direction, for as long as files are on their way. */
 export function onCloudTransferProgress(event: CloudTransferProgressEvent): void {
-  const { phase, direction, supabaseServerId, serverName, statusMessage, failure, error } = event;
+  const { phase, direction, supabaseServerId, serverName, statusMessage, failure, error, notes } = event;
+  if (notes) {
+    for (const note of notes) {
+      toast.warning(serverName, { description: failureText({ failure: note }), duration: NOTE_MS });
+    }
+    return;
+  }
   const id = `cloud-transfer ${supabaseServerId} ${direction}`;
   if (phase === 'complete' || phase === 'cancelled' || phase === 'failed') {
     toast.dismiss(id);

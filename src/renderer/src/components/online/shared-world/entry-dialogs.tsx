@@ -64,7 +64,7 @@ export function RestoreBackupDialog({ entry, open, onOpenChange, place }: Restor
       <div className="flex flex-col gap-3">
         <EntryFacts entry={entry} />
         <Notice tone="warning" title={t('backups.warningTitle')}>
-          <p>{t('backups.restoreWarningOnline')}</p>
+          <p>{t('multiHost.backups.restoreWarning')}</p>
           <p className="text-muted">{t('backups.restoreWarningDuration')}</p>
         </Notice>
         <Checkbox checked={isFull} disabled={isRestoring} onCheckedChange={setIsFull}>

@@ -2,7 +2,6 @@ import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
-import { isUp, stopCompletely } from '../../servers/shared/stop-completely';
 import { attempt } from '../shared/attempt';
 import { removeMember } from './members';
 
@@ -18,20 +17,9 @@ export const unlinkServer = (cloudServerId: string, localServerId?: string): Pro
     host().ipc.invoke(IPC_CHANNELS.UNLINK_SERVER_FULL, { cloudServerId, localServerId }),
   );
 
-/** Ends the user's own membership. Nobody could take the world over from a computer that goes on hosting it. */
-export async function leaveSharedServer(
-  cloudServerId: string,
-  userId: string,
-  localServerId: string | undefined,
-): Promise<boolean> {
+/** Ends the user's own membership. What was played on this computer reaches the others first. */
+export async function leaveSharedServer(cloudServerId: string, userId: string): Promise<boolean> {
   const failed = t('dashboard:multiHost.toast.failedToLeaveServer');
-  if (localServerId && isUp(localServerId)) {
-    const stopped = async () => {
-      await stopCompletely(localServerId);
-      return { success: true } as const;
-    };
-    if (!(await attempt(failed, stopped))) return false;
-  }
   if (!(await removeMember(failed, cloudServerId, userId))) return false;
   toast.success(t('dashboard:multiHost.toast.leftServerTitle'), {
     description: t('dashboard:multiHost.toast.leftServerDesc'),

@@ -43,6 +43,8 @@ export const multiHost = {
       restoreBackupTooltip: 'Restore Backup',
       deleteBackupTooltip: 'Delete Backup',
       fullRestore: 'Full Restore (restore Minecraft config and player data)',
+      restoreWarning:
+        'The server will be stopped during restoration and automatically restarted afterward. The world goes back for all members. A copy of the server folder as it is now is kept beside it.',
     },
     footer: {
       unlinking: 'Unlinking...',
@@ -126,6 +128,8 @@ export const multiHost = {
       failedToCreateBackup: 'Failed to create backup entry',
       failedAction: 'Failed to complete action',
       failedToRestore: 'Failed to restore',
+      restoredTitle: 'Restored "{{name}}"',
+      restoredDesc: 'The server folder as it was before is kept in {{folder}}',
       deletedTitle: 'Deleted',
       deletedDesc: '{{name}} deleted',
       failedToDelete: 'Failed to delete',

@@ -48,6 +48,8 @@ export const multiHost: Translated<typeof english> = {
       thActions: 'Acciones',
       restoreBackupTooltip: 'Restaurar copia',
       deleteBackupTooltip: 'Eliminar copia',
+      restoreWarning:
+        'El servidor se detendrá durante la restauración y se reiniciará automáticamente después. El mundo vuelve atrás para todos los miembros. Una copia de la carpeta del servidor, tal como está ahora, se conserva junto a ella.',
       fullRestore:
         'Restauración completa (restaura la configuración de Minecraft y los datos de los jugadores)',
     },
@@ -138,6 +140,8 @@ export const multiHost: Translated<typeof english> = {
       failedToCreateBackup: 'No se pudo crear la copia de seguridad',
       failedAction: 'No se pudo completar la acción',
       failedToRestore: 'No se pudo restaurar',
+      restoredTitle: 'Se ha restaurado "{{name}}"',
+      restoredDesc: 'La carpeta del servidor, tal como estaba antes, se conserva en {{folder}}',
       deletedTitle: 'Eliminada',
       deletedDesc: '{{name}} eliminado',
       failedToDelete: 'No se pudo eliminar',
