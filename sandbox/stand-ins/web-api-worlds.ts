@@ -51,7 +51,7 @@ interface Bodies {
     readonly deleted_files: readonly { readonly relative_path: string }[];
   };
   readonly 'presign-download': { readonly keys: readonly string[]; readonly expiresInSeconds: number };
-  readonly 'delete-backup': { readonly backup_time: string };
+  readonly 'delete-backup': { readonly backup_time: string; readonly backup_id?: string };
   readonly 'rollback-server': { readonly backup_time: string; readonly full_restore?: boolean };
 }
 
@@ -143,11 +143,12 @@ export function worldRoutes(
       );
       return { json: { urls } };
     }),
-    ...forMember('delete-backup', async (serverId, { backup_time }) => {
-      await cloud.query('delete from backups where server_id = $1 and "timestamp" = $2', [
-        serverId,
-        backup_time,
-      ]);
+    ...forMember('delete-backup', async (serverId, { backup_time, backup_id = null }) => {
+      // Older applications do not say which of several backups of one version they mean.
+      await cloud.query(
+        'delete from backups where server_id = $1 and "timestamp" = $2 and ($3::uuid is null or id = $3)',
+        [serverId, backup_time, backup_id],
+      );
       return { json: { success: true } };
     }),
     ...forMember('rollback-server', async (serverId, { backup_time, full_restore }) => {

@@ -1,5 +1,14 @@
 import { spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
@@ -328,7 +337,47 @@ it('joins a friend directly, with what the game needs for it', async () => {
       ),
     ),
   );
-  expect(existsSync(join(cwd, 'mods/fabric-api-0.116.7+1.21.1.jar'))).toBe(true);
+  const library = join(cwd, 'mods/fabric-api-0.116.7+1.21.1.jar');
+  expect(existsSync(library)).toBe(true);
+
+  // The game would not start with what was made for the former version, whichever way it joins.
+  await launch({ ...COVE, serverId, serverAddress: 'bay.example.org', mcVersion: '1.20.1' });
+  expect((await nextCall(before + 1)).args).toContain('--join-server');
+  expect(existsSync(library)).toBe(false);
+});
+
+it('players get the library without which the mods of a new server do not start', async () => {
+  const before = launcher.calls.length;
+  const fit = { gameVersion: '1.21.1', loader: 'fabric' };
+  await host.addServer('owls', { serverType: 'fabric', version: fit.gameVersion });
+  expect(await host.runtime.startExistingServer('owls')).toEqual({ success: true });
+  const { installFromModrinth } = await import('../services/content/installed');
+  await installFromModrinth('owls', { 'night-owls': 'Night Owls' }, fit, 'server');
+  const { readServerList } = await import('../services/servers/list');
+  const requiredMods = (await readServerList()).find(({ id }) => id === 'owls')?.required_mods;
+  await launch({ ...COVE, serverId: 'owls', requiredMods });
+  const { cwd, game } = await nextCall(before);
+  expect(readdirSync(join(cwd, 'mods'))).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'night-owls-1.0.0.jar']);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(isAlive(game)).toBe(true);
+
+  const owls = requiredMods?.filter(({ name }) => name === 'Night Owls');
+  await launch({ ...COVE, serverId: 'elsewhere', requiredMods: owls });
+  await vi.waitFor(() => expect(lines().at(-1)).toContain('requires any version of fabric-api'), 5000);
+}, 90_000);
+
+it.each([
+  [{ mcVersion: '1.12.2', loader: 'vanilla' }, '1.12.2', 8],
+  [{ mcVersion: '1.14 Pre-Release 5' }, 'fabric:1.14 Pre-Release 5', undefined],
+] as const)('%j starts %s', async (options, version, java) => {
+  const before = launcher.calls.length;
+  const place = join(host.folder, 'user-data/java/jdk-8/bin');
+  mkdirSync(place, { recursive: true });
+  writeFileSync(join(place, 'java'), '');
+  expect(await launch({ ...COVE, ...options })).toEqual({ success: true });
+  const { args } = await nextCall(before);
+  expect(optionOf(args, 'start')).toBe(version);
+  if (java) expect(optionOf(args, '--jvm')).toContain(`jdk-${java}`);
 });
 
 it('a server of this computer is joined here while it runs here, with the mods of its folder', async () => {

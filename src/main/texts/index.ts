@@ -1,9 +1,11 @@
 import { ENGLISH, SPANISH } from './catalogue';
 
-const CATALOGUES = { en: ENGLISH, es: SPANISH } as const;
+let chosenLanguage: () => string | undefined = () => undefined;
 
-/** The host speaks English; its Spanish texts are complete, but nothing chooses them yet. */
-const language: keyof typeof CATALOGUES = 'en';
+/** Tells where the user's language is found; any that the host does not speak is answered in English. */
+export function findLanguageWith(find: () => string | undefined): void {
+  chosenLanguage = find;
+}
 
 export type TextKey = keyof typeof ENGLISH;
 
@@ -22,5 +24,6 @@ type Values<Key extends TextKey> = [Placeholders<(typeof ENGLISH)[Key]>] extends
  */
 export function text<Key extends TextKey>(key: Key, ...[values]: Values<Key>): string {
   const given: Readonly<Record<string, string | number>> = values ?? {};
-  return CATALOGUES[language][key].replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(given[name]));
+  const catalogue = chosenLanguage() === 'es' ? SPANISH : ENGLISH;
+  return catalogue[key].replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(given[name]));
 }

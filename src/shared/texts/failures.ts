@@ -118,6 +118,7 @@ export const FAILURES = {
     'There is no Quorl Content for Minecraft {{version}} ({{loader}}) yet. The server looks for it again at its next start; if you do not need it, switch it off in the settings of the server.',
   voiceChatWithoutAddress: 'Missing voice_host (tunnel address not ready yet)',
   serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',
+  serviceUnreachable: 'The service cannot be reached. Check your internet connection, or try again later.',
   serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',
   downloadIsOther:
     '{{service}} was asked for {{file}}, and something else came. Some networks do that until you sign in: open any page in your browser, then try again.',

@@ -20,7 +20,7 @@ export const GAME_LAUNCH_FAILURES = {
   clientModWithoutVersions: 'No versions for {{project}} on {{version}} (loader={{loader}}).',
   clientModWithoutFile: 'File not found for {{project}} on {{version}} (loader={{loader}}).',
   clientPackOfFile:
-    '{{server}} is played with the modpack {{name}}, which was made from a file. Ask its owner for the file for players (.mrpack, or .zip from CurseForge), put it into {{folder}} and join again.',
+    '{{server}} is played with the modpack {{name}}, which was made from a file. Ask its owner for that file (.mrpack or .zip), put it into {{folder}} and join again.',
   clientPackWithoutIds: '[mrpack] missing projectId or versionId',
   clientPackWithoutFile: '[mrpack] version has no downloadable file',
   clientPackFileFailed: '[mrpack] failed: {{path}}',

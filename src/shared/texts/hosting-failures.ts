@@ -28,6 +28,8 @@ export const HOSTING_FAILURES = {
   restoreUnderWay: 'A backup of this server is being restored already. Wait until that is done.',
   sharedPlayWaits:
     'What was played has not arrived in the cloud yet: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
+  hostRoleWaits:
+    'Your group has not heard yet that you are done hosting: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
   lastPlayNotSent:
     'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked. Try again later.',
   sharedNeverFetched:

@@ -38,6 +38,8 @@ export interface TunnelInfo {
   readonly nethernetToken: string | null;
   readonly disabledReason: string | null;
   readonly expireNotice: TunnelExpiry | null;
+  /** The server whose players come in through it now. Another one that has the same tunnel cannot be reached by it. */
+  readonly openFor?: string;
 }
 
 /** How many tunnels of one protocol the account may have, and has. */

@@ -8,6 +8,7 @@ import { onMinecraftAccounts } from '../components/game/minecraft-accounts';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
+import { quitApplication } from '../components/app/quit-application';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
@@ -17,6 +18,7 @@ import { takePartInCreation } from '../stores/useServerStartupStore';
 import { useServerStatusStore } from '../stores/useServerStatusStore';
 import { useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
 import { useTunnelsStore } from '../stores/useTunnelsStore';
+import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 import { useUserPreferencesGlobalStore } from '../stores/useUserPreferencesGlobalStore';
 import { onMainRequestShow } from './show-handshake';
 
@@ -91,6 +93,7 @@ export function initializeGlobalEventListeners(): () => void {
     );
     until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
+    until(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitApplication)));
     until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
     until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
     until(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));

@@ -1,11 +1,10 @@
 import { type ExternalToast, toast } from 'sonner';
 import { t } from '../locales/i18n';
-import { failureIn } from '../locales/useHostTexts';
+import { failureIn, wordFailure } from '../locales/useHostTexts';
 
 /** What went wrong in whatever the host threw or returned, in the user's language. Screens use `useHostTexts`. */
 export function failureText(problem: unknown): string {
-  const { code, values } = failureIn(problem);
-  return t(`failures:${code}`, { defaultValue: code, ...values });
+  return wordFailure(failureIn(problem), t);
 }
 
 /** Says that something did not work, and why. */

@@ -19,7 +19,7 @@ export const SUPPORTED_LANGUAGES = [
   { value: 'en', label: 'English' },
   { value: 'es', label: 'Español' },
 ] as const;
-type Language = (typeof SUPPORTED_LANGUAGES)[number]['value'];
+export type Language = (typeof SUPPORTED_LANGUAGES)[number]['value'];
 
 const TABLES: Record<Language, () => Promise<{ tables: Record<Namespace, Catalogue> }>> = {
   en: () => import('./en'),

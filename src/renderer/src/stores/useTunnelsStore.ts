@@ -5,7 +5,7 @@ import { keepUnchanged } from '../lib/same-data';
 interface TunnelsState {
   /** Every tunnel of the account, as the host last sent them. */
   readonly tunnels: readonly TunnelInfo[];
-  /** What is known of the account. It grows: what is not sent again stays. */
+  /** What is known of the account. What is not sent again stays, but for the failure. */
   readonly meta: TunnelGlobalMeta;
   readonly setTunnels: (tunnels: readonly TunnelInfo[], meta?: TunnelGlobalMeta) => void;
 }
@@ -19,7 +19,8 @@ export const useTunnelsStore = create<TunnelsState>()((set) => ({
   setTunnels: (tunnels, meta = {}) =>
     set((state) => ({
       tunnels: keepUnchanged(state.tunnels, tunnels, ({ tunnelId }) => tunnelId),
-      meta: { ...state.meta, ...known(meta) },
+      // What was wrong with the agent is over when it is not told again.
+      meta: { ...state.meta, ...known(meta), agentFailure: meta.agentFailure },
     })),
 }));
 

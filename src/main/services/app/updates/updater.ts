@@ -6,7 +6,12 @@ import { FailureError, failureOf, plainAnswer, refusalOf } from '#node/failure';
 import { JsonFile } from '#node/json-file';
 import { SingleFlight } from '#node/single-flight';
 import { type Step, walk } from '#node/steps';
-import type { AppUpdateCheckResult, UpdateInfo, UpdateProgress } from '#shared/types/contract/app/updates';
+import type {
+  AppUpdateCheckResult,
+  UpdateCourse,
+  UpdateInfo,
+  UpdateProgress,
+} from '#shared/types/contract/app/updates';
 import type { PlainResult } from '#shared/types/result';
 import { application } from '../../../application';
 import { analyticsService } from '../analytics';
@@ -112,9 +117,16 @@ export class Updater {
   async checkForUser(): Promise<AppUpdateCheckResult> {
     const { version: currentVersion } = application;
     try {
-      const { release, hasUpdate } = await this.#check('user_initiated');
-      const latestVersion = release.version;
-      return { type: 'auto', hasUpdate, isUpToDate: !hasUpdate, currentVersion, latestVersion };
+      const { release, course } = await this.#check('user_initiated');
+      const hasUpdate = course !== undefined;
+      return {
+        type: 'auto',
+        hasUpdate,
+        isUpToDate: !hasUpdate,
+        currentVersion,
+        latestVersion: release.version,
+        ...(course && { course }),
+      };
     } catch (error) {
       const { error: reason, failure } = refusalOf(error);
       return { type: 'auto', hasUpdate: false, isUpToDate: false, currentVersion, error: reason, failure };
@@ -158,7 +170,7 @@ export class Updater {
     return userPreferencesService.getSnapshot().updateChannel ?? 'latest';
   }
 
-  async #check(trigger: Trigger): Promise<{ readonly release: Release; readonly hasUpdate: boolean }> {
+  async #check(trigger: Trigger): Promise<{ readonly release: Release; readonly course?: UpdateCourse }> {
     this.#track('app_update_check_started', { check_type: 'auto', trigger });
     try {
       const release = await readFeed(this.#channel);
@@ -166,12 +178,13 @@ export class Updater {
       const about = { check_type: 'auto', trigger, latest_version: release.version };
       if (hasUpdate) {
         this.#track('app_update_available', { ...about, release_date: release.releaseDate });
-        this.#offer(release, trigger).catch((error) => this.#tellError(error));
-      } else {
-        this.#track('app_update_not_available', about);
-        sendToRenderer('UPDATE_NOT_AVAILABLE');
+        const course = await this.#courseOf(release, trigger);
+        this.#offer(release, course).catch((error) => this.#tellError(error));
+        return { release, course };
       }
-      return { release, hasUpdate };
+      this.#track('app_update_not_available', about);
+      sendToRenderer('UPDATE_NOT_AVAILABLE');
+      return { release };
     } catch (error) {
       console.warn('[Updates] Whether there is a new version is not known:', messageOf(error));
       this.#track('app_update_check_failed', {
@@ -183,16 +196,20 @@ export class Updater {
     }
   }
 
-  /** Brings a newer version by itself, or tells the user of it. */
-  async #offer(release: Release, trigger: Trigger): Promise<void> {
+  async #courseOf({ version }: Release, trigger: Trigger): Promise<UpdateCourse> {
     const { autoUpdatesEnabled = true } = userPreferencesService.getSnapshot();
     const { ready, tried } = await this.#notes.read();
-    if (!autoUpdatesEnabled || tried === release.version) {
-      // It did not start here, and another try is the user's choice.
-      if (autoUpdatesEnabled && trigger !== 'user_initiated') return;
-      return sendToRenderer('UPDATE_AVAILABLE_MANUAL', infoOf(release));
-    }
-    if (ready !== release.version) sendToRenderer('UPDATE_AVAILABLE');
+    if (!autoUpdatesEnabled) return 'offered';
+    // It did not start here, and another try is the user's choice.
+    if (tried === version) return trigger === 'user_initiated' ? 'offered' : 'left';
+    return ready === version && (await this.renewal.isPrepared()) ? 'ready' : 'downloading';
+  }
+
+  /** Brings a newer version by itself, or tells the user of it. */
+  async #offer(release: Release, course: UpdateCourse): Promise<void> {
+    if (course === 'left') return;
+    if (course === 'offered') return sendToRenderer('UPDATE_AVAILABLE_MANUAL', infoOf(release));
+    if (course === 'downloading') sendToRenderer('UPDATE_AVAILABLE');
     await this.#bring(release);
   }
 

@@ -120,8 +120,12 @@ it('installs an update at once when nothing is in the way, and starts it', async
 
 it('lets a server run on, and installs when the application is closed', async () => {
   const { updater, page, quit, present } = await install({ isBusy: true });
+  expect(await updater.checkForUser()).toMatchObject({ course: 'downloading' });
   expect(await updater.startUpdate()).toEqual({ success: true });
-  expect(page.heard('UPDATE_DOWNLOADED')).toEqual([{ version: '99.0.0', installs: 'later' }]);
+  const later = { version: '99.0.0', installs: 'later' };
+  expect(page.heard('UPDATE_DOWNLOADED')).toEqual([later]);
+  expect(await updater.checkForUser()).toMatchObject({ hasUpdate: true, course: 'ready' });
+  await page.until(() => page.heard('UPDATE_DOWNLOADED')[1]);
   await new Promise((resolve) => setTimeout(resolve, 1200));
   expect(quit).not.toHaveBeenCalled();
   await updater.install();
@@ -193,7 +197,7 @@ it('tells of a damaged feed whoever has asked, and nobody else', async () => {
 it('offers the update when it may not download by itself', async () => {
   const { updater, page } = await install({ preferences: { autoUpdatesEnabled: false } });
   expect(await updater.checkForUser()).toMatchObject({
-    type: 'auto',
+    course: 'offered',
     hasUpdate: true,
     latestVersion: '99.0.0',
   });

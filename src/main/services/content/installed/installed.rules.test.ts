@@ -83,6 +83,24 @@ describe('a list that is brought in line with the folders', () => {
     expect(change?.required_mods).toHaveLength(2);
   });
 
+  test.each([
+    ['is new there', [], undefined],
+    ['passed for a file of the user', [row('api', { source: 'custom', modScope: 'server' })], undefined],
+    ['was for the former game', [row('P7dR8mSH', { mcVersion: '1.20.1', versionId: 'old' })], undefined],
+    ['is not for players', [row('P7dR8mSH', { mcVersion: '1.20.1', modScope: 'server' })], 'server'],
+  ] as const)('names the library of the loader for players when it %s', (_, required_mods, modScope) => {
+    const fabric = server({ serverType: 'fabric', version: '1.21.1', required_mods });
+    const jar = { path: 'mods/api.jar', source: 'modrinth', projectId: 'P7dR8mSH', sha512: '' };
+    const installed = [{ ...jar, versionId: 'new', gameVersion: '1.21.1' }];
+    const jars = { active: ['api.jar'], disabled: [] };
+    const change = reconciled(fabric, 'mods', jars, installed);
+    expect(change?.required_mods).toMatchObject([
+      { source: 'modrinth', id: 'P7dR8mSH', versionId: 'new', mcVersion: '1.21.1', fileName: 'api.jar' },
+    ]);
+    expect(change?.required_mods?.[0]?.modScope).toBe(modScope);
+    expect(reconciled({ ...fabric, ...change }, 'mods', jars, installed)).toBeUndefined();
+  });
+
   test('is not written when nothing has changed', () => {
     expect(reconciled(server({ required_mods: [row('a')] }), 'mods', none)).toBeUndefined();
     expect(reconciled(server({}), 'mods', none)).toBeUndefined();

@@ -106,9 +106,21 @@ test('a mod comes with what it needs, is updated in its place, and stays off onc
   });
   await sync('fabric');
   expect(jars(folder).off).toEqual([]);
-  expect((await recordOf('fabric')).required_mods?.map(({ id }) => id)).toEqual([
-    'AxlesMod',
-    'fabric-api-0.92.6+1.20.1',
+  expect((await recordOf('fabric')).required_mods?.map(({ id }) => id)).toEqual(['AxlesMod', 'P7dR8mSH']);
+});
+
+test('what a mod needs is needed by players, too, also when the server has it already', async () => {
+  const own = { type: 'mod', source: 'custom', name: 'Axles', fileName: 'axles-1.0.0.jar' } as const;
+  const required_mods = [{ ...own, id: 'axles-1.0.0', modScope: 'server' }] as const;
+  await stage.addServer('needs', { serverType: 'fabric', version: '1.20.1', required_mods });
+  expect(await install('needs', [axles(), lantern('A')])).toEqual(installed);
+  expect((await recordOf('needs')).required_mods).toMatchObject([
+    { source: 'modrinth', id: 'AxlesMod', versionId: 'AxlesModV1', fileName: 'axles-1.0.0.jar' },
+    { id: 'Lantern1' },
+  ]);
+  expect((await recordOf('needs')).required_mods?.map(({ modScope }) => modScope)).toEqual([
+    undefined,
+    undefined,
   ]);
 });
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { entryPath, extractZip } from '#node/archive';
+import { extractZip } from '#node/archive';
 import { sideBySide } from '#node/side-by-side';
 import { ZipReader } from '#node/zip-reader';
 import { type OnStage, stageOf } from '#shared/texts/stages';
@@ -8,7 +8,7 @@ import type { RequiredModRow } from '#shared/types/server-record';
 import { curseForgePack } from './curseforge-pack';
 import type { ModsWanted } from './found-jars';
 import { isModrinthPack, modrinthPack } from './modrinth-pack';
-import type { ClientPack } from './pack-kind';
+import type { ClientPack, Placing } from './pack-kind';
 import { packOfFile } from './pack-of-file';
 import {
   isArchive,
@@ -44,18 +44,17 @@ const isReserved = (path: string) =>
 async function addOverrides(
   archive: string,
   instanceDir: string,
-  folders: readonly string[],
+  placings: readonly Placing[],
   mayWrite: (path: string) => boolean,
   written: Set<string>,
   signal: AbortSignal,
 ): Promise<readonly string[]> {
   const paths = new Set<string>();
-  for (const folder of folders) {
-    const prefix = `${entryPath(folder)}/`;
+  for (const rename of placings) {
     const earlier = new Set(paths);
     await extractZip(archive, instanceDir, {
       signal,
-      rename: (name) => (name.startsWith(prefix) ? name.slice(prefix.length) : undefined),
+      rename,
       filter({ path, isFolder }) {
         if (isFolder || isReserved(path) || earlier.has(path)) return false;
         paths.add(path);
@@ -101,7 +100,7 @@ export async function prepareClientPack(
   }
 
   if (pack.archive && !(await isWholeArchive(pack.archive))) await pack.fetchArchive(pack.archive, signal);
-  const record = pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {});
+  const record = pack.record ?? (pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {}));
   const files = await pack.filesOf(record, signal);
   const mayWrite = (path: string) => mayBring(instanceDir, path, before, pack.id);
   const missing = files.filter(({ path, size }) =>

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { entryPath } from '#node/archive';
 import { abortable } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { type OnStage, stageOf } from '#shared/texts/stages';
@@ -7,7 +8,7 @@ import { type CfContentFile, fetchCfFiles } from '../../content/catalogues';
 import { fetchCurseForgeFile } from './curseforge-file';
 import { getVezorIvariveDir } from './folders';
 import { curseForgeFileId, type ModsWanted, ownPlaces } from './found-jars';
-import type { ClientPack, PackFile } from './pack-kind';
+import { type ClientPack, contentOf, type PackFile } from './pack-kind';
 
 /** The folder of the game for a file that a manifest names only by its number. */
 export function cfManifestFileInstanceSubdir(fileName: string): string {
@@ -41,7 +42,9 @@ export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf
       .filter(({ fileName }) => isPlain(fileName.trim()))
       .map((file) => packFileOf(file, places));
   },
-  overridesOf: ({ overrides }) => [typeof overrides === 'string' && overrides ? overrides : 'overrides'],
+  overridesOf: ({ overrides }) => [
+    contentOf(typeof overrides === 'string' && overrides ? entryPath(overrides) : 'overrides'),
+  ],
 });
 
 export function curseForgePack(row: RequiredModRow, wanted: ModsWanted, onStage: OnStage): ClientPack {

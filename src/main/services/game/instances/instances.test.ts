@@ -14,6 +14,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
+import { CURSEFORGE_FILES } from '../../../../../sandbox/stand-ins/curseforge-files';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
@@ -34,7 +35,7 @@ vi.mock('../../content/curseforge', () => ({
   },
 }));
 
-import { clientInstanceDir, validateClientMods } from '.';
+import { clientInstanceDir, keepPackOfPlayers, validateClientMods } from '.';
 import { cfManifestFileInstanceSubdir } from './curseforge-pack';
 import { normalizeJarFileName } from './jar-names';
 
@@ -105,7 +106,11 @@ function put(serverId: string, path: string, content: string | Uint8Array) {
 }
 
 const told: string[] = [];
-async function prepare(serverId: string, requiredMods: readonly RequiredModRow[], signal?: AbortSignal) {
+async function prepare(
+  serverId: string,
+  requiredMods: readonly RequiredModRow[],
+  { signal = new AbortController().signal, serverPath }: { signal?: AbortSignal; serverPath?: string } = {},
+) {
   told.length = 0;
   for (const standIn of standIns) standIn.requests.length = 0;
   await validateClientMods(
@@ -115,9 +120,10 @@ async function prepare(serverId: string, requiredMods: readonly RequiredModRow[]
       serverName: 'Cove',
       gameVersion: '1.21.1',
       loader: 'fabric',
+      serverPath,
     },
     ({ code }) => told.push(code),
-    signal ?? new AbortController().signal,
+    signal,
   );
   return standIns.flatMap(({ requests }) => requests);
 }
@@ -192,7 +198,7 @@ it('a mod that Modrinth no longer has is named', async () => {
 it('a cancelled preparation leaves nothing half made', async () => {
   catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 50 });
   const cancellation = new AbortController();
-  const work = prepare('one', [LANTERN, GEARS], cancellation.signal);
+  const work = prepare('one', [LANTERN, GEARS], { signal: cancellation.signal });
   work.catch(() => {});
   await vi.waitFor(() => expect(catalogue.requests.some(({ path }) => path.startsWith('/data/'))).toBe(true));
   cancellation.abort();
@@ -250,8 +256,61 @@ it('a pack of CurseForge asks the player for what only browsers may fetch, until
 });
 
 it.each([
+  ['its owner has it beside the server', 'server'],
+  ['others put theirs into their instance', 'instance'],
+])('a pack that was made from a file can be played: %s', async (_, place) => {
+  for (const [index, pack] of [VALLEY, CAVES_PACK].entries()) await prepare(`of catalogue ${index}`, [pack]);
+  const cache = join(home, 'VezorIvarive/modpack-cache');
+  const mods = {
+    'QuietVal-QuietV31.mrpack': ['fabric-api-0.116.7+1.21.1.jar', 'lantern-lights-2.1.0.jar'],
+    'curseforge-5210000.zip': ['deep-caves-1.4.0.jar', 'guarded-gates-0.9.jar', 'house-rules.jar'],
+    'whole-server.zip': ['lamps.jar'],
+  };
+  const whole = { 'Ours/mods/lamps.jar': 'lamps', 'Ours/start.sh': 'java', 'Ours/config/lamps.toml': '' };
+  writeFileSync(join(cache, 'whole-server.zip'), await zipOf(whole));
+  for (const [file, jars] of Object.entries(mods)) {
+    const serverPath = join(home, 'servers', file);
+    if (place === 'server') {
+      await keepPackOfPlayers(serverPath, join(cache, file), new AbortController().signal);
+    } else put(file, `of a friend ${file}`, readFileSync(join(cache, file)));
+    const pack = row({ type: 'modpack', source: 'local', id: 'local-modpack', name: 'Ours' });
+    await prepare(file, [pack], { serverPath });
+    expect(modsOf(file)).toEqual(jars);
+    expect(await prepare(file, [pack], { serverPath })).toEqual([]);
+    expect(existsSync(join(folderOf(file), 'start.sh'))).toBe(false);
+  }
+});
+
+it('a download that was given up is told as that, and what the own server has is not asked for again', async () => {
+  const gates = row({ source: 'curseforge', id: '510002', name: 'Guarded Gates', fileID: '5100002' });
+  pages.isFetched = false;
+  const failure = { code: 'clientModNotFetched', values: { name: 'Guarded Gates' } };
+  await expect(prepare('one', [gates])).rejects.toMatchObject({ failure });
+  pages.isFetched = true;
+  await prepare('one', [gates]);
+  expect(pages.opened).toHaveLength(2);
+
+  const jar = join(home, 'VezorIvarive/client-mods/curseforge-5100002/guarded-gates-0.9.jar');
+  const serverPath = join(home, 'servers/gates');
+  mkdirSync(join(serverPath, 'mods'), { recursive: true });
+  const same = await CURSEFORGE_FILES.find(({ id }) => id === 5_100_002)?.content();
+  writeFileSync(join(serverPath, 'mods/gates.jar'), same ?? '');
+  rmSync(jar);
+  await prepare('two', [gates], { serverPath });
+  expect(modsOf('two')).toEqual(['guarded-gates-0.9.jar']);
+  expect(pages.opened).toHaveLength(2);
+});
+
+it('the library of the loader is the one for the game that is played', async () => {
+  const api = row({ id: 'P7dR8mSH', name: 'Fabric API', fileName: 'fabric-api-0.92.6+1.20.1.jar' });
+  await prepare('one', [{ ...api, versionId: 'FApi1201', mcVersion: '1.20.1' }]);
+  expect(modsOf('one')).toEqual(['fabric-api-0.116.7+1.21.1.jar']);
+});
+
+it.each([
   [{ ...VALLEY, projectId: '../../x' }, 'clientPackWithoutIds'],
-  [{ ...VALLEY, source: 'local', projectId: '', versionId: undefined }, 'clientPackWithoutIds'],
+  [{ ...VALLEY, projectId: '', versionId: undefined }, 'clientPackWithoutIds'],
+  [{ ...VALLEY, source: 'local', projectId: '', versionId: undefined }, 'clientPackOfFile'],
   [{ ...CAVES_PACK, fileID: 'x' }, 'clientPackWithoutFileId'],
 ])('the pack %j is refused', async (pack, code) => {
   await expect(prepare('one', [pack])).rejects.toMatchObject({ failure: { code } });

@@ -10,7 +10,7 @@ import type { RequiredModRow } from '#shared/types/server-record';
 import { modrinthGet } from '../../content/catalogues';
 import { getVezorIvariveDir } from './folders';
 import { isCatalogueId, tellingGone } from './found-jars';
-import type { ClientPack, PackFile } from './pack-kind';
+import { type ClientPack, contentOf, type PackFile } from './pack-kind';
 import type { PackRecord } from './pack-record';
 
 /** Comes from outside. */
@@ -57,7 +57,7 @@ function filesOf({ files }: PackRecord): readonly PackFile[] {
 /** What a pack of this kind says of its content, wherever it is from. */
 export const modrinthContent = {
   filesOf: async (record: PackRecord) => filesOf(record),
-  overridesOf: () => ['client-overrides', 'overrides'],
+  overridesOf: () => [contentOf('client-overrides'), contentOf('overrides')],
 } as const;
 
 /** Whether a row names a version of a pack that Modrinth has. */

@@ -4,6 +4,7 @@ import { FailureError } from '#node/failure';
 import { replaceWithCopy } from '#node/safe-file';
 import { ZipReader } from '#node/zip-reader';
 import type { RequiredModRow } from '#shared/types/server-record';
+import { segmentsOf, withoutWrappers } from '../../content/packs';
 import { curseForgeContent } from './curseforge-pack';
 import { isModrinthSource, type ModsWanted } from './found-jars';
 import { modrinthContent } from './modrinth-pack';
@@ -19,17 +20,35 @@ const RECORD_NAMES: readonly PackRecordName[] = ['modrinth.index.json', 'manifes
 
 const keptPack = (serverPath: string): string => join(serverPath, '.vezorivarive', 'modpack-of-players.zip');
 
-/** What an archive has for players, by the name of its list; undefined for one that only a server can be made from. */
-async function recordNameIn(archive: string): Promise<PackRecordName | undefined> {
+/** What players use of an archive that holds a whole server. */
+const OF_PLAYERS = /^(?:mods|config|defaultconfigs|kubejs|scripts|resourcepacks|shaderpacks)\//;
+
+type Content = Pick<ClientPack, 'recordName' | 'record' | 'filesOf' | 'overridesOf'>;
+
+const contentFor = (recordName: PackRecordName, wanted: ModsWanted): Content => ({
+  recordName,
+  ...(recordName === 'manifest.json' ? curseForgeContent(wanted) : modrinthContent),
+});
+
+/** What an archive has for players: a list, or else the mods themselves. Undefined for anything but a pack. */
+async function contentIn(archive: string, wanted: ModsWanted): Promise<Content | undefined> {
   const zip = await ZipReader.open(archive).catch(() => undefined);
   if (!zip) return undefined;
   try {
     for (const name of RECORD_NAMES) {
       const entry = zip.entries.find(({ path }) => path === name);
       const text = entry && (await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '');
-      if (text && Array.isArray(Object(JSON.parse(text)).files)) return name;
+      if (text && Array.isArray(Object(JSON.parse(text)).files)) return contentFor(name, wanted);
     }
-    return undefined;
+    const { wrappers } = withoutWrappers(zip.entries.map(({ path }) => segmentsOf(path)));
+    const placing = (path: string) => {
+      const inner = segmentsOf(path).slice(wrappers).join('/');
+      return OF_PLAYERS.test(inner) ? inner : undefined;
+    };
+    const hasMods = zip.entries.some(({ path }) => /^mods\/.+\.jar$/i.test(placing(path) ?? ''));
+    if (!hasMods) return undefined;
+    const record = { files: [] };
+    return { ...contentFor('modrinth.index.json', wanted), record, overridesOf: () => [placing] };
   } catch {
     return undefined;
   } finally {
@@ -37,14 +56,9 @@ async function recordNameIn(archive: string): Promise<PackRecordName | undefined
   }
 }
 
-/** Keeps the file that a new server was made from, as far as players can use it. */
-export async function keepPackOfPlayers(
-  serverPath: string,
-  archive: string,
-  signal: AbortSignal,
-): Promise<void> {
-  if (await recordNameIn(archive)) await replaceWithCopy(keptPack(serverPath), archive, { signal });
-}
+/** Keeps the file that a new server was made from. */
+export const keepPackOfPlayers = (serverPath: string, archive: string, signal: AbortSignal): Promise<void> =>
+  replaceWithCopy(keptPack(serverPath), archive, { signal });
 
 async function archivesIn(folder: string): Promise<readonly string[]> {
   const names = await readdir(folder).catch(() => []);
@@ -57,23 +71,20 @@ export async function packOfFile(
   instanceDir: string,
   wanted: ModsWanted,
 ): Promise<ClientPack> {
-  const ofKind = (recordName: PackRecordName) => ({
-    recordName,
-    ...(recordName === 'manifest.json' ? curseForgeContent(wanted) : modrinthContent),
-    fetchArchive: async () => {
-      throw new FailureError('packDamaged');
-    },
-  });
+  const fetchArchive = async () => {
+    throw new FailureError('packDamaged');
+  };
   const kept = wanted.serverPath ? [keptPack(wanted.serverPath)] : [];
   for (const archive of [...kept, ...(await archivesIn(instanceDir))]) {
-    const recordName = await recordNameIn(archive);
-    if (!recordName) continue;
+    const content = await contentIn(archive, wanted);
+    if (!content) continue;
     const { size, mtimeMs } = await stat(archive);
-    return { ...ofKind(recordName), id: `file ${size} ${mtimeMs}`, archive };
+    return { ...content, id: `file ${size} ${mtimeMs}`, archive, fetchArchive };
   }
   for (const recordName of RECORD_NAMES) {
     const record = await readPackRecord(instanceDir, recordName);
-    if (record) return { ...ofKind(recordName), id: record.vezorivarivePack?.id ?? 'unpacked by the player' };
+    const id = record?.vezorivarivePack?.id ?? 'unpacked by the player';
+    if (record) return { ...contentFor(recordName, wanted), id, fetchArchive };
   }
   if (isModrinthSource(source)) throw new FailureError('clientPackWithoutIds');
   throw new FailureError('clientPackOfFile', { server: wanted.serverName, name, folder: instanceDir });

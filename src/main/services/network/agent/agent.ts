@@ -4,7 +4,9 @@ import { knownFailureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { SingleFlight } from '#node/single-flight';
+import type { Failure } from '#shared/texts/failures';
 import { application } from '../../../application';
+import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
 import { broadcastNetworkStatus, runNetworkDiagnostics } from '../diagnosis';
 import { classifyPlayitError, isWorthAnotherTry, playitApiService } from '../tunnel-service';
 import { accountMetaOf, fetchAgentData, setAgentId, setTunnelGlobalMeta, tunnelsSnapshot } from '../tunnels';
@@ -70,6 +72,11 @@ async function findKey(signal: AbortSignal): Promise<string | undefined> {
   return guest;
 }
 
+/** Only the user can bring a missing program back, so nobody is to wait for it. */
+const isProgramMissing = (failure: Failure | undefined) => failure?.code === 'tunnelProgramMissing';
+const stateWithout = (failure: Failure | undefined) =>
+  isProgramMissing(failure) ? 'offline' : 'reconnecting';
+
 /** Asks the service who we are there. */
 export async function readAccount(limit?: AbortSignal): Promise<void> {
   const signal = limit ? AbortSignal.any([limit, present.signal]) : present.signal;
@@ -79,7 +86,7 @@ export async function readAccount(limit?: AbortSignal): Promise<void> {
   setTunnelGlobalMeta({
     ...accountMetaOf(account),
     // An agent that runs with a bad key would not get here, and an account is of no use without an agent.
-    connectionState: agentProcess.isAlive ? 'online' : 'reconnecting',
+    connectionState: agentProcess.isAlive ? 'online' : stateWithout(tunnelsSnapshot().meta.agentFailure),
   });
   void applyPlayitAgentSettings(account.agent_id).catch((error) =>
     console.warn('[Playit] The way to the service stays as it was:', messageOf(error)),
@@ -98,7 +105,7 @@ async function bringUp(signal: AbortSignal): Promise<void> {
 }
 
 const mayStartLater = (error: unknown) =>
-  isWorthAnotherTry(error) && knownFailureOf(error)?.code !== 'tunnelProgramMissing';
+  isWorthAnotherTry(error) && !isProgramMissing(knownFailureOf(error));
 
 /** Resolves once the agent runs, or the user wants none. Whoever asks meanwhile shares the start. */
 export function ensureAgentStarted(maxRetries = 10): Promise<void> {
@@ -142,7 +149,15 @@ async function start(maxRetries: number): Promise<void> {
 
 async function noteFailure(error: unknown): Promise<void> {
   const { failure } = classifyPlayitError(error);
-  const connectionState = isWorthAnotherTry(error) ? 'reconnecting' : 'offline';
+  if (isProgramMissing(failure) && !isProgramMissing(tunnelsSnapshot().meta.agentFailure)) {
+    errorRingBufferService.recordFailure({
+      category: 'tunnel_setup',
+      code: 'TUNNEL_PROGRAM_MISSING',
+      correlationId: generateCorrelationId('tunnel'),
+      error,
+    });
+  }
+  const connectionState = isWorthAnotherTry(error) ? stateWithout(failure) : 'offline';
   setTunnelGlobalMeta({ connectionState, agentFailure: failure });
   const hasKey = await agentKeys.read().catch(() => undefined);
   if (!hasKey) playitApiService.clearAgentKey(failure);

@@ -1,3 +1,5 @@
+import { FAILURES } from '#shared/texts/failures';
+import { wordPhrase } from '#shared/texts/phrase';
 import type { AgentDiagnostics } from '#shared/types/contract/app/diagnostics';
 import { getAgentId, tunnelsSnapshot } from '../tunnels';
 import { agentKeys, agentProcess, readAccount } from './agent';
@@ -10,6 +12,7 @@ export async function agentDiagnostics(): Promise<AgentDiagnostics> {
     await readAccount(AbortSignal.timeout(PATIENCE_MS)).catch(() => {});
   }
   const { tunnels, meta } = tunnelsSnapshot();
+  const { agentFailure } = meta;
   const { isAlive, pid, startedAt, lastError, lastExit } = agentProcess;
   return {
     isRunning: isAlive,
@@ -18,7 +21,8 @@ export async function agentDiagnostics(): Promise<AgentDiagnostics> {
     accountStatus: meta.accountStatus ?? null,
     agentType: meta.agentType ?? null,
     tunnelCount: tunnels.length,
-    lastError,
+    // One that could not be started has said nothing itself.
+    lastError: lastError ?? (agentFailure ? wordPhrase(FAILURES, agentFailure) : null),
     lastExit,
     uptimeSeconds: startedAt === undefined ? null : Math.round((Date.now() - startedAt) / 1000),
   };

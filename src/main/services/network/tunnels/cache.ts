@@ -26,7 +26,29 @@ const listeners = new Listeners<[TunnelsSnapshot]>('Tunnels');
 export const onTunnelsChange = (listener: (snapshot: TunnelsSnapshot) => unknown): (() => void) =>
   listeners.add(listener);
 
-export const tunnelsSnapshot = (): TunnelsSnapshot => ({ tunnels: [...tunnels.values()], meta });
+/** Which server each tunnel is open for. */
+const holders = new Map<string, string>();
+
+export const holderOf = (tunnelId: string): string | undefined => holders.get(tunnelId);
+
+/** The tunnels that are open for a server. */
+export const heldBy = (serverId: string): readonly string[] =>
+  [...holders].flatMap(([tunnelId, holder]) => (holder === serverId ? tunnelId : []));
+
+export function holdTunnel(tunnelId: string, serverId: string | undefined): void {
+  if (holders.get(tunnelId) === serverId) return;
+  if (serverId === undefined) holders.delete(tunnelId);
+  else holders.set(tunnelId, serverId);
+  tell();
+}
+
+export const tunnelsSnapshot = (): TunnelsSnapshot => ({
+  tunnels: [...tunnels.values()].map((tunnel) => {
+    const openFor = holders.get(tunnel.tunnelId);
+    return openFor === undefined ? tunnel : { ...tunnel, openFor };
+  }),
+  meta,
+});
 
 /** Tells the window what is known. */
 export const broadcastTunnels = (): void => sendToRenderer(IPC_CHANNELS.TUNNELS_UPDATED, tunnelsSnapshot());

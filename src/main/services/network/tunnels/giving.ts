@@ -5,17 +5,13 @@ import { mainFlagOf, withLink, withMain } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
 import { changeServerList, findServer } from '../../servers/list';
-import { getCachedServerStatus } from '../../servers/live';
-import { getTunnelInfo } from './cache';
+import { getTunnelInfo, holderOf, holdTunnel } from './cache';
 import { type CreatedTunnel, createTunnel, dropNewTunnel } from './creation';
 import { keepNewTunnel } from './leftovers';
-import { holderOf, holdTunnel, openTunnel, portBehind } from './server-tunnels';
+import { letsPlayersIn, openTunnel, portBehind } from './server-tunnels';
 import { changeTunnel } from './wishes';
 
 type Links = readonly ServerTunnelLink[];
-
-/** Until a server is ready, its port may belong to anything. */
-const letsPlayersIn = (serverId: string): boolean => getCachedServerStatus(serverId)?.status === 'online';
 
 interface Target {
   /** Where the server listens now, if its properties do not say so yet. */

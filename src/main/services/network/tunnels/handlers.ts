@@ -6,6 +6,7 @@ import type { TunnelChange, TunnelCreation, TunnelWanted } from '#shared/types/c
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
+import { addStatusListener } from '../../servers/live';
 import { inWords } from '../tunnel-service';
 import { followAddresses } from './addresses';
 import { deleteTunnel, renameTunnel, switchTunnel, updateTunnelPort } from './changes';
@@ -13,7 +14,7 @@ import { answerOf, createAndPollForTunnelDetails } from './creation';
 import { tunnelFailureOf } from './failure';
 import { addTunnel, giveTunnel } from './giving';
 import { fetchAgentData } from './refresh';
-import { deleteTunnelsOf } from './server-tunnels';
+import { deleteTunnelsOf, passOnTunnels } from './server-tunnels';
 
 const STATUS_FEED_MS = 8000;
 
@@ -21,6 +22,7 @@ const STATUS_FEED_MS = 8000;
 export function registerTunnelHandlers(): void {
   followAddresses();
   onServerRemoved(deleteTunnelsOf);
+  addStatusListener(({ serverId, status }) => status === 'offline' && passOnTunnels(serverId));
   handle(IPC_CHANNELS.TUNNEL_START, (_event, { serverPort, tunnelType }) =>
     createAndPollForTunnelDetails({ tunnelType, localPort: serverPort }),
   );

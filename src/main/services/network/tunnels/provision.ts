@@ -7,11 +7,11 @@ import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
 import { findServer } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
-import { getTunnelInfo } from './cache';
+import { getTunnelInfo, holdTunnel } from './cache';
 import { createTunnel, dropNewTunnel } from './creation';
 import { changeLinks, takeOver } from './giving';
 import { keepNewTunnel } from './leftovers';
-import { holdTunnel, portBehind } from './server-tunnels';
+import { portBehind } from './server-tunnels';
 
 export interface TunnelsWanted {
   /** Where the server listens now, if its properties do not say so yet. */

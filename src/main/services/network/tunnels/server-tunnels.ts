@@ -7,21 +7,17 @@ import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { getServerListSnapshot, getServerRecord, updateServerInList } from '../../servers/list';
+import { getCachedServerStatus } from '../../servers/live';
 import { getCachedServerProperties } from '../../servers/properties';
-import { getTunnelInfo, whenAgentIsKnown } from './cache';
+import { getTunnelInfo, heldBy, holderOf, holdTunnel, whenAgentIsKnown } from './cache';
 import { isGone } from './deleted';
 import { clearLeftovers, deleteWhenPossible } from './leftovers';
 import { fetchAgentData } from './refresh';
 import { insistOnTunnel } from './wishes';
 
-/** Which server each tunnel is open for. */
-const holders = new Map<string, string>();
-
-export function holdTunnel(tunnelId: string, serverId: string | undefined): void {
-  if (serverId === undefined) holders.delete(tunnelId);
-  else holders.set(tunnelId, serverId);
-}
-export const holderOf = (tunnelId: string): string | undefined => holders.get(tunnelId);
+/** Until a server is ready, its port may belong to anything. */
+export const letsPlayersIn = (serverId: string): boolean =>
+  getCachedServerStatus(serverId)?.status === 'online';
 
 /** Where the game of a server listens. */
 export const serverPortOf = ({ id, serverType }: StoredServer): number =>
@@ -62,7 +58,7 @@ const isOutdated = (server: StoredServer, { tunnelId, mainVoiceChat }: ServerTun
 async function retire(serverId: string, links: readonly ServerTunnelLink[]): Promise<void> {
   const given = new Set(links.flatMap(({ tunnelId, mainBedrock }) => (mainBedrock ? tunnelId : [])));
   if (given.size === 0) return;
-  void closeAll([...given].filter((tunnelId) => !holders.has(tunnelId)));
+  void closeAll([...given].filter((tunnelId) => holderOf(tunnelId) === undefined));
   await updateServerInList(serverId, ({ tunnels = [] }) => ({
     tunnels: tunnels.map((link) => (given.has(link.tunnelId) ? { ...link, mainBedrock: false } : link)),
   }));
@@ -120,12 +116,12 @@ export async function openTunnels(
 /** Lets players of a server that runs in through a tunnel of its own, be it later. */
 export async function openTunnel(server: StoredServer, link: ServerTunnelLink): Promise<void> {
   const { tunnelId } = link;
-  const holder = holders.get(tunnelId);
+  const holder = holderOf(tunnelId);
   if (holder !== undefined && holder !== server.id) {
     const name = getServerListSnapshot().find(({ id }) => id === holder)?.name ?? holder;
     throw new FailureError('tunnelBelongsToRunning', { server: name });
   }
-  holders.set(tunnelId, server.id);
+  holdTunnel(tunnelId, server.id);
   const localPort = portBehind(server, link, getTunnelInfo(tunnelId));
   await insistOnTunnel(tunnelId, { enabled: true, localPort });
 }
@@ -137,16 +133,16 @@ export function closeTunnels(serverId: string): Promise<void> {
   const server = getServerListSnapshot().find(({ id }) => id === serverId);
   // The user may have given it a tunnel while it ran.
   const added = (server?.tunnels ?? []).filter(
-    ({ tunnelId }) => !holders.has(tunnelId) && getTunnelInfo(tunnelId)?.status === 'enabled',
+    ({ tunnelId }) =>
+      holderOf(tunnelId) === undefined && getTunnelInfo(tunnelId)?.status === 'enabled',
   );
-  const held = [...holders].flatMap(([tunnelId, holder]) => (holder === serverId ? tunnelId : []));
-  return closeAll([...held, ...added.map(({ tunnelId }) => tunnelId)]);
+  return closeAll([...heldBy(serverId), ...added.map(({ tunnelId }) => tunnelId)]);
 }
 
 async function closeAll(tunnelIds: readonly string[]): Promise<void> {
   const work = Promise.allSettled(
     tunnelIds.map((tunnelId) => {
-      holders.delete(tunnelId);
+      holdTunnel(tunnelId, undefined);
       return insistOnTunnel(tunnelId, { enabled: false });
     }),
   );
@@ -158,13 +154,30 @@ async function closeAll(tunnelIds: readonly string[]): Promise<void> {
   }
 }
 
+/** A server has ended: its copies that run beside it get the tunnels that it kept from them. */
+export function passOnTunnels(serverId: string): void {
+  const servers = getServerListSnapshot();
+  const freed = servers.find(({ id }) => id === serverId)?.tunnels ?? [];
+  for (const server of servers) {
+    if (server.id === serverId || !letsPlayersIn(server.id)) continue;
+    for (const link of server.tunnels ?? []) {
+      const isFree = holderOf(link.tunnelId) === undefined;
+      if (!isFree || !freed.some(({ tunnelId }) => tunnelId === link.tunnelId)) continue;
+      if (isOutdated(server, link)) continue;
+      openTunnel(server, link).catch((error) =>
+        console.warn('[Tunnels] A tunnel is opened later:', messageOf(error)),
+      );
+    }
+  }
+}
+
 /** With a server go its tunnels, as the user was told, unless a copy of it has them as well. */
 export async function deleteTunnelsOf({ tunnels = [] }: StoredServer): Promise<void> {
   const shared = new Set(
     getServerListSnapshot().flatMap((server) => (server.tunnels ?? []).map(({ tunnelId }) => tunnelId)),
   );
   const own = tunnels.map(({ tunnelId }) => tunnelId).filter((tunnelId) => !shared.has(tunnelId));
-  for (const tunnelId of own) holders.delete(tunnelId);
+  for (const tunnelId of own) holdTunnel(tunnelId, undefined);
   if (own.length > 0) await deleteWhenPossible(own);
 }
 
@@ -182,7 +195,7 @@ export async function closeStrayTunnels(): Promise<void> {
     getServerListSnapshot().flatMap(({ tunnels = [] }) => tunnels.map(({ tunnelId }) => tunnelId)),
   );
   const isStray = (tunnelId: string) =>
-    !holders.has(tunnelId) && getTunnelInfo(tunnelId)?.status === 'enabled';
+    holderOf(tunnelId) === undefined && getTunnelInfo(tunnelId)?.status === 'enabled';
   await closeAll([...linked].filter(isStray));
 }
 

@@ -344,9 +344,11 @@ async function runServer(id: string, port: number, fields: Partial<StoredServer>
   await properties.refreshServerProperties({ id, serverPath });
   live.setCachedServerStatus({ serverId: id, status: 'online' });
 }
-const stopServer = (id: string) => {
+const stopServer = async (id: string) => {
+  live.setCachedServerStatus({ serverId: id, status: 'stopping' });
+  const closed = tunnels.closeTunnels(id);
   live.setCachedServerStatus({ serverId: id, status: 'offline' });
-  return tunnels.closeTunnels(id);
+  await closed;
 };
 
 it('a server that stands still gets its tunnels closed, new ones and others, and opens them when it starts', async () => {
@@ -409,6 +411,23 @@ it('a tunnel that changes from one running server to another leads there at once
   await stopServer('one');
   expect(atService(tunnelId)).toMatchObject({ localPort: 25582, enabled: true });
   await stopServer('two');
+  expect(atService(tunnelId)?.enabled).toBe(false);
+});
+
+it('a copy that runs beside its original is told whose the tunnel is, and gets it when the original stops', async () => {
+  const tunnelId = await present();
+  const shared = { tunnels: [{ tunnelId, mainJava: true }] };
+  await runServer('one', 25583, shared);
+  await runServer('copy', 25584, shared);
+  await tunnels.openTunnels('one');
+  await tunnels.openTunnels('copy');
+  const openFor = () => tunnels.tunnelsSnapshot().tunnels.find((each) => each.tunnelId === tunnelId)?.openFor;
+  expect(openFor()).toBe('one');
+  await stopServer('one');
+  expect(openFor()).toBe('copy');
+  await vi.waitFor(() => expect(atService(tunnelId)).toMatchObject({ localPort: 25584, enabled: true }));
+  await stopServer('copy');
+  expect(openFor()).toBeUndefined();
   expect(atService(tunnelId)?.enabled).toBe(false);
 });
 

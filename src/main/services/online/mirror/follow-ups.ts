@@ -108,15 +108,23 @@ function nameServers(): void {
   serverNames.want(unnamed.flatMap((notification) => serverOf(notification) ?? []));
 }
 
+const openedServers = new LookUp('Servers that have been opened to the user', async (ids) => {
+  const read = (table: MirroredTable, column: string) =>
+    fetchSupabaseWithCache({ query: { table, filters: [{ column, operator: 'in', value: ids }] } });
+  // The other members, too: one of them is the owner, and one may be playing.
+  await Promise.all([
+    read('servers', 'id'),
+    read('multihost_servers', 'id'),
+    read('multihost_server_users', 'server_id'),
+  ]);
+});
+
 /** Whoever gets access to a server, or loses it, sees other rows from then on, of which no change tells. */
-async function followAccess(changes: readonly RowChange[]): Promise<void> {
+function followAccess(changes: readonly RowChange[]): void {
   const userId = getSupabaseCache().user?.id;
   for (const { eventType, new: gained, old: lost } of changes) {
     if (eventType === 'DELETE' && lost?.user_id === userId) closeWorld(lost?.server_id);
-    if (eventType !== 'INSERT' || gained?.user_id !== userId) continue;
-    const filters = [{ column: 'id', operator: 'eq', value: gained?.server_id }] as const;
-    const tables = ['servers', 'multihost_servers'];
-    await Promise.all(tables.map((table) => fetchSupabaseWithCache({ query: { table, filters } })));
+    if (eventType === 'INSERT' && gained?.user_id === userId) openedServers.want([String(gained?.server_id)]);
   }
 }
 

@@ -69,7 +69,7 @@ export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
     columns: { server_id: null, user_id: null, role: null, is_owner: false },
     people: ['user_id'],
   },
-  backups: { isSame: sameId },
+  backups: { isSame: sameId, people: ['created_by'] },
 };
 
 export const isMirrored = (table: string): table is MirroredTable => Object.hasOwn(KINDS, table);

@@ -145,6 +145,29 @@ it('names server and sender of an invitation, and shows the server once it is ac
   await until(() => expect(shown().servers.map(({ server_name }) => server_name)).toEqual(['Cove']));
 });
 
+it('knows who plays a shared world, and whose it is, as soon as the user belongs to it', async () => {
+  await host.initializeSupabaseCache(mara ?? '');
+  await host.startRealtimeSubscription({ subscriptionId: 'access', table: 'multihost_server_users' });
+  await followed(3);
+  const { data } = await tom
+    .from('servers')
+    .insert({ server_name: 'Cove', owner: tomsId })
+    .select('id')
+    .single();
+  await cloud.query('insert into multihost_servers (id, host_user_id) values ($1, $2)', [data?.id, tomsId]);
+  const join = `insert into multihost_server_users (server_id, user_id, role) values ($1, $2, $3)`;
+  await cloud.query(join, [data?.id, tomsId, 'owner']);
+  expect([shown().multihost_servers, names()]).toEqual([[], []]);
+  await cloud.query(join, [data?.id, mara, 'member']);
+  await until(() => {
+    expect(shown().multihost_servers).toMatchObject([{ host_user_id: tomsId }]);
+    expect(shown().multihost_server_users).toContainEqual(
+      expect.objectContaining({ user_id: tomsId, is_owner: true }),
+    );
+    expect(names()).toContain('Tom');
+  });
+});
+
 it('notices what ended while nobody was at the window, or without a connection', async () => {
   await befriend(tomsId, eve);
   await host.initializeSupabaseCache(mara ?? '');

@@ -239,6 +239,14 @@ it('tells a running game of new players, and the members who is on it', async ()
   for (const server of [id, 'port']) {
     await until(() => expect(ilja.runtime.getCachedServerStatus(server)?.onlinePlayers).toEqual(['Ann']));
   }
+
+  // Nobody plays any more, and the backend hears of it late.
+  cloud.behave({ refuse: 'connection' });
+  await mara.runtime.stopExistingServer('port', { waitForFullState: true });
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  cloud.behave();
+  expect(await cloudText(id, 'online_players.json')).toBe('["Ann"]');
+  await vi.waitFor(async () => expect(await cloudText(id, 'online_players.json')).toBe('[]'), 40_000);
 });
 
 it('gives a shared server a folder of its own on another computer', async () => {

@@ -4,7 +4,7 @@ import { SingleFlight } from '#node/single-flight';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { getServerRecord } from '../../servers/list';
 import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
-import { getSupabaseCache, updateTableCache } from '../mirror';
+import { updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress } from '../world-transfer';
 import { nameCloudVersion } from './name-version';
@@ -27,19 +27,20 @@ export async function createEntry(
   });
 }
 
-export async function deleteEntry(cloudServerId: string, timestamp: string): Promise<void> {
-  const [server] = sharedServers({ cloudServerId });
+/** Others that name the same version stay, and so does the version. */
+export async function deleteEntry({
+  id,
+  server_id,
+  timestamp,
+}: Pick<CloudBackupEntry, 'id' | 'server_id' | 'timestamp'>): Promise<void> {
+  const [server] = sharedServers({ cloudServerId: server_id });
   if (!server) throw new FailureError('notSharedWithYou');
   await hostedWorldOf(server.id).asHost(
-    { action: 'deleting backup', about: timestamp, kind: 'send' },
+    { action: 'deleting backup', about: id, kind: 'send' },
     (_copy, signal) =>
-      askWorlds('delete-backup', { server_id: cloudServerId, backup_time: timestamp }, signal),
+      askWorlds('delete-backup', { server_id, backup_id: id, backup_time: timestamp }, signal),
   );
-  const isIt = (entry: CloudBackupEntry) =>
-    entry.server_id === cloudServerId && entry.timestamp === timestamp;
-  for (const entry of getSupabaseCache().backups.filter(isIt)) {
-    updateTableCache('backups', 'DELETE', { old: { ...entry } });
-  }
+  updateTableCache('backups', 'DELETE', { old: { id } });
 }
 
 const restores = new SingleFlight<string, string>();

@@ -2,7 +2,9 @@ import { AbortError, Deadline, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
+import { computeDelayMs } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
+import type { Failure } from '#shared/texts/failures';
 import { chooseLocal, settleMerge, type WorldNote } from '../world-files';
 import {
   downloadWorld,
@@ -21,7 +23,8 @@ import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turn
 
 /** A server that is started again at once keeps the role, and nothing is sent in between. */
 const PAUSE_MS = 4000;
-const RETRY_MS = 5 * 60_000;
+/** Others cannot host until then. */
+const RETRY = { initialDelayMs: 15_000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
 
 /** A copy, and the account that has brought it to this computer. */
 export type HostedCopy = SharedWorld & Candidate;
@@ -36,6 +39,8 @@ export interface HostedWorldParts {
   readonly stopGame: () => Promise<unknown>;
   /** Called after a download: makes what every computer has to make itself. */
   readonly complete?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
+  /** No game runs here any more, but others cannot host yet. Called once, however often it is tried again. */
+  readonly onWait?: (why: Failure) => unknown;
   readonly pauseMs?: number;
 }
 
@@ -90,6 +95,8 @@ export class HostedWorld {
   #starts = 0;
   #timer: NodeJS.Timeout | undefined;
   #leaving: Promise<void> | undefined;
+  /** How often the last upload, or giving back the role, has failed since a game ran. */
+  #failures = 0;
 
   constructor(private readonly parts: HostedWorldParts) {}
 
@@ -100,6 +107,16 @@ export class HostedWorld {
   /** Whether something is on its way to the cloud or from there. */
   get isBusy(): boolean {
     return this.#transfers.isBusy || this.#leaving !== undefined;
+  }
+
+  /** Whether the role is kept only because something could not be sent. */
+  get isWaiting(): boolean {
+    return this.#turn === 'leaving' && this.#failures > 0;
+  }
+
+  /** The backend answers again. */
+  tryAgain(): void {
+    if (this.isWaiting) void this.#leave();
   }
 
   /**
@@ -350,9 +367,12 @@ export class HostedWorld {
   #happens(event: TurnEvent): void {
     const [turn, deed] = nextTurn(this.#turn, event);
     this.#turn = turn;
-    if (turn !== 'leaving') clearTimeout(this.#timer);
+    if (turn !== 'leaving') {
+      clearTimeout(this.#timer);
+      this.#failures = 0;
+    }
     if (deed === 'upload') this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
-    if (deed === 'retry') this.#leaveIn(RETRY_MS);
+    if (deed === 'retry') this.#leaveIn(computeDelayMs(Math.max(1, this.#failures), RETRY));
     if (deed === 'release') void this.#release();
     if (deed === 'stop game') {
       this.parts
@@ -375,7 +395,9 @@ export class HostedWorld {
         (): TurnEvent => 'sent',
         (error): TurnEvent => {
           if (!isAbort(error)) console.error('[Shared worlds] The last upload waits:', messageOf(error));
-          return isCopyGone(error) ? 'sent' : eventOf(error);
+          const event = isCopyGone(error) ? 'sent' : eventOf(error);
+          if (event === 'failed' && start === this.#starts) this.#wait('sharedPlayWaits', error);
+          return event;
         },
       )
       .then(async (event) => {
@@ -385,6 +407,12 @@ export class HostedWorld {
         await this.#roles.idle();
       });
     return this.#leaving;
+  }
+
+  #wait(code: 'sharedPlayWaits' | 'hostRoleWaits', error: unknown): void {
+    if (isAbort(error) || this.#turn !== 'leaving') return;
+    this.#failures += 1;
+    if (this.#failures === 1) this.parts.onWait?.({ code, values: { detail: messageOf(error) } });
   }
 
   async #settle(): Promise<void> {
@@ -419,6 +447,7 @@ export class HostedWorld {
         this.#happens('released');
       } catch (error) {
         console.error('[Shared worlds] The role of the host is given back later:', messageOf(error));
+        this.#wait('hostRoleWaits', error);
         this.#happens('failed');
       }
     });

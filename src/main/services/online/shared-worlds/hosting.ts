@@ -6,6 +6,7 @@ import { getServerListSnapshot, getServerRecord } from '../../servers/list';
 import { warnInConsole } from '../../servers/live';
 import { isServerActive, type Run, stopExistingServer, tellStage } from '../../servers/running';
 import type { Account } from '../account';
+import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
 import { settleMerge } from '../world-files';
 import { prepareAlone, setUpCopy } from './preparation';
@@ -113,8 +114,12 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
       else if (!isServerActive(server.id)) await hostedWorldOf(server.id).returnStray();
     }
   });
+  const unfollow = onReachChange((isInReach) => {
+    if (isInReach) for (const world of hostedWorlds()) world.tryAgain();
+  });
   signal.addEventListener('abort', () => {
     stop();
+    unfollow();
     for (const world of hostedWorlds()) void world.rest();
   });
 }

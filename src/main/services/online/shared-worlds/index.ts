@@ -58,9 +58,7 @@ export function registerSharedWorldHandlers(): void {
     await createEntry(serverId, server_id, entry);
     return { success: true };
   });
-  handle(IPC_CHANNELS.DELETE_BACKUP_ENTRY, (_event, { server_id, timestamp }) =>
-    plainAnswer(() => deleteEntry(server_id, timestamp)),
-  );
+  handle(IPC_CHANNELS.DELETE_BACKUP_ENTRY, (_event, entry) => plainAnswer(() => deleteEntry(entry)));
   handle(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, async (_event, { serverId, backup_time, fullRestore }) => {
     try {
       const preRestoreSafetyPath = await restoreEntry(serverId, {

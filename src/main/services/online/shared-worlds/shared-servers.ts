@@ -1,4 +1,5 @@
 import { FailureError } from '#node/failure';
+import type { Failure } from '#shared/texts/failures';
 import type { MultihostServerRow } from '#shared/types/backend-rows';
 import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
@@ -8,6 +9,7 @@ import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { getSupabaseCache } from '../mirror';
 import { settleMerge, sharedFilesOf, WorldNotes } from '../world-files';
+import { broadcastCloudTransferProgress } from '../world-transfer';
 import { type HostedCopy, HostedWorld } from './hosted-world';
 import { completeCopy } from './preparation';
 
@@ -70,6 +72,16 @@ export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
   return data !== null;
 }
 
+/** In the window at once, and in the console, where it stays. */
+async function tellWait(serverId: string, why: Failure): Promise<void> {
+  warnInConsole(serverId, why);
+  const server = await getServerRecord(serverId);
+  if (!isShared(server)) return;
+  const { name: serverName, supabaseLocalServerId: supabaseServerId } = server;
+  const about = { direction: 'upload', supabaseServerId, localServerId: serverId, serverName } as const;
+  broadcastCloudTransferProgress({ ...about, phase: 'failed', done: 0, total: 0, notes: [why] });
+}
+
 const worlds = new Map<string, HostedWorld>();
 
 /** Who looks after the world of a server, by the id of its record. */
@@ -88,6 +100,7 @@ export function hostedWorldOf(serverId: string): HostedWorld {
       return stopExistingServer(serverId, { withoutTasks: true });
     },
     complete: completeCopy,
+    onWait: (why) => tellWait(serverId, why),
   });
   worlds.set(serverId, world);
   return world;

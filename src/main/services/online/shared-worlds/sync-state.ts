@@ -13,7 +13,7 @@ import {
 import { fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './hosted-world';
 import { isWorldLost } from './lost-world';
-import { copyOf, isOwnerOf, isShared, worldNotes, worldRow } from './shared-servers';
+import { copyOf, hostedWorldOf, isOwnerOf, isShared, worldNotes, worldRow } from './shared-servers';
 import { relationOf } from './turns';
 
 const UNLINKED_SYNC_STATE: MultihostSyncState = {
@@ -53,8 +53,10 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const byVersion = relationOf({ cloud, own: (await copy.note.read()).version });
   // Then there is nothing here that a download could replace.
   const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
+  const uploadWaits = hostedWorldOf(serverId).isWaiting;
   // While somebody hosts, whether there is more here than in the cloud changes nothing.
-  const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
+  const isFree = !row?.host_user_id || uploadWaits;
+  const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && isFree;
   const unsent = isAtRest
     ? await unsentOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
     : undefined;
@@ -77,6 +79,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
     ...(waits && { blockReason: new FailureError('ownerUploadsFirst').message }),
     hostUserId: row?.host_user_id ?? null,
     hostAction: row?.action ?? null,
+    uploadWaits,
   };
 }
 

@@ -65,6 +65,17 @@ it('a server is joined with its own version and loader, and otherwise with what 
   });
 });
 
+it.each([
+  ['1.12.2', 'vanilla'],
+  ['18w42a', 'vanilla'],
+  ['18w43b', 'fabric'],
+  ['1.14 Pre-Release 5', 'fabric'],
+  ['26.1', 'fabric'],
+])('a server without mods and of version %s is joined with %s', (version, loader) => {
+  const server = { id: 'tavern', name: 'Tavern', version, serverType: 'paper' } as ServerRecord;
+  expect(optionsForOwnServer({ server })).toMatchObject({ mcVersion: version, loader });
+});
+
 it('a shared world is joined where it is played', () => {
   const server = {
     id: 'local',

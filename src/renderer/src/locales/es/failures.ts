@@ -115,6 +115,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     'Todavía no hay Contenido Quorl para Minecraft {{version}} ({{loader}}). El servidor lo buscará de nuevo la próxima vez que se inicie; si no lo necesitas, desactívalo en los ajustes del servidor.',
   voiceChatWithoutAddress: 'Falta voice_host (la dirección del túnel todavía no está lista)',
   serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
+  serviceUnreachable:
+    'No se puede conectar con el servicio. Comprueba tu conexión a internet o inténtalo más tarde.',
   serviceRefuses:
     '{{service}} no puede atender ahora (error {{status}}). Inténtalo de nuevo en unos minutos.',
   downloadIsOther:

@@ -21,7 +21,7 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
   clientModWithoutVersions: 'No hay versiones de {{project}} para {{version}} (cargador: {{loader}}).',
   clientModWithoutFile: 'No se encuentra el archivo de {{project}} para {{version}} (cargador: {{loader}}).',
   clientPackOfFile:
-    'En {{server}} se juega con el modpack {{name}}, que se hizo a partir de un archivo. Pide a su propietario el archivo para jugadores (.mrpack, o .zip de CurseForge), ponlo en {{folder}} y vuelve a entrar.',
+    'En {{server}} se juega con el modpack {{name}}, que se hizo a partir de un archivo. Pide a su propietario ese archivo (.mrpack o .zip), ponlo en {{folder}} y vuelve a entrar.',
   clientPackWithoutIds: '[mrpack] falta projectId o versionId',
   clientPackWithoutFile: '[mrpack] la versión no tiene ningún archivo que se pueda descargar',
   clientPackFileFailed: '[mrpack] no se pudo descargar: {{path}}',

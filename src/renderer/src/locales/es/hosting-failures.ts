@@ -31,6 +31,8 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   restoreUnderWay: 'Ya se está restaurando una copia de seguridad de este servidor. Espera a que termine.',
   sharedPlayWaits:
     'Lo jugado aún no ha llegado a la nube: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
+  hostRoleWaits:
+    'Tu grupo aún no sabe que has dejado de ser anfitrión: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
   lastPlayNotSent:
     'Lo último que se jugó aquí aún no ha llegado a tu grupo y se perdería para todos: {{detail}} El servidor se queda hasta que eso funcione. Inténtalo más tarde.',
   sharedNeverFetched:

@@ -31,9 +31,16 @@ export interface ManualUpdateCheckResult extends CheckResult {
   readonly updateInfo?: UpdateInfo;
 }
 
+/**
+ * What becomes of a newer version that the application can install itself. A "ready" one lies on this computer, and
+ * UPDATE_DOWNLOADED tells when it is installed; an "offered" one waits for the user; one is "left" that did not start here.
+ */
+export type UpdateCourse = 'downloading' | 'ready' | 'offered' | 'left';
+
 export interface AppUpdateCheckResult extends CheckResult {
   /** "auto": the application downloads and installs the update itself. */
   readonly type: 'auto' | 'manual';
+  readonly course?: UpdateCourse;
 }
 
 export interface UpdateProgress {

@@ -23,6 +23,8 @@ export interface MultihostSyncState {
   readonly blockReason?: string;
   readonly hostUserId?: string | null;
   readonly hostAction?: string | null;
+  /** This computer keeps the role of the host, though no game runs here: what was played has not arrived yet. */
+  readonly uploadWaits?: boolean;
 }
 
 export interface CloudTransferProgressEvent {
@@ -90,7 +92,11 @@ export interface SharedWorldRequests {
     [OfServer & { readonly server_id: string; readonly name?: string; readonly cloudOnly?: boolean }],
     { readonly success: true }
   >;
-  DELETE_BACKUP_ENTRY: Request<[{ readonly server_id: string; readonly timestamp: string }], PlainResult>;
+  /** Several entries may name one version, and so have the same time. */
+  DELETE_BACKUP_ENTRY: Request<
+    [{ readonly id: string; readonly server_id: string; readonly timestamp: string }],
+    PlainResult
+  >;
   RESTORE_BACKUP_ENTRY: Request<
     [
       OfServer & {

@@ -1,7 +1,7 @@
+import { useBusy } from '../../../hooks/useBusy';
 import { useEffect, useState } from 'react';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
 import { useStableCallback } from '../../../hooks/useStableCallback';
-import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 
@@ -15,16 +15,12 @@ interface Gathered {
 /** What the host knows of this installation, gathered anew each time the dialog opens. */
 export function useDiagnosticsReport(isOpen: boolean): Gathered {
   const [report, setReport] = useState<SystemDiagnosticsReport>();
-  const [isLoading, setIsLoading] = useState(false);
+  const { isBusy: isLoading, during } = useBusy();
   const load = useStableCallback(async () => {
     if (isLoading) return;
-    setIsLoading(true);
-    try {
+    await during(async () => {
       setReport(await host().getSystemDiagnostics());
-    } catch (error) {
-      toastFailure(t('diagnostics.toastCaptureFailed'), error);
-    }
-    setIsLoading(false);
+    }, { title: t('diagnostics.toastCaptureFailed') });
   });
   useEffect(() => {
     if (isOpen) void load();

@@ -6,6 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import type { PlayitServiceStatus, ServiceIncident } from '../status/service-status';
+import { selectIsCutOff, useNetworkStatusStore } from '../status/useNetworkStatusStore';
 import { useServiceStatusStore } from '../status/useServiceStatusStore';
 
 const DOTS = { unknown: 'bg-faint', operational: 'bg-online', degraded: 'bg-starting', offline: 'bg-danger' };
@@ -20,16 +21,22 @@ export function ServiceStatus() {
     useServiceStatusStore();
   const [isOpen, setIsOpen] = useState(true);
   const hasNews = Boolean(playitStatus?.announcements.length || playitStatus?.reroutedNetworks.length);
-  const hasDetails = activeIncidents.length > 0 || hasNews;
+  const isCutOff = useNetworkStatusStore(selectIsCutOff);
+  const hasDetails = !isCutOff && (activeIncidents.length > 0 || hasNews);
+  const notKnown = t('common.help.stateUnknown');
+  // Until somebody has answered, there is no name.
+  const productState = quorlStatusName || (isFetching ? t('networkStatus.checking') : notKnown);
 
   return (
     <section className="shrink-0 rounded-xl border bg-background/60">
       <div className="flex min-h-11 items-center gap-4 pr-2 pl-4">
         <p role="status" className="flex min-w-0 flex-1 items-center gap-2 font-medium">
-          <span aria-hidden className={cx('size-2 shrink-0 rounded-full', DOTS[quorlStatus])} />
-          <span className="truncate">VezorIvarive: {quorlStatusName || t('networkStatus.checking')}</span>
+          <span aria-hidden className={cx('size-2 shrink-0 rounded-full', DOTS[isCutOff ? 'unknown' : quorlStatus])} />
+          <span className="truncate">VezorIvarive: {isCutOff ? notKnown : productState}</span>
           {playitStatus && (
-            <span className="ml-2 truncate font-normal text-muted">Playit: {playitStatus.status}</span>
+            <span className="ml-2 truncate font-normal text-muted">
+              Playit: {isCutOff ? notKnown : playitStatus.status}
+            </span>
           )}
         </p>
         <div className="flex shrink-0 items-center">
@@ -55,8 +62,10 @@ export function ServiceStatus() {
           )}
         </div>
       </div>
-      {isOpen && activeIncidents.map((incident) => <Incident key={incident.title} incident={incident} />)}
-      {isOpen && playitStatus && hasNews && <PlayitNews status={playitStatus} />}
+      {isOpen &&
+        hasDetails &&
+        activeIncidents.map((incident) => <Incident key={incident.title} incident={incident} />)}
+      {isOpen && hasDetails && playitStatus && hasNews && <PlayitNews status={playitStatus} />}
     </section>
   );
 }

@@ -3,6 +3,7 @@ import { isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { isAccountLinked, useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
@@ -13,6 +14,7 @@ import { usePlayitLimits } from '../../network/limits/playit-limits';
 import { PlayitUpgradeButton } from '../../network/regions/PlayitUpgradeButton';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
+import { Notice } from '../../ui/Notice';
 import { SettingRow } from '../../ui/SettingRow';
 import { PlayitAgentSettings } from './PlayitAgentSettings';
 import { PlayitRegionSelect } from './PlayitRegionSelect';
@@ -28,6 +30,7 @@ const STATES = {
 /** The account at the tunnel service. Everything here takes effect at once. */
 export function PlayitSection() {
   const { t } = useTranslation('settings');
+  const { failureText } = useHostTexts();
   const isLinked = useTunnelsStore(isAccountLinked);
   const meta = useTunnelsStore((state) => state.meta);
   const limits = usePlayitLimits();
@@ -58,6 +61,11 @@ export function PlayitSection() {
             </p>
             <p className="text-xs text-muted">{t('playit.manageDescription')}</p>
           </div>
+          {meta.agentFailure && (
+            <Notice form="line" tone="error" title={t('setup:serverStartup.onlyInYourNetwork')}>
+              {failureText(meta.agentFailure)}
+            </Notice>
+          )}
           {isLinked && (
             <p className="flex items-center gap-2 text-xs text-muted">
               {t('playit.freeAllocations')}

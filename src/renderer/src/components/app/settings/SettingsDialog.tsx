@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { usePreferencesState } from '../../../hooks/usePreferencesState';
 import { useStableCallback } from '../../../hooks/useStableCallback';
+import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { cx } from '../../../lib/cx';
 import { isMacPlatform } from '../../../lib/platform';
 import { setLanguage } from '../../../lib/preference-setters';
@@ -39,6 +40,7 @@ export function SettingsDialog({ open, onOpenChange }: Props) {
   const list = useRef<HTMLDivElement>(null);
   useSaveKey(open, draft);
   const isResting = !draft.hasChanges || draft.isSaving;
+  useUnsavedChanges(open && (draft.hasChanges || draft.isSaving));
 
   return (
     <Dialog

@@ -26,6 +26,7 @@ function press(keys: string, more: Partial<KeyPress> = {}): KeyPress {
     repeat: false,
     focus: 'none',
     isCovered: false,
+    isBarred: false,
     ...more,
   };
 }
@@ -53,6 +54,7 @@ describe('a key press', () => {
     ['Enter', HOME, press('Enter'), 'server-list.open'],
     ['Enter on a button', HOME, press('Enter', { focus: 'control' }), undefined],
     ['no such handler', HOME, press('Ctrl+r'), undefined],
+    ['a new server before the terms are agreed to', HOME, press('Ctrl+n', { isBarred: true }), 'stifled'],
     ['a tab', DASHBOARD, press('Alt+3', { focus: 'text' }), 'dashboard.tab-3'],
     ['a tab by the number pad', DASHBOARD, press('Ctrl+End', { code: 'Numpad3' }), 'dashboard.tab-3'],
     ['a tab that is not there', DASHBOARD, press('Alt+9'), undefined],

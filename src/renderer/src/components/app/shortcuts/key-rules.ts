@@ -13,6 +13,8 @@ export interface KeyPress {
   readonly focus: Focus;
   /** A dialog or a menu lies over the screen. */
   readonly isCovered: boolean;
+  /** The user has not agreed to the terms yet: nothing may open over the question. */
+  readonly isBarred: boolean;
 }
 
 /** What has the focus: a text, a control that takes arrow keys itself, any other control, or nothing. */
@@ -115,7 +117,7 @@ export function shortcutOf(
   for (const { keys, actionIds, holds, isStifled } of RULES) {
     const actionId = actionIds.find(hasHandler);
     if (!actionId || !keys(press) || holds?.(press) === false) continue;
-    return isStifled?.(press) ? 'stifled' : { actionId };
+    return press.isBarred || isStifled?.(press) ? 'stifled' : { actionId };
   }
   return undefined;
 }

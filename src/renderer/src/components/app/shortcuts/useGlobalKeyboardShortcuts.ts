@@ -3,6 +3,7 @@ import { openDialog } from '../../../lib/dialog-events';
 import { isScreenCovered } from '../../../lib/open-layer';
 import { isMacPlatform } from '../../../lib/platform';
 import { type ShortcutHandler, useShortcutsStore } from '../../../stores/useShortcutsStore';
+import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
 import { type Focus, type KeyPress, shortcutOf } from './key-rules';
 
 /** What a shortcut does where no screen has a handler of its own. */
@@ -31,7 +32,9 @@ function currentFocus(): Focus {
 function keyPressOf(event: KeyboardEvent, isMac: boolean): KeyPress {
   const { key, code, altKey: alt, shiftKey: shift, repeat } = event;
   const primary = isMac ? event.metaKey : event.ctrlKey;
-  return { key, code, primary, alt, shift, repeat, focus: currentFocus(), isCovered: isScreenCovered() };
+  const isBarred = useUserPreferencesGlobalStore.getState().initialSetupCompleted === false;
+  const meets = { focus: currentFocus(), isCovered: isScreenCovered(), isBarred };
+  return { key, code, primary, alt, shift, repeat, ...meets };
 }
 
 /** Many keyboards write "@" and "#" with AltGr, and a Mac with Option: in a text these are characters. */

@@ -7,6 +7,7 @@ import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { isSevere } from './service-status';
+import { selectIsCutOff, useNetworkStatusStore } from './useNetworkStatusStore';
 import { useServiceStatusStore } from './useServiceStatusStore';
 
 const POLL_MS = 5 * 60_000;
@@ -17,11 +18,13 @@ export function ServiceStatusBanner() {
   const { isQuorlDown, playitStatus, quorlStatusName, activeIncidents, bannerDismissed } =
     useServiceStatusStore();
   const { fetchStatus, dismissBanner } = useServiceStatusStore.getState();
+  const isCutOff = useNetworkStatusStore(selectIsCutOff);
   useEffect(() => {
+    if (isCutOff) return;
     void fetchStatus();
     const timer = setInterval(() => void fetchStatus(), POLL_MS);
     return () => clearInterval(timer);
-  }, [fetchStatus]);
+  }, [fetchStatus, isCutOff]);
 
   if (bannerDismissed || !(isQuorlDown || playitStatus?.isDown)) return null;
   const productTitle = t('serviceBanner.quorlOffline', {

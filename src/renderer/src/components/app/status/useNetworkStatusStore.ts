@@ -41,11 +41,16 @@ export const selectNetworkTrouble = ({
 }: NetworkStatusState): NetworkDiagnosis | undefined =>
   currentStatus && currentStatus.state !== 'online' && !dismissed ? currentStatus : undefined;
 
+/** While there is no way out, nothing is known of what lies there. A closed notice changes nothing about that. */
+export const selectIsCutOff = ({ currentStatus }: NetworkStatusState): boolean =>
+  currentStatus?.state === 'offline';
+
 const LOOK_AGAIN_MS = 60_000;
 
 /**
- * Hears what the host finds out by itself, and looks whenever this computer joins or leaves a network. The host tells
- * of trouble only, and not of its end: for as long as some is shown, this looks again. The returned function ends it.
+ * Hears what the host finds out by itself, and looks whenever this computer joins or leaves a network, or is in none at
+ * the start. The host tells of trouble only, and not of its end: for as long as some is shown, this looks again. The
+ * returned function ends it.
  */
 export function followNetwork(): () => void {
   const { runCheck, setStatus } = useNetworkStatusStore.getState();
@@ -53,6 +58,7 @@ export function followNetwork(): () => void {
   const endEvents = host().ipc.on(IPC_CHANNELS.NETWORK_STATUS_CHANGED, setStatus);
   addEventListener('online', look);
   addEventListener('offline', look);
+  if (!navigator.onLine) look();
   const timer = setInterval(() => {
     const state = useNetworkStatusStore.getState();
     if (selectNetworkTrouble(state) && !state.isChecking) look();

@@ -19,13 +19,14 @@ export function UpdateCheckButton() {
       const version = answer.latestVersion ?? '';
       if (answer.error || answer.failure) {
         toast.error(t('about.updateCheckFailed', { error: failureText(answer) }));
-      } else if (answer.hasUpdate) {
-        const isLoading = answer.type === 'auto';
+      } else if (!answer.hasUpdate) {
+        toast.info(t('about.upToDate', { version: answer.currentVersion || appVersion }));
+      } else if (answer.course !== 'ready') {
+        // The host itself tells of one that is ready, and when it is installed.
+        const isLoading = answer.course === 'downloading';
         toast.success(
           t(isLoading ? 'about.updateAvailableDownloading' : 'about.updateAvailable', { version }),
         );
-      } else {
-        toast.info(t('about.upToDate', { version: answer.currentVersion || appVersion }));
       }
     } catch (error) {
       toast.error(t('about.failedToCheckForUpdates', { error: failureText(error) }));

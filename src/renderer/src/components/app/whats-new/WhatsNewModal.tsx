@@ -20,12 +20,13 @@ function dayOf(date: string, language: string): string {
   return day.toLocaleDateString(language, { dateStyle: 'long', timeZone: 'UTC' });
 }
 
-const { metadata, content } = releaseManifest;
+const { metadata } = releaseManifest;
 const { animations } = metadata;
 
 /** What is new in the version that runs. */
 export function WhatsNewModal({ open, onOpenChange }: Props) {
   const { t, language } = useTranslation('common');
+  const content = releaseManifest.content[language === 'es' ? 'es' : 'en'];
   const title = content.title || t('whatsNew.title');
   return (
     <Dialog
@@ -81,7 +82,7 @@ export function WhatsNewModal({ open, onOpenChange }: Props) {
           </section>
         )}
         {content.markdownChangelog && (
-          <section lang="en">
+          <section>
             <h3 className="mb-2 text-xs font-medium text-muted">{t('whatsNew.changelog')}</h3>
             <ProjectText>{content.markdownChangelog}</ProjectText>
           </section>

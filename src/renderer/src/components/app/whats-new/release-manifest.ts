@@ -1,4 +1,5 @@
 import { appVersion } from '../../../lib/branding';
+import type { Language } from '../../../locales/i18n';
 
 export interface ReleaseManifest {
   readonly metadata: {
@@ -15,12 +16,13 @@ export interface ReleaseManifest {
       readonly staggerCascade: boolean;
     };
   };
-  /** In English only. */
-  readonly content: {
-    readonly title: string;
-    readonly highlights: readonly string[];
-    readonly markdownChangelog: string;
-  };
+  readonly content: Readonly<Record<Language, ReleaseNotes>>;
+}
+
+interface ReleaseNotes {
+  readonly title: string;
+  readonly highlights: readonly string[];
+  readonly markdownChangelog: string;
 }
 
 /** What this release brings. Each release writes it anew. */
@@ -33,14 +35,15 @@ export const releaseManifest: ReleaseManifest = {
     animations: { confetti: true, badgePop: true, staggerCascade: true },
   },
   content: {
-    title: 'Play together, from anywhere',
-    highlights: [
-      'Friends see your running servers and join with one click.',
-      'Razez-Eziv keeps a shared world in the cloud, so that anyone of you can host it.',
-      'Mods, plugins and modpacks of two catalogues install with everything they need.',
-      'Help for the screen you are on is one key away: press F1.',
-    ],
-    markdownChangelog: `### New
+    en: {
+      title: 'Play together, from anywhere',
+      highlights: [
+        'Friends see your running servers and join with one click.',
+        'Razez-Eziv keeps a shared world in the cloud, so that anyone of you can host it.',
+        'Mods, plugins and modpacks of two catalogues install with everything they need.',
+        'Help for the screen you are on is one key away: press F1.',
+      ],
+      markdownChangelog: `### New
 
 - **Shared worlds:** Link a server to Razez-Eziv, add its members, and take turns as its host.
 - **Tunnel regions:** Compare how far away each region is before you choose one.
@@ -51,5 +54,26 @@ export const releaseManifest: ReleaseManifest = {
 - **Settings:** Changes are saved together, and an amber dot shows what is not saved yet.
 - **Connection trouble:** The window says what keeps you from the internet, and what helps.
 `,
+    },
+    es: {
+      title: 'Jugad juntos, desde cualquier lugar',
+      highlights: [
+        'Tus amigos ven tus servidores en marcha y entran con un clic.',
+        'Razez-Eziv guarda un mundo compartido en la nube, para que cualquiera de vosotros pueda alojarlo.',
+        'Los mods, plugins y modpacks de dos catálogos se instalan con todo lo que necesitan.',
+        'La ayuda de cada pantalla está a una tecla: pulsa F1.',
+      ],
+      markdownChangelog: `### Novedades
+
+- **Mundos compartidos:** Vincula un servidor a Razez-Eziv, añade a sus miembros y turnaos para alojarlo.
+- **Regiones de los túneles:** Compara a qué distancia está cada región antes de elegir una.
+- **Diagnóstico:** Todo lo que pide el soporte está en una página, listo para copiar.
+
+### Mejoras
+
+- **Ajustes:** Los cambios se guardan juntos, y un punto ámbar muestra lo que aún no está guardado.
+- **Problemas de conexión:** La ventana dice qué te impide llegar a internet y qué ayuda.
+`,
+    },
   },
 };

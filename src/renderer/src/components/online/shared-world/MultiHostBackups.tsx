@@ -121,10 +121,13 @@ interface TableProps {
 function EntryTable({ entries, noRestore, onAsk }: TableProps) {
   const { t, language } = useTranslation('dashboard');
   const dates = useMemo(() => new Intl.DateTimeFormat(language, DATE), [language]);
+  const snapshot = useSupabaseCacheStore((state) => state.snapshot);
+  const by = (entry: CloudBackupEntry) => {
+    const creator = creatorOf(entry, snapshot);
+    return creator && `${t('multiHost.backups.thCreatedBy')} ${creator.name}`;
+  };
   // A backend that does not keep who made an entry says so of all of them.
-  const hasCreators = useSupabaseCacheStore(({ snapshot }) =>
-    entries.some((entry) => creatorOf(entry, snapshot) !== undefined),
-  );
+  const hasCreators = entries.some((entry) => by(entry) !== undefined);
   const when = ({ timestamp }: CloudBackupEntry) => dates.format(Date.parse(timestamp));
 
   const actions = (entry: CloudBackupEntry) => (
@@ -192,7 +195,9 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
               <p title={entry.name} className="selectable truncate font-medium">
                 {entry.name}
               </p>
-              <p className="truncate text-xs text-muted">{when(entry)}</p>
+              <p className="truncate text-xs text-muted">
+                {[when(entry), by(entry)].filter(Boolean).join(' · ')}
+              </p>
             </div>
             {actions(entry)}
           </div>

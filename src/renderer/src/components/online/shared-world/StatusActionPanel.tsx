@@ -68,6 +68,8 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
         action: holder?.action || t('multiHost.statusAction.idle'),
       });
     }
+    if (standing.uploadWaits) return t('multiHost.statusAction.descUploadWaits');
+    if (standing.isRestored) return t('multiHost.statusAction.descRestored');
     if (status !== 'waitingForHost') return t(SENTENCES[status]);
     return ownerName
       ? t('multiHost.statusAction.descWaitingOwnerNamed', { ownerName })

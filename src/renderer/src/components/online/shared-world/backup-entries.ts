@@ -88,9 +88,14 @@ export function restoreBackupEntry(
   });
 }
 
-export async function deleteBackupEntry({ server_id, timestamp, name }: CloudBackupEntry): Promise<boolean> {
+export async function deleteBackupEntry({
+  id,
+  server_id,
+  timestamp,
+  name,
+}: CloudBackupEntry): Promise<boolean> {
   const isGone = await attempt(t('dashboard:multiHost.toast.failedToDelete'), () =>
-    host().ipc.invoke(IPC_CHANNELS.DELETE_BACKUP_ENTRY, { server_id, timestamp }),
+    host().ipc.invoke(IPC_CHANNELS.DELETE_BACKUP_ENTRY, { id, server_id, timestamp }),
   );
   if (isGone) {
     toast.success(t('dashboard:multiHost.toast.deletedTitle'), {

@@ -44,14 +44,17 @@ function percentOf({ percent, done, total }: CloudTransferProgressEvent): number
 export function onCloudTransferProgress(event: CloudTransferProgressEvent): void {
   const { phase, direction, supabaseServerId, serverName, statusMessage, failure, error, notes } = event;
   if (notes) {
+    // Of a failure that is told already, this says more.
+    const place = phase === 'failed' ? failureNotice(supabaseServerId, direction) : {};
     for (const note of notes) {
-      toast.warning(serverName, { description: failureText({ failure: note }), duration: NOTE_MS });
+      toast.warning(serverName, { ...place, description: failureText({ failure: note }), duration: NOTE_MS });
     }
     return;
   }
   const id = `cloud-transfer ${supabaseServerId} ${direction}`;
   if (phase === 'complete' || phase === 'cancelled' || phase === 'failed') {
     toast.dismiss(id);
+    if (phase === 'complete') toast.dismiss(failureNotice(supabaseServerId, direction).id);
     // A download that has found play here to ask about has not failed.
     if (phase !== 'failed' || failure?.code === 'unsentPlay') return;
     const reason = failure ? failureText({ failure }) : error;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { holderOf, type Standing, statusOf, whyNoBackup, whyNoDownload, whyNoUpload } from './standing';
+import { type Standing, statusOf, whyNoBackup, whyNoDownload, whyNoUpload } from './standing';
 
 const by = (isOneself: boolean, action = 'hosting') => ({ id: 'mara', isOneself, action });
 
@@ -8,6 +8,12 @@ describe('a shared world', () => {
     ['is the same in both places', {}, 'synced', 'upload download backup'],
     ['is newer in the cloud', { relation: 'cloud_ahead' }, 'downloadAvailable', 'download backup'],
     ['is newer here', { relation: 'local_ahead' }, 'uploadAvailable', 'upload backup'],
+    [
+      'was played on here, and the upload waits',
+      { relation: 'local_ahead', uploadWaits: true },
+      'uploadAvailable',
+      'upload backup',
+    ],
     ['was never uploaded', { relation: 'no_cloud_upload' }, 'uploadRequired', 'upload'],
     [
       'was never uploaded by its owner',
@@ -33,14 +39,5 @@ describe('a shared world', () => {
       whyNoBackup(standing) ?? 'backup',
     ].filter((text) => !text.includes('.'));
     expect(free.join(' ')).toBe(mayDo);
-  });
-
-  it.each([
-    ['nobody', null, ['finn', 'mara'], undefined],
-    ['a member', 'mara', ['finn', 'mara'], 'mara'],
-    ['somebody who is no member any more', 'mara', ['finn'], undefined],
-    ['somebody, while the members are not known yet', 'mara', [], 'mara'],
-  ])('is held by %s', (_case, host_user_id, members, holder) => {
-    expect(holderOf({ host_user_id }, new Set(members), 'finn')?.id).toBe(holder);
   });
 });

@@ -8,6 +8,10 @@ export interface Standing {
   readonly waitsForOwner: boolean;
   /** Who holds the world at the moment, to play or for a transfer. */
   readonly holder?: { readonly id: string; readonly isOneself: boolean; readonly action: string };
+  /** What was played here has not arrived in the cloud yet, and nobody else can host until then. */
+  readonly uploadWaits?: boolean;
+  /** The cloud has an earlier version again than the one here. */
+  readonly isRestored?: boolean;
 }
 
 export type MultihostStatusState =
@@ -20,19 +24,19 @@ const STATES = {
   no_cloud_upload: 'uploadRequired',
 } as const satisfies Record<SyncRelation, MultihostStatusState>;
 
-export function statusOf({ relation, waitsForOwner, holder }: Standing): MultihostStatusState {
+export function statusOf({ relation, waitsForOwner, holder, uploadWaits }: Standing): MultihostStatusState {
   if (holder) return 'claimed';
+  if (uploadWaits) return 'uploadAvailable';
   return waitsForOwner ? 'waitingForHost' : STATES[relation];
 }
 
-/** Whoever lost access while hosting cannot give the world back any more: it counts as free. */
+/** Also somebody who is not known here as a member yet: the backend takes the world from whoever is none any more. */
 export function holderOf(
   row: Pick<MultihostServerRow, 'host_user_id' | 'action'> | undefined,
-  members: ReadonlySet<string>,
   userId: string | undefined,
 ): Standing['holder'] {
   const id = row?.host_user_id;
-  if (!id || (members.size > 0 && !members.has(id))) return undefined;
+  if (!id) return undefined;
   return { id, isOneself: id === userId, action: row.action ?? '' };
 }
 

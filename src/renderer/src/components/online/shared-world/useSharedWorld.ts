@@ -1,7 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
 import { parseMeaningfulLastUploadedMs, resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 import type { CacheSnapshot, MultihostMembershipRow, MultihostServerRow } from '#shared/types/backend-rows';
-import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
+import type {
+  CloudTransferProgressEvent,
+  MultihostSyncState,
+} from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
@@ -52,7 +55,7 @@ export function useStartObstacle(
   const row = useWorldRow(cloudServerId || undefined);
   const members = useMembers(cloudServerId || '');
   if (!row || !userId || userId !== server?.supabaseUserId) return undefined;
-  const holder = holderOf(row, new Set(members.map(({ user_id }) => user_id)), userId);
+  const holder = holderOf(row, userId);
   if (holder && !holder.isOneself) return 'serverControl.inUse';
   const waits = members.some(({ user_id, is_owner }) => user_id === userId && !is_owner);
   return waits && parseMeaningfulLastUploadedMs(row.last_uploaded) === null
@@ -60,12 +63,22 @@ export function useStartObstacle(
     : undefined;
 }
 
+const ENDS: ReadonlySet<CloudTransferProgressEvent['phase']> = new Set(['complete', 'failed', 'cancelled']);
+
 /** What the host says of the copy here. It is asked again whenever that may have changed; the answer before stays until then. */
 function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined) {
   const [state, setState] = useState<MultihostSyncState>();
   const status = useLiveStatus(server.id, (live) => live.status);
-  const about = [server.lastUploaded, row?.last_uploaded, row?.host_user_id, row?.action, status].join();
-  const serverId = server.id;
+  const [ended, setEnded] = useState(0);
+  const { id: serverId, lastUploaded } = server;
+  const about = [lastUploaded, row?.last_uploaded, row?.host_user_id, row?.action, status, ended].join();
+  useEffect(
+    () =>
+      host().ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, ({ localServerId, phase }) => {
+        if (localServerId === serverId && ENDS.has(phase)) setEnded((count) => count + 1);
+      }),
+    [serverId],
+  );
   useEffect(() => {
     let isNewest = about !== undefined;
     host()
@@ -103,7 +116,8 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     filters: [{ column: 'server_id', operator: 'eq', value: cloudServerId }],
     options: { postSubscribeFetch: true },
   });
-  const holder = holderOf(row, new Set(members.map(({ user_id }) => user_id)), userId);
+  const holder = holderOf(row, userId);
+  const uploadWaits = state?.uploadWaits === true && holder?.isOneself === true;
   const byTimes = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded);
   // Times alone cannot tell play that was never sent from a cloud that was set back, which has to come down.
   const relation = state?.syncRelation ?? (byTimes === 'local_ahead' ? 'cloud_ahead' : byTimes);
@@ -113,7 +127,13 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     row,
     members,
     isOwner: state?.isOwner ?? members.some(({ user_id, is_owner }) => is_owner && user_id === userId),
-    standing: { relation, waitsForOwner: state?.waitingForCreatorUpload ?? false, holder },
+    standing: {
+      relation,
+      waitsForOwner: state?.waitingForCreatorUpload ?? false,
+      holder: uploadWaits ? undefined : holder,
+      uploadWaits,
+      isRestored: relation === 'cloud_ahead' && byTimes === 'local_ahead',
+    },
     hasUnsentPlay: relation === 'cloud_ahead' && state?.canDownload === false,
   };
 }

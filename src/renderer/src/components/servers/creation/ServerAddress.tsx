@@ -1,9 +1,12 @@
 import type { ReactNode } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { useBedrockLanAddress, usePublicJoinAddresses } from '../../network/reachability/join-addresses';
 import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
+import { Notice } from '../../ui/Notice';
 import { NoNetwork } from '../shared/NoNetwork';
 import { useLanAddressOf } from '../shared/useLanAddress';
 
@@ -24,16 +27,26 @@ interface Props {
 /** Where players find the finished server, and the way on to it. */
 export function ServerAddress({ server, port, onComplete }: Props) {
   const { t } = useTranslation(['setup', 'dashboard']);
+  const { failureText } = useHostTexts();
   const lan = useLanAddressOf(port);
   const bedrockLan = useBedrockLanAddress(server);
+  const publicOnes = usePublicJoinAddresses(server);
+  const agentFailure = useTunnelsStore(({ meta }) => meta.agentFailure);
   return (
     <section className="flex animate-appear flex-col gap-4 border-t p-5">
       <h2 className="text-base font-semibold">{t('stages:minecraftReady')}</h2>
-      {usePublicJoinAddresses(server).map((address) => (
-        <Address key={address.label} {...address}>
-          {t(HINTS[address.label])}
-        </Address>
-      ))}
+      {/* Without the agent, a tunnel leads nowhere. */}
+      {publicOnes.length > 0 && agentFailure && (
+        <Notice tone="warning" title={t('serverStartup.onlyInYourNetwork')}>
+          {failureText(agentFailure)}
+        </Notice>
+      )}
+      {!agentFailure &&
+        publicOnes.map((address) => (
+          <Address key={address.label} {...address}>
+            {t(HINTS[address.label])}
+          </Address>
+        ))}
       {lan?.isOnlyHere && (
         <div className="flex flex-col gap-1">
           <NoNetwork address={lan.text} />

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useStableCallback } from '../../../hooks/useStableCallback';
+import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { afterClick } from '../../../lib/after-click';
-import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
-import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../stores/useUIStateStore';
+import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 
@@ -37,18 +37,7 @@ export function LeaveQuestion({ description, isUnsaved, isSaving, onSave, onDisc
     return () => setDashboardLeaveGuard(null);
   }, [hasChanges]);
 
-  useEffect(() => {
-    host().ipc.send('UNSAVED_CHANGES', isUnsaved || isSaving);
-    return () => host().ipc.send('UNSAVED_CHANGES', false);
-  }, [isUnsaved, isSaving]);
-  useEffect(
-    () =>
-      host().ipc.on(
-        'ASK_BEFORE_QUIT',
-        () => void navigateWithDashboardLeaveGuard(() => host().ipc.send('QUIT_DECIDED')),
-      ),
-    [],
-  );
+  useUnsavedChanges(isUnsaved || isSaving);
 
   useEffect(() => {
     if (!leave || isUnsaved || isSaving) return;

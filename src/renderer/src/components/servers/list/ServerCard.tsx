@@ -1,4 +1,4 @@
-import { FolderOpen, History, Pin, TriangleAlert, Users } from 'lucide-react';
+import { Cloud, FolderOpen, History, Pin, TriangleAlert, Users } from 'lucide-react';
 import { type MouseEvent, memo, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -42,6 +42,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
   const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
+  const isShared = Boolean(server.supabaseUserId && server.supabaseLocalServerId);
 
   const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
@@ -72,7 +73,16 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
                 <ServerStatusBadge status={status} isHosted={isHosted} />
               )}
             </div>
-            <p className="truncate text-xs text-muted">{kind}</p>
+            <div className="flex gap-1 text-xs text-muted">
+              <p className="truncate">{kind}</p>
+              {isShared && (
+                <p className="flex shrink-0 items-center gap-1">
+                  {'· '}
+                  <Cloud className="size-3.5" aria-hidden />
+                  {t('serverCard.shared')}
+                </p>
+              )}
+            </div>
           </div>
         </header>
         <div className="flex flex-1 flex-col gap-0.5 px-3.5 pt-2.5 text-xs text-muted">

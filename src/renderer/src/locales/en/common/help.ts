@@ -15,6 +15,7 @@ export const help = {
     uploadLogs: 'Upload Logs',
     diagnostics: 'Diagnostics',
     pressF1: 'Press F1 to reopen',
+    stateUnknown: 'Status unknown',
     releaseNotes: "Release Notes & What's New",
     uploadLogsTitle: 'Upload diagnostic and application logs (F4)',
     diagnosticsTitle: 'Capture system diagnostics report (F3)',

@@ -186,6 +186,10 @@ export const multiHost = {
         'The cloud has a newer version of this server. Download to sync your local files before making changes or hosting.',
       descUploadAvailable:
         'Your local server is ahead of the cloud. Upload to publish your latest changes for other hosts.',
+      descUploadWaits:
+        'What was last played here has not reached the cloud yet. VezorIvarive keeps trying, and nobody else can host until then.',
+      descRestored:
+        'A backup of this server was restored in the cloud. Download it to go on from there, before making changes or hosting.',
       descUploadRequired:
         'This server has not been uploaded to the cloud yet. Upload your local files so other hosts can download and play.',
       thisComputer: 'This computer',

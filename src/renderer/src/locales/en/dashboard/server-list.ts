@@ -14,6 +14,7 @@ export const serverList = {
   },
   serverCard: {
     editServer: 'Edit server icon and name',
+    shared: 'Shared',
     players: 'players',
     lastActive: 'Last active: {{date}}',
     justNow: 'Just now',

@@ -19,6 +19,7 @@ export const help: Translated<typeof english> = {
     uploadLogs: 'Subir registros',
     diagnostics: 'Diagnóstico',
     pressF1: 'Pulsa F1 para volver a abrir',
+    stateUnknown: 'Estado desconocido',
     releaseNotes: 'Notas de la versión y novedades',
     uploadLogsTitle: 'Subir registros de diagnóstico y de la aplicación (F4)',
     diagnosticsTitle: 'Capturar informe de diagnóstico del sistema (F3)',

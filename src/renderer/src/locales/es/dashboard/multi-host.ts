@@ -200,6 +200,10 @@ export const multiHost: Translated<typeof english> = {
         'La nube tiene una versión más reciente de este servidor. Descárguela para sincronizar sus archivos locales antes de realizar cambios o alojar.',
       descUploadAvailable:
         'Su servidor local está más actualizado que la nube. Suba para publicar sus últimos cambios para otros anfitriones.',
+      descUploadWaits:
+        'Lo último que se jugó aquí aún no ha llegado a la nube. VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
+      descRestored:
+        'Se ha restaurado una copia de seguridad de este servidor en la nube. Descárguela para continuar desde ahí, antes de realizar cambios o alojar.',
       descUploadRequired:
         'Este servidor aún no se ha subido a la nube. Suba sus archivos locales para que otros anfitriones puedan descargar y jugar.',
       thisComputer: 'Este equipo',

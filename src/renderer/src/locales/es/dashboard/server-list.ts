@@ -17,6 +17,7 @@ export const serverList: Translated<typeof english> = {
   },
   serverCard: {
     editServer: 'Editar icono y nombre del servidor',
+    shared: 'Compartido',
     players: 'jugadores',
     lastActive: 'Última actividad: {{date}}',
     justNow: 'Justo ahora',

@@ -1,0 +1,206 @@
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { userIdOf } from '../../../sandbox/backend';
+import {
+  addLocally,
+  cloud,
+  type Host,
+  ILJA,
+  MARA,
+  openHost,
+  read,
+  shareCove,
+  web,
+  worldOf,
+  write,
+} from './testing/shared-hosts';
+
+const works = { success: true };
+const linkOf = (host: Host, localServerId: string) =>
+  host.ask<{ success: boolean; data: { id: string } }>('LINK_SERVER_FULL', { localServerId });
+const invite = (id: string, email: string) =>
+  cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(email)]);
+const dismiss = (id: string, email: string) =>
+  cloud.query('delete from multihost_server_users where server_id = $1 and user_id = $2', [
+    id,
+    userIdOf(email),
+  ]);
+const isOffline = (host: Host, serverId: string) =>
+  vi.waitFor(() => expect(host.runtime.getCachedServerStatus(serverId)?.status).toBe('offline'), {
+    timeout: 20_000,
+  });
+/** Where the window was told that replaced files are kept. */
+const keptBy = (host: Host) =>
+  host.page
+    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+    .flatMap(({ notes = [] }) => notes)
+    .flatMap((note) => (note.code === 'unsentPlayKept' ? String(note.values.folder) : []));
+
+it('a server that is shared while it runs gives its world back when it stops', async () => {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  expect(await mara.start('cove')).toMatchObject(works);
+  renameSync(join(mara.folder, 'cove'), join(mara.folder, 'away'));
+  expect(await linkOf(mara, 'cove')).toMatchObject({ success: false, failure: { code: 'folderMissing' } });
+  renameSync(join(mara.folder, 'away'), join(mara.folder, 'cove'));
+  const { id } = (await linkOf(mara, 'cove')).data;
+  const isHost = async () =>
+    expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA), last: expect.any(Date) });
+  await vi.waitFor(isHost, { timeout: 30_000 });
+  write(mara, 'played after sharing');
+  await mara.stop('cove');
+  expect(await worldOf(id)).toMatchObject({ host: null });
+
+  const ilja = await openHost(ILJA);
+  await invite(id, ILJA);
+  // Two presses, with two folders: one copy.
+  const answers = await Promise.all([addLocally(ilja, id), addLocally(ilja, id, 'second')]);
+  expect(answers).toEqual([
+    { success: true, serverId: expect.any(String) },
+    expect.objectContaining({ success: false, failure: expect.objectContaining({ code: 'sharedCopyHere' }) }),
+  ]);
+  expect(await ilja.start(answers[0].serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('played after sharing');
+  await ilja.stop(answers[0].serverId);
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.stop('cove');
+});
+
+it('whoever deletes the own copy, or leaves, takes nothing along that was played', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening of Ilja');
+  web.behave({ route: 'PUT /objects/*', refuse: 403 });
+  expect(await ilja.list.removeServerByIdMain(serverId)).toMatchObject({
+    success: false,
+    failure: { code: 'lastPlayNotSent' },
+  });
+  expect(read(ilja)).toBe('an evening of Ilja');
+  web.behave();
+  expect(await ilja.list.removeServerByIdMain(serverId)).toEqual(works);
+  expect(existsSync(join(ilja.folder, 'cove'))).toBe(false);
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(read(mara)).toBe('an evening of Ilja');
+  await mara.stop('cove');
+
+  const again = await addLocally(ilja, id);
+  expect(await ilja.start(again.serverId)).toMatchObject(works);
+  write(ilja, 'the last evening of Ilja');
+  expect(await ilja.ask('cloud-remove-server-user', { serverId: id, username: userIdOf(ILJA) })).toEqual(
+    works,
+  );
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(ilja.runtime.getCachedServerStatus(again.serverId)?.status).toBe('offline');
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(read(mara)).toBe('the last evening of Ilja');
+  await mara.stop('cove');
+});
+
+it('a member who is removed stops playing the world of the group, and can share the own copy', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'never sent');
+  await dismiss(id, ILJA);
+  await isOffline(ilja, serverId);
+  expect(JSON.stringify(ilja.runtime.getLogCacheForServer(serverId))).toContain(
+    'not shared with you any more',
+  );
+  expect(read(ilja)).toBe('never sent');
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.stop('cove');
+
+  const linked = await linkOf(ilja, serverId);
+  expect(linked).toMatchObject(works);
+  expect(linked.data.id).not.toBe(id);
+  const isSent = async () => expect(await worldOf(linked.data.id)).toMatchObject({ last: expect.any(Date) });
+  await vi.waitFor(isSent, { timeout: 30_000 });
+
+  const addAndLose = async (name: string, meanwhile: (serverId: string) => unknown) => {
+    await invite(id, ILJA);
+    const added = await addLocally(ilja, id, name);
+    expect(added).toMatchObject(works);
+    await meanwhile(added.serverId);
+    await dismiss(id, ILJA);
+    const isLost = async () =>
+      expect((await ilja.list.getServerRecord(added.serverId))?.supabaseUserId).toBeUndefined();
+    await vi.waitFor(isLost, { timeout: 20_000 });
+    return added.serverId;
+  };
+  // Lost before the first start: what has come here can be played, and an empty folder says so.
+  const restored = await addAndLose('restored', async (added) => {
+    await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name: 'Kept' });
+    const [kept] = await cloud.query<{ readonly time: string }>(
+      `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
+      [id],
+    );
+    const entry = { serverId: added, server_id: id, backup_time: kept?.time };
+    await mara.settled();
+    expect(await ilja.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
+    await ilja.settled();
+  });
+  expect(await ilja.start(restored)).toMatchObject(works);
+  await ilja.stop(restored);
+  const empty = await addAndLose('empty', () => {});
+  const never = { success: false, failure: { code: 'sharedNeverFetched' } };
+  expect(await ilja.start(empty)).toMatchObject(never);
+  expect(await linkOf(ilja, empty)).toMatchObject(never);
+});
+
+it('a backup comes back with its settings, also before the first start, and names every copy that it leaves', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const properties = join(mara.folder, 'cove/server.properties');
+  const motdOf = (folder: string) =>
+    /^motd=(.*)$/m.exec(readFileSync(join(folder, 'cove/server.properties'), 'utf8'))?.[1];
+  const cloudMotd = async () => {
+    const [row] = await cloud.query<{ readonly text: string }>(
+      `select property_value as text from properties where server_id = $1 and property_key = 'server.properties'`,
+      [id],
+    );
+    return /^motd=(.*)$/m.exec(row?.text ?? '')?.[1];
+  };
+  const rename = async (motd: string) => {
+    const text = readFileSync(properties, 'utf8').replace(/^motd=.*\n?/m, '');
+    writeFileSync(properties, `${text.trimEnd()}\nmotd=${motd}\n`);
+    await vi.waitFor(async () => expect(await cloudMotd()).toBe(motd), { timeout: 20_000 });
+  };
+  await mara.runtime.startWatchers('cove');
+  await rename('Old');
+  await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name: 'First' });
+  await mara.settled();
+  await rename('New');
+  const [kept] = await cloud.query<{ readonly time: string }>(
+    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
+    [id],
+  );
+  const entry = { serverId, server_id: id, backup_time: kept?.time };
+  expect(await ilja.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
+  expect(await cloudMotd()).toBe('New');
+  expect(await ilja.ask('RESTORE_BACKUP_ENTRY', { ...entry, fullRestore: true })).toMatchObject(works);
+  expect([await cloudMotd(), motdOf(ilja.folder)]).toEqual(['Old', 'Old']);
+  await ilja.settled();
+  expect(readdirSync(join(ilja.folder, 'cove'))).not.toContain('server.jar');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'a newer evening');
+  await ilja.stop(serverId);
+
+  mkdirSync(join(mara.folder, 'cove/world'), { recursive: true });
+  write(mara, 'edited by hand');
+  appendFileSync(join(mara.folder, 'cove/world/level.dat'), ' ');
+  expect(await mara.start('cove', { downloadBeforeStart: true })).toMatchObject(works);
+  expect(read(mara)).toBe('a newer evening');
+  await mara.stop('cove');
+  const [folder = ''] = keptBy(mara);
+  expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('edited by hand');
+  expect(JSON.stringify(mara.runtime.getLogCacheForServer('cove'))).toContain(folder);
+});

@@ -1,0 +1,52 @@
+import { expect, it, vi } from 'vitest';
+import type { CloudBackupEntry } from '#shared/types/backend-rows';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { userIdOf } from '../../../sandbox/backend';
+import { cloud, MARA, read, shareCove, worldOf, write } from './testing/shared-hosts';
+
+const works = { success: true };
+
+it('an evening that cannot be sent is told, shown as newer here, and sent when the backend answers again', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'an evening without a network');
+  await cloud.stop();
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  const told = () =>
+    mara.page
+      .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+      .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
+  await vi.waitFor(() => expect(told()).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+    syncRelation: 'local_ahead',
+    uploadWaits: true,
+    canUpload: true,
+  });
+  expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
+
+  await cloud.start();
+  await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 40_000 });
+  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+    syncRelation: 'synced',
+    uploadWaits: false,
+  });
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('an evening without a network');
+  await ilja.stop(serverId);
+});
+
+it('of several backups of one version, only the chosen one is deleted', async () => {
+  const { id, mara } = await shareCove();
+  for (const name of ['A', 'B']) {
+    await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name, cloudOnly: true });
+  }
+  const entries = () =>
+    cloud.query<CloudBackupEntry>(
+      'select id, name, created_by, server_id, to_json("timestamp") as timestamp from backups order by name',
+    );
+  const [a, b] = await entries();
+  expect([a?.timestamp, a?.created_by]).toEqual([b?.timestamp, userIdOf(MARA)]);
+  expect(await mara.ask('DELETE_BACKUP_ENTRY', b)).toMatchObject(works);
+  expect(await entries()).toEqual([a]);
+});

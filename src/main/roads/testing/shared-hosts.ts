@@ -1,0 +1,133 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest';
+import { HostedBackend, userIdOf } from '../../../../sandbox/backend';
+import { writeServicesFile } from '../../../../sandbox/services-file';
+import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
+import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
+import { webApi } from '../../../../sandbox/stand-ins/web-api';
+import { stageServers } from '../../services/servers/running/testing/stage';
+
+/* The computers of several members, with one backend. For tests of worlds that a group hosts in turns. */
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
+
+export const cloud = new HostedBackend();
+export const web = webApi(undefined, cloud);
+const standIns = [cloud, connectivity(), web, minecraft()];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-turns-'));
+const argv = [...process.argv];
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(home, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
+});
+const hosts: { leave(): Promise<void> }[] = [];
+afterEach(async () => {
+  cloud.behave();
+  web.behave();
+  for (const host of hosts.splice(0)) await host.leave();
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** The computer of a member, with the whole way of an account and of a server. */
+export async function openHost(email: string) {
+  process.argv = [...argv];
+  const stage = await stageServers();
+  const account = await import('../../services/online/account');
+  const { registerMirrorHandlers } = await import('../../services/online/mirror');
+  const { registerLocalSetupHandlers } = await import('../../services/online/shared-settings');
+  const { registerSharedWorldHandlers, worldsSettled } = await import('../../services/online/shared-worlds');
+  const { accountRoads } = await import('..');
+  registerMirrorHandlers();
+  registerLocalSetupHandlers();
+  registerSharedWorldHandlers();
+  account.registerAccountHandlers({
+    roads: accountRoads,
+    desktop: { openLink: async () => {} },
+    wholeLink: (told) => told,
+  });
+  const ask = <Answer>(channel: string, ...args: readonly unknown[]) =>
+    stage.page.ask(channel, ...args) as Promise<Answer>;
+  const signIn = async (email: string) => {
+    await ask('AUTH_SEND_MAGIC_LINK', { email });
+    return ask('AUTH_VERIFY_OTP', { email, token: cloud.accounts.codeFor(email) });
+  };
+  await signIn(email);
+  const { startExistingServer, stopExistingServer } = stage.runtime;
+  const host = {
+    ...stage,
+    ask,
+    signIn,
+    settled: () => worldsSettled('Closing App'),
+    start: startExistingServer,
+    async stop(serverId: string) {
+      await stopExistingServer(serverId, { waitForFullState: true });
+      await worldsSettled('Closing App');
+    },
+    async leave() {
+      await account.endPresence();
+      await stage.leave();
+    },
+  };
+  hosts.push(host);
+  return host;
+}
+
+export const worldOf = async (id: string) => {
+  const rows = await cloud.query<{ readonly host: string | null; readonly last: Date | null }>(
+    'select host_user_id as host, last_uploaded as last from multihost_servers where id = $1',
+    [id],
+  );
+  return rows[0];
+};
+
+export const MARA = 'mara@example.org';
+export const ILJA = 'ilja@example.org';
+export type Host = Awaited<ReturnType<typeof openHost>>;
+
+/** Brings a shared world to the computer of a member. */
+export async function addLocally({ ask, folder }: Host, supabaseId: string, name = 'cove') {
+  // Nobody keeps a server among temporary files, but tests do.
+  vi.stubEnv('TMPDIR', join(home, 'other-temp'));
+  const answer = await ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
+    serverName: 'Cove',
+    serverType: 'vanilla',
+    minecraftVersion: '1.21.4',
+    saveLocation: join(folder, name),
+    ramAllocation: 512,
+    javaPath: 'java',
+    supabaseId,
+  });
+  vi.stubEnv('TMPDIR', undefined);
+  return answer;
+}
+
+/** Mara shares a server with Ilja. Both have it, under ids of their own. */
+export async function shareCove() {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
+  await mara.stop('cove');
+  const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
+  expect(linked).toMatchObject({ success: true });
+  const { id } = linked.data;
+  const isShared = async () =>
+    expect(await worldOf(id)).toMatchObject({ host: null, last: expect.any(Date) });
+  await vi.waitFor(isShared, { timeout: 30_000 });
+
+  const ilja = await openHost(ILJA);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(ILJA)]);
+  const setUp = await addLocally(ilja, id);
+  expect(setUp).toEqual({ success: true, serverId: expect.any(String) });
+  return { id, mara, ilja, serverId: setUp.serverId };
+}
+
+const diary = ({ folder }: Host) => join(folder, 'cove/world/diary.txt');
+export const write = (host: Host, text: string) => writeFileSync(diary(host), text);
+export const read = (host: Host) => readFileSync(diary(host), 'utf8');
