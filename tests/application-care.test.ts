@@ -22,19 +22,28 @@ const preferences = (): Record<string, unknown> =>
   JSON.parse(readFileSync(join(user.userData, 'user-preferences.json'), 'utf8'));
 
 it('asks a newcomer once, tells what is new once, and saves changed settings together', async () => {
-  const first = await user.open({ isNewcomer: true });
+  const cloud = new HostedBackend();
+  world = await OutsideWorld.start(user, [cloud]);
+  // This computer's clock is late.
+  await cloud.query(`insert into policy_updates (title, description, items, is_active, published_at) values
+    ('Terms', '', '[]', true, now() + interval '1 day')`);
+  const first = await user.open({ isNewcomer: true, env: world.env });
   const button = (name: string) => first.page.getByRole('button', { name, exact: true });
   const dialog = (name: string) => first.page.getByRole('dialog', { name });
   await dialog('Welcome to VezorIvarive').waitFor();
-  await first.page.keyboard.press('Escape');
+  for (const key of ['Escape', 'Control+,', 'F1']) await first.page.keyboard.press(key);
   await first.page.getByRole('switch', { name: 'Anonymous Analytics' }).click();
+  expect(await first.page.getByRole('dialog').count()).toBe(1);
   expect(preferences().initialSetupCompleted).toBe(false);
+  await first.page.getByText('Review & Agree').waitFor();
   await button('Accept & Continue').click();
   await button('Awesome, Got it!').click();
   expect(preferences()).toMatchObject({
     ...{ initialSetupCompleted: true, analyticsEnabled: false, discordPresenceEnabled: true },
     installedAt: expect.stringMatching(/Z$/),
+    acceptedPolicyIds: [expect.any(String)],
   });
+  expect(await button('Review & Agree').count()).toBe(0);
 
   await first.page.keyboard.press('Control+,');
   await first.page.getByRole('radio', { name: 'Close to System Tray' }).click();
@@ -54,7 +63,7 @@ it('asks a newcomer once, tells what is new once, and saves changed settings tog
   first.application.process.kill('SIGTERM');
   await first.application.exited;
 
-  const { page } = await user.open({ isNewcomer: true });
+  const { page } = await user.open({ isNewcomer: true, env: world.env });
   await page.getByRole('heading', { name: /ocean/i }).waitFor();
   await page.waitForTimeout(600);
   expect(await page.getByRole('dialog').count()).toBe(0);
@@ -66,7 +75,10 @@ it('says what is down, helps, and gives support a report', async () => {
   const incident = { _id: 'i1', title: 'Friends appear offline', incidentSeverity: { name: 'Major Outage' } };
   status.state.overview = {
     overallStatus: { name: 'Degraded', priority: 2 },
-    activeIncidents: [{ ...incident, description: 'Since **noon**' }],
+    activeIncidents: [
+      { ...incident, description: 'Since **noon**' },
+      ...['Slow', 'Slow', 'Other'].map((title) => ({ title })),
+    ],
   };
   world = await OutsideWorld.start(user, [status, reports]);
   const { page } = await user.open({ env: world.env });
@@ -76,12 +88,12 @@ it('says what is down, helps, and gives support a report', async () => {
   const help = page.getByRole('dialog', { name: 'Help & Support' });
   await help.getByText('VezorIvarive: Degraded').waitFor();
   await help.getByText('Since noon').waitFor();
-  status.state.overview = {
-    overallStatus: { name: 'Operational', isOperationalState: true },
-    activeIncidents: [],
-  };
+  const incidents = help.getByText('Active Incident:');
+  expect(await incidents.count()).toBe(4);
+  status.state.overview = { overallStatus: null, activeIncidents: [] };
   await button('Refresh').click();
   await help.getByText('VezorIvarive: Operational').waitFor();
+  expect(await incidents.count()).toBe(0);
 
   await button('Diagnostics').click();
   const diagnostics = page.getByRole('dialog', { name: 'System & Diagnostic Specs' });
@@ -104,7 +116,8 @@ it('asks for agreement to new terms before a server is made, and goes on with it
     ('New terms', 'Read **this**', '[{"id": "a", "label": "I agree"}]', true, now()),
     ('Older terms', 'And this', '[]', true, now() - interval '1 day')`);
   await cloud.query(
-    `insert into app_banners (title, is_active, priority) values ('Second', true, 1), ('First', true, 2)`,
+    `insert into app_banners (title, is_active, priority, action_label, action_url) values
+      ('Second', true, 1, 'See them', 'dialog:keyboard-shortcuts'), ('First', true, 2, null, null)`,
   );
   const { page } = await user.open({ env: world.env });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -128,4 +141,6 @@ it('asks for agreement to new terms before a server is made, and goes on with it
   await button('Close').click();
   await page.locator('strong', { hasText: 'Second' }).waitFor();
   expect(preferences().dismissedBannerIds).toHaveLength(1);
+  await button('See them').click();
+  await page.getByRole('dialog', { name: 'Keyboard Shortcuts' }).waitFor();
 });

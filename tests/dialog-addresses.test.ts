@@ -47,6 +47,13 @@ it('opens dialogs by the address of the window and by events, whoever is signed 
   await dialogs().waitFor({ state: 'detached' });
   expect(await page.evaluate(() => location.hash)).toBe('');
 
+  await goTo('help');
+  await page.getByRole('button', { name: 'Diagnostics', exact: true }).click();
+  await page.waitForTimeout(300);
+  await shown('System & Diagnostic Specs');
+  await page.keyboard.press('Escape');
+  await dialogs().waitFor({ state: 'detached' });
+
   await page.keyboard.press('F6');
   await page.getByText('Please select a server first.').waitFor();
   await ask('OPEN_SHARE_SERVER_LATEST_LOG', { serverId: 'Cove' });

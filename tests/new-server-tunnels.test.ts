@@ -33,8 +33,8 @@ afterEach(async () => {
   await world.stop();
 });
 
-const open = async (): Promise<Page> => {
-  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT, HOME: user.home } });
+const open = async (env: NodeJS.ProcessEnv = {}): Promise<Page> => {
+  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT, HOME: user.home, ...env } });
   return page;
 };
 
@@ -56,6 +56,23 @@ it('creates a server without a tunnel, gets one later, and tells who can join', 
   await button('Tunnels').click();
   await page.getByRole('switch').first().click();
   await button('Not Reachable').waitFor(SOON);
+});
+
+it('promises no address from outside while the program for tunnels is missing, and names it', async () => {
+  const page = await open({ VEZORIVARIVE_TUNNEL_AGENT: join(user.home, 'missing') });
+  await page.getByRole('button', { name: /Java \+ Bedrock Crossplay/ }).click(SOON);
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor(SOON);
+  const missing = page.getByText(/The program that connects this computer with Playit.gg is missing/);
+  await missing.waitFor();
+  expect(await page.getByText(/players can connect/).count()).toBe(0);
+  await page.setViewportSize({ width: 1280, height: 800 }); await page.waitForTimeout(500); await missing.scrollIntoViewIfNeeded(); await page.screenshot({ path: '/tmp/everyday-off/finished.png' });
+  await page.keyboard.press('Control+,');
+  await page
+    .getByRole('dialog')
+    .getByText(/Playit.gg is missing/)
+    .waitFor();
+  expect(await page.getByText('Reconnecting...').count()).toBe(0);
+  await page.getByRole('dialog').getByText(/Playit.gg is missing/).scrollIntoViewIfNeeded(); await page.waitForTimeout(500); await page.screenshot({ path: '/tmp/everyday-off/missing-settings.png' });
 });
 
 it('connects a voice chat at one press, and has the user choose where a tunnel exists', async () => {

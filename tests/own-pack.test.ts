@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { LauncherScript } from '../sandbox/game-launcher';
 import { fabric } from '../sandbox/stand-ins/loaders';
 import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { zipOf } from '../sandbox/zip';
@@ -25,12 +26,15 @@ afterEach(async () => {
 
 const SOON = { timeout: 60_000 };
 
-it('makes a server of a pack that is dropped into the wizard', { timeout: 180_000 }, async () => {
+it('makes a server of a pack that is dropped into the wizard, and its owner plays there', {
+  timeout: 180_000,
+}, async () => {
   const put = async (name: string, files: Readonly<Record<string, string>>) => {
     writeFileSync(join(home, name), await zipOf(files));
     return join(home, name);
   };
-  const { page } = await user.open({ env: { ...world.env, HOME: home } });
+  const launcher = new LauncherScript(home);
+  const { page } = await user.open({ env: { ...world.env, ...launcher.environment, HOME: home } });
   const devTools = await page.context().newCDPSession(page);
   const drop = async (path: string) => {
     const place = await page.getByText('Drop a .mrpack or .zip file here').boundingBox();
@@ -75,4 +79,13 @@ it('makes a server of a pack that is dropped into the wizard', { timeout: 180_00
   const [server] = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
   expect(server).toMatchObject({ serverType: 'fabric', version: '1.21.1', loaderVersion: '0.17.3' });
   expect(readdirSync(join(server.serverPath, 'mods'))).toContain('lamps.jar');
+
+  rmSync(join(home, 'valley.mrpack'));
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).click();
+  await page.getByRole('button', { name: 'Join', exact: true }).click(SOON);
+  await page.getByRole('button', { name: 'Continue as Guest' }).click();
+  await page.getByText('Minecraft is running').waitFor(SOON);
+  await expect.poll(() => launcher.calls.length).toBe(1);
+  const [call] = launcher.calls;
+  expect(readdirSync(join(call?.cwd ?? '', 'mods'))).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'lamps.jar']);
 });

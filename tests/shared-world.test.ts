@@ -33,6 +33,7 @@ it('two people host one world in turns', async () => {
   await text(mara, 'Users added').waitFor();
 
   // Ilja brings it to his computer and plays.
+  await text(ilja, 'from Mara').waitFor();
   await button(ilja, 'Add Locally').click();
   await button(ilja, 'Set Up Server').click();
   await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
@@ -43,6 +44,13 @@ it('two people host one world in turns', async () => {
   await button(ilja, 'Stop').waitFor({ timeout: 60_000 });
   await text(mara, 'Server is Active').waitFor();
   expect(await button(mara, 'Start').isDisabled()).toBe(true);
+  // As when both press it at the same time.
+  const second = await mara.evaluate(() =>
+    window.hostBridge.ipc.invoke('start-existing-server', { serverId: 'Cove' }),
+  );
+  expect(second).toMatchObject({ failure: { code: 'hostedElsewhere' } });
+  await text(mara, 'Hosted').waitFor();
+  expect(await text(mara, 'Did not start').count()).toBe(0);
   await button(ilja, 'Stop').click();
 
   // What he has played belongs to both, and Mara keeps a moment of it.
@@ -60,6 +68,11 @@ it('two people host one world in turns', async () => {
   await button(ilja, 'Upload').click();
   await text(mara, 'Download Available').waitFor();
   await button(mara, 'Start').click();
+  await button(mara, 'Override with Cloud').waitFor();
+  await mara.keyboard.press('Escape');
+  await mara.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await text(mara, 'Did not start').count()).toBe(0);
+  await button(mara, 'Start').click();
   await button(mara, 'Override with Cloud').click();
   await button(mara, 'Stop').waitFor({ timeout: 60_000 });
   const notes = join(people.serversOf('Mara'), 'Cove', 'notes.txt');
@@ -72,6 +85,7 @@ it('two people host one world in turns', async () => {
   await mara.getByRole('dialog').getByRole('button', { name: 'Restore Backup' }).click();
   await mara.getByRole('dialog').waitFor({ state: 'detached' });
   expect(existsSync(notes)).toBe(false);
+  await ilja.getByText('A backup of this server was restored').waitFor();
   await button(mara, 'Start').click();
   await button(mara, 'Stop').waitFor({ timeout: 60_000 });
 

@@ -13,6 +13,19 @@ const output = $.NSFileHandle.fileHandleWithStandardOutput;
 const scripting = Application.currentApplication();
 scripting.includeStandardAdditions = true;
 
+/** What the system calls the changes of power and screen that the application hears of. */
+const POWER_STATES = new Map(
+  [
+    [$.NSWorkspaceWillSleepNotification, 'suspend'],
+    [$.NSWorkspaceDidWakeNotification, 'resume'],
+    [$.NSWorkspaceWillPowerOffNotification, 'shutdown'],
+  ].map(([name, state]) => [ObjC.unwrap(name), state]),
+);
+const SCREEN_STATES = new Map([
+  ['com.apple.screenIsLocked', 'lock'],
+  ['com.apple.screenIsUnlocked', 'unlock'],
+]);
+
 /** The icons in the menu bar, by the name that the application gave them. */
 const trays = {};
 
@@ -119,9 +132,15 @@ const requests = {
   power() {
     const center = $.NSWorkspace.sharedWorkspace.notificationCenter;
     center.removeObserver(receiver);
-    const sleep = [$.NSWorkspaceWillSleepNotification, $.NSWorkspaceDidWakeNotification];
-    for (const name of [...sleep, $.NSWorkspaceWillPowerOffNotification]) {
-      center.addObserverSelectorNameObject(receiver, 'powerChanged:', name, $());
+    for (const name of POWER_STATES.keys()) {
+      center.addObserverSelectorNameObject(receiver, 'powerChanged:', $(name), $());
+    }
+    const others = $.NSDistributedNotificationCenter.defaultCenter;
+    others.removeObserver(receiver);
+    for (const name of SCREEN_STATES.keys()) {
+      // At once: a program in the background would hear of it only when it comes to the front.
+      const atOnce = $.NSNotificationSuspensionBehaviorDeliverImmediately;
+      others.addObserverSelectorNameObjectSuspensionBehavior(receiver, 'powerChanged:', $(name), $(), atOnce);
     }
   },
 
@@ -183,10 +202,8 @@ ObjC.registerSubclass({
     'powerChanged:': {
       types: ['void', ['id']],
       implementation: (notification) => {
-        const is = (name) => ObjC.unwrap(notification.name) === ObjC.unwrap(name);
-        const ends = is($.NSWorkspaceWillPowerOffNotification);
-        const sleeps = is($.NSWorkspaceWillSleepNotification);
-        say({ event: 'power', state: ends ? 'shutdown' : sleeps ? 'suspend' : 'resume' });
+        const name = ObjC.unwrap(notification.name);
+        say({ event: 'power', state: POWER_STATES.get(name) ?? SCREEN_STATES.get(name) });
       },
     },
   },

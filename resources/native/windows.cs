@@ -153,6 +153,9 @@ namespace VezorIvarive
         const long Suspend = 0x0004; // PBT_APMSUSPEND
         const long Resume = 0x0012; // PBT_APMRESUMEAUTOMATIC
         const int SessionEnds = 0x0016; // WM_ENDSESSION
+        const int SessionMessage = 0x02B1; // WM_WTSSESSION_CHANGE
+        const long Locked = 7; // WTS_SESSION_LOCK
+        const long Unlocked = 8; // WTS_SESSION_UNLOCK
         bool listening;
 
         public Desk()
@@ -173,6 +176,7 @@ namespace VezorIvarive
             listening = true;
             // Machines that sleep lightly tell only those who asked.
             Native.RegisterSuspendResumeNotification(Handle, 0);
+            Native.WTSRegisterSessionNotification(Handle, 0); // of this session only
         }
 
         protected override void WndProc(ref Message message)
@@ -182,6 +186,12 @@ namespace VezorIvarive
                 long what = message.WParam.ToInt64();
                 if (what == Suspend) Companion.Say(new Details { { "event", "power" }, { "state", "suspend" } });
                 if (what == Resume) Companion.Say(new Details { { "event", "power" }, { "state", "resume" } });
+            }
+            if (listening && message.Msg == SessionMessage)
+            {
+                long what = message.WParam.ToInt64();
+                if (what == Locked) Companion.Say(new Details { { "event", "power" }, { "state", "lock" } });
+                if (what == Unlocked) Companion.Say(new Details { { "event", "power" }, { "state", "unlock" } });
             }
             if (listening && message.Msg == SessionEnds && message.WParam != IntPtr.Zero)
                 Companion.Say(new Details { { "event", "power" }, { "state", "shutdown" } });
@@ -735,6 +745,8 @@ namespace VezorIvarive
         [DllImport("user32.dll")] public static extern IntPtr SetWinEventHook(
             uint from, uint to, IntPtr module, WindowEvent handler, uint process, uint thread, uint flags);
         [DllImport("user32.dll")] public static extern IntPtr RegisterSuspendResumeNotification(
+            IntPtr window, uint flags);
+        [DllImport("wtsapi32.dll")] public static extern bool WTSRegisterSessionNotification(
             IntPtr window, uint flags);
 
         [DllImport("kernel32.dll")] public static extern IntPtr CreateToolhelp32Snapshot(uint what, uint process);

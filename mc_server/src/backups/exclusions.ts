@@ -1,3 +1,4 @@
+import { escapeRegex } from '#shared/rules/escape-regex';
 import { entryPath } from '#node/archive';
 
 /** Of no use to anybody once the program that made them has ended. */
@@ -40,7 +41,7 @@ export const backupExclusions: readonly string[] = [
  */
 export function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boolean {
   const sources = patterns.map((pattern) => {
-    const source = pattern.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '[^/]*');
+    const source = escapeRegex(pattern).replaceAll('\\*', '[^/]*');
     return pattern.endsWith('/') ? source : `${source}/?`;
   });
   const named = new RegExp(`(?:^|/)(?:${sources.join('|')})$`);

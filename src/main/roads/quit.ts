@@ -53,7 +53,11 @@ export const quitSteps: readonly Step<Quit>[] = [
     { name: 'worlds saved', run: stopAllServers, limitMs: 310_000 },
     unlessInHurry({ name: 'unfinished creations', run: endCreations, limitMs: 20_000, notFor }),
     // Waiting for worlds is no use of the window.
-    { name: 'engagement', run: () => engagementService.finalizeForQuit('quit'), limitMs: 1000, notFor },
+    {
+      name: 'engagement',
+      run: ({ reason }) => engagementService.finalizeForQuit(reason === 'system' ? 'shutdown' : 'quit'),
+      limitMs: 1000,
+    },
   ),
   unlessInHurry({
     name: 'last uploads',

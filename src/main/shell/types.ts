@@ -159,8 +159,11 @@ export interface LoginItem {
   readonly args: readonly string[];
 }
 
-/** "shutdown": the computer is about to be switched off or started anew. */
-export type PowerEvent = 'suspend' | 'resume' | 'shutdown';
+/**
+ * "shutdown": the computer is about to be switched off or started anew. "lock": the screen is locked until "unlock", and
+ * nobody sees what is on it.
+ */
+export type PowerEvent = 'suspend' | 'resume' | 'shutdown' | 'lock' | 'unlock';
 
 /** A Windows shortcut file. */
 export interface ShortcutFile {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { text } from '.';
+import { findLanguageWith, text } from '.';
 import { ENGLISH, SPANISH } from './catalogue';
 
 it('puts the values into a text as they are', () => {
@@ -9,6 +9,14 @@ it('puts the values into a text as they are', () => {
   const label = 'Tom & <Jerry> $& $1 {{label}}';
   const blocked = text('main.serverDirectory.cannotSaveInSystem', { label });
   expect(blocked).toContain(`app folders (blocked: ${label}). Please`);
+});
+
+it('speaks the language of the moment, and English for any other', () => {
+  let language: string | undefined = 'es';
+  findLanguageWith(() => language);
+  expect(text('main.serverDirectory.selectServerFolder')).toBe('Seleccionar Carpeta de Servidor');
+  language = 'fr';
+  expect(text('main.tray.quit')).toBe('Quit');
 });
 
 it('asks for the same values in both languages', () => {

@@ -1,7 +1,15 @@
 import { resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { encodePng } from '#node/png';
-import type { Desktop, FileDialogOptions, MenuEntry, PixelImage, Tray, TrayOptions } from '../types';
+import type {
+  Desktop,
+  FileDialogOptions,
+  MenuEntry,
+  PixelImage,
+  PowerEvent,
+  Tray,
+  TrayOptions,
+} from '../types';
 import type { Companion, Details } from './companion';
 
 /** Menus whose clicks still count: the user may have an older one open. */
@@ -134,6 +142,8 @@ function fileDetails({
   };
 }
 
+const POWER_EVENTS: readonly PowerEvent[] = ['suspend', 'resume', 'shutdown', 'lock', 'unlock'];
+
 /** What the companions of Windows and macOS do in the same way. */
 export function companionDesktop(
   companion: Companion,
@@ -176,7 +186,8 @@ export function companionDesktop(
         .keep('power', 'power')
         .catch((error) => console.warn('[Desktop] Sleep goes unnoticed:', messageOf(error)));
       return companion.listen('power', ({ state }) => {
-        if (state === 'suspend' || state === 'resume' || state === 'shutdown') listener(state);
+        const event = POWER_EVENTS.find((known) => known === state);
+        if (event) listener(event);
       });
     },
 

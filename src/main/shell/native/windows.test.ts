@@ -101,7 +101,8 @@ test('shows a tray icon whose clicks reach the menu that the user saw', async ()
     power: [
       { event: 'tray.click', tray: 'app' },
       { event: 'tray.menu', tray: 'app', revision: 7, index: 0 },
-      { event: 'power', state: 'suspend' },
+      { event: 'power', state: 'lock' },
+      { event: 'power', state: 'news of a later version' },
       { event: 'power', state: 'shutdown' },
       { ok: true, value: null },
     ],
@@ -124,7 +125,7 @@ test('shows a tray icon whose clicks reach the menu that the user saw', async ()
   tray.setMenu([{ kind: 'item', label: 'Open', click: say('open') }]);
   await desktop.notify({ title: 'Server', body: 'is online' });
   desktop.onPower((state) => heard.push(state));
-  await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'suspend', 'shutdown']));
+  await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'lock', 'shutdown']));
 
   const shown = await stage.requests('tray');
   expect(shown.at(-2)).toMatchObject({

@@ -66,13 +66,21 @@ function hide(name: RoutedDialog): void {
 export function closeDialog(name: RoutedDialog): void {
   if (!stateOf(name)?.open) return;
   if (name === 'login' && !account()) isLinkAwaited = false;
-  // Else the same address could not be opened again.
-  if (location.hash && hasAddress(name)) location.hash = '';
+  if (location.hash && hasAddress(name)) leaveAddress();
   hide(name);
 }
 
 /** What an address has opened gives way to the next one. Help and settings stay: they may be half read or half done. */
 const GIVES_WAY = ['my-account', 'login', 'whats-new', 'diagnostics'] as const;
+
+/**
+ * Else the same address could not be opened again. Nothing is told of this change: the event would come late, and close
+ * what the closed dialog has led to.
+ */
+function leaveAddress(): void {
+  history.replaceState(history.state, '', location.pathname + location.search);
+  GIVES_WAY.forEach(hide);
+}
 
 function followAddress(): void {
   GIVES_WAY.forEach(hide);

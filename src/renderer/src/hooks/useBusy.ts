@@ -2,20 +2,15 @@ import { useState } from 'react';
 import { toastFailure } from '../lib/failure-text';
 import { t } from '../locales/i18n';
 
-interface Options<Kind> {
-  /** What the player reads above the reason when the work fails. */
-  readonly title?: string;
-  /** Which of several works it is. */
-  readonly kind?: Kind;
-}
+type Work<Answer> = () => Answer | Promise<Answer>;
 
 /**
- * Does the work and marks it as going on until it has ended, whichever way. A failure is told to the player, and returns
- * nothing.
+ * Does the work, and marks it as going on until it has ended, whichever way. When it fails, the player reads why, below the
+ * title, and nothing is returned.
  */
-export async function whileMarked<Answer>(
-  mark: (isGoingOn: boolean) => void,
-  work: () => Answer | Promise<Answer>,
+export async function whileBusy<Answer>(
+  mark: (isBusy: boolean) => void,
+  work: Work<Answer>,
   title = t('common.error'),
 ): Promise<Answer | undefined> {
   mark(true);
@@ -29,17 +24,11 @@ export async function whileMarked<Answer>(
   }
 }
 
-/** For whatever a screen waits for. `during` runs it; no failure leaves the screen waiting. */
-export function useBusy<Kind extends string = never>() {
-  const [busy, setBusy] = useState<{ readonly kind?: Kind }>();
+/** For whatever a screen waits for: `during` runs it, and no failure leaves the screen waiting. */
+export function useBusy() {
+  const [isBusy, setIsBusy] = useState(false);
   return {
-    isBusy: busy !== undefined,
-    /** The kind of what is being done. */
-    busyWith: busy?.kind,
-    during: <Answer>(
-      work: () => Answer | Promise<Answer>,
-      { title, kind }: Options<Kind> = {},
-    ): Promise<Answer | undefined> =>
-      whileMarked((isGoingOn) => setBusy(isGoingOn ? { kind } : undefined), work, title),
+    isBusy,
+    during: <Answer>(work: Work<Answer>, title?: string) => whileBusy(setIsBusy, work, title),
   };
 }

@@ -21,6 +21,13 @@ it.each([
   ['0.10.0 - 0.11.3', true],
   ['>= 0.10 < 0.11.3 || 1.x', false],
   ['1.x || =0.11.3', true],
+  ['>=0.11.3-beta.1', true],
+  ['>0.11.3-rc', true],
+  ['<0.12.0-0', true],
+  ['<=0.11.3-rc.2', false],
+  ['^0.11.0-alpha+build.7', true],
+  ['0.10.0-alpha - 0.12.0-beta', true],
+  ['0.11.3-beta.1', false],
   ['nonsense', false],
 ])('0.11.3 is in %s: %s', (range, isIn) => expect(isInVersionRange('0.11.3-beta.1', range)).toBe(isIn));
 

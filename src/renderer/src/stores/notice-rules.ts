@@ -65,16 +65,23 @@ const above = (numbers: Numbers, fixed: number): Numbers => {
 /** From the first, and up to but without the second. */
 type Span = readonly [from: Numbers, to: Numbers];
 
-/** What one part of a range lets through: "^1.2", ">=0.11.0", "1.x". Undefined when it cannot be read. */
+/** A sign, numbers, and what "-beta.1" and "+build" add to them. */
+const COMPARATOR =
+  /^(\^|~>?|[<>]=?|=)?v?((?:\d+|[x*])(?:\.(?:\d+|[x*])){0,2})(-[\da-z.-]+)?(?:\+[\da-z.-]+)?$/i;
+
+/**
+ * What one part of a range lets through: "^1.2", ">=0.11.0-beta.1", "1.x". Undefined when it cannot be read. The
+ * versions that are tested are finished ones, and these come after all trials of the same number.
+ */
 function spanOf(part: string): Span | undefined {
-  const [, sign = '', text = ''] =
-    /^(\^|~>?|[<>]=?|=)?v?((?:\d+|[x*])(?:\.(?:\d+|[x*])){0,2})$/i.exec(part) ?? [];
-  if (!text) return undefined;
-  const given = text.split('.').findIndex((number) => /[x*]/i.test(number));
-  const fixed = given >= 0 ? given : text.split('.').length;
-  const from = numbersOf(text.split('.').slice(0, fixed).join('.'));
+  const [, sign = '', text = '', trial] = COMPARATOR.exec(part) ?? [];
+  const given = text.split('.');
+  if (!text || (trial && given.length < 3)) return undefined;
+  const open = given.findIndex((number) => /[x*]/i.test(number));
+  const fixed = open >= 0 ? open : given.length;
+  const from = numbersOf(given.slice(0, fixed).join('.'));
   const end: Numbers = [Number.POSITIVE_INFINITY, 0, 0];
-  const next = above(from, fixed);
+  const next = trial && fixed === 3 ? from : above(from, fixed);
   switch (sign) {
     case '>=':
       return [from, end];

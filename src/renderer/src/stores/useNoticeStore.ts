@@ -79,19 +79,30 @@ export async function fetchNotices(): Promise<void> {
 }
 
 /** Adds to a list of the preferences what the user has just answered, whatever the window knows of that list. */
-async function remember(key: 'acceptedPolicyIds' | 'dismissedBannerIds', id: string): Promise<void> {
+async function remember(
+  key: 'acceptedPolicyIds' | 'dismissedBannerIds',
+  ids: readonly string[],
+): Promise<void> {
   const stored = (await host().getUserPreferences())[key] ?? [];
-  if (stored.includes(id)) return;
-  const answer = await host().setUserPreference(key, [...stored, id]);
+  const all = [...new Set([...stored, ...ids])];
+  if (all.length === stored.length) return;
+  const answer = await host().setUserPreference(key, all);
   if (!answer.success) throw answer;
 }
 
 /** It goes when the host's next preferences are there. */
-export const dismissBanner = (id: string): Promise<void> => remember('dismissedBannerIds', id);
+export const dismissBanner = (id: string): Promise<void> => remember('dismissedBannerIds', [id]);
+
+/** The terms that a new user agrees to hold all that were added to them so far, whatever this computer's clock says. */
+export const acceptKnownPolicyUpdates = (): Promise<void> =>
+  remember(
+    'acceptedPolicyIds',
+    getState().policyUpdates.map(({ id }) => id),
+  );
 
 /** Fails when the agreement could not be stored; then it is still asked for. */
 export async function acceptPolicyUpdate(id: string): Promise<void> {
-  await remember('acceptedPolicyIds', id);
+  await remember('acceptedPolicyIds', [id]);
   useUserPreferencesGlobalStore.getState().setAll(await host().getUserPreferences());
   goOn();
 }

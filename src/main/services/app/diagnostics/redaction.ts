@@ -1,3 +1,4 @@
+import { escapeRegex } from '#shared/rules/escape-regex';
 import { homedir, userInfo } from 'node:os';
 import { redactText } from '../redaction';
 
@@ -9,8 +10,6 @@ function userName(): string {
   }
 }
 
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-
 /**
  * Takes the user's name and secrets out of a path or a message. Besides the home folder, people name folders on other
  * drives after themselves.
@@ -18,5 +17,5 @@ const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 export function withoutUser(text: string, name = userName(), home = homedir()): string {
   const redacted = redactText(text, home);
   if (!name) return redacted;
-  return redacted.replace(new RegExp(`([\\\\/])${escaped(name)}(?=[\\\\/]|$)`, 'gi'), '$1[user]');
+  return redacted.replace(new RegExp(`([\\\\/])${escapeRegex(name)}(?=[\\\\/]|$)`, 'gi'), '$1[user]');
 }

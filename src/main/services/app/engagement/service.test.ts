@@ -121,6 +121,25 @@ it.each([true, false])('ends the session of a crashed run; a new one begins: %s'
   ]);
 });
 
+it('counts nothing behind a locked screen, and keeps what is measured when the system ends', async () => {
+  await agree();
+  await service.init();
+  service.handleScreen(window, { screen: 'home' });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  service.onPower('lock');
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await service.finalizeForQuit('shutdown');
+  openRun();
+  await service.init();
+  await quit();
+  expect(arrived().slice(0, 4)).toEqual([
+    'app_session_started launch false',
+    'in_view_period_ended screen_change lock',
+    'screen_view_ended session_end',
+    'app_session_ended shutdown',
+  ]);
+});
+
 const SHOWN = {
   type: 'creative_shown',
   placement: 'home',

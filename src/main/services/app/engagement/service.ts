@@ -58,6 +58,8 @@ export class EngagementService {
   /** The switch as last heard of: nothing is kept of what is measured while it is off. */
   #isEnabled = false;
   #isFinalized = false;
+  /** The screen; also for a session that begins behind it. */
+  #isLocked = false;
   #ticks = 0;
   #watchdog: NodeJS.Timeout | undefined;
   #drainTimer: NodeJS.Timeout | undefined;
@@ -131,6 +133,11 @@ export class EngagementService {
 
   onPower(event: PowerEvent): void {
     if (event === 'shutdown') return; // leads to the end of the application, as every other wish to quit
+    if (event === 'lock' || event === 'unlock') {
+      this.#isLocked = event === 'lock';
+      this.#tracker?.setSystemState({ locked: this.#isLocked });
+      return;
+    }
     this.#tracker?.setSystemState({ suspended: event === 'suspend' });
     if (event === 'suspend') void this.#journal.write(this.#tracker?.snapshot());
   }
@@ -180,6 +187,7 @@ export class EngagementService {
     const tracker = this.#newTracker();
     this.#tracker = tracker;
     const { visible, screen, creative, slotVisible } = this.#page;
+    tracker.setSystemState({ locked: this.#isLocked });
     tracker.setRendererVisible(visible);
     tracker.setScreen(screen);
     this.#pushWindowState();

@@ -4,6 +4,7 @@ import { FailureError } from '#node/failure';
 import { HttpError, requestText } from '#node/http';
 import { services } from '#node/services';
 import type { UpdateChannel } from '#shared/types/preferences';
+import { isNewer } from './version';
 
 export interface ReleaseFile {
   /** Relative to the feed. */
@@ -41,15 +42,10 @@ const isFile = (file: unknown): file is ReleaseFile => {
   return typeof url === 'string' && typeof sha512 === 'string';
 };
 
-/** The newest version of a channel. */
-export async function readFeed(channel: UpdateChannel): Promise<Release> {
-  const ask = (url: string) =>
-    requestText(url, { headers: { 'cache-control': 'no-cache' }, timeoutMs: TIMEOUT_MS });
-  const text = await ask(feedUrl(channel)).catch((error) => {
-    // Between two trials, there is nothing newer than the latest release.
-    const isWithoutTrial = channel !== 'latest' && error instanceof HttpError && error.status === 404;
-    if (isWithoutTrial) return ask(feedUrl('latest'));
-    throw error;
+async function readChannel(channel: UpdateChannel): Promise<Release> {
+  const text = await requestText(feedUrl(channel), {
+    headers: { 'cache-control': 'no-cache' },
+    timeoutMs: TIMEOUT_MS,
   });
   const { version, releaseDate, files } = (parse(text) ?? {}) as Record<string, unknown>;
   if (typeof version !== 'string' || !version) throw new FailureError('updateFeedInvalid');
@@ -58,6 +54,19 @@ export async function readFeed(channel: UpdateChannel): Promise<Release> {
     ...(releaseDate ? { releaseDate: String(releaseDate) } : {}),
     files: Array.isArray(files) ? files.filter(isFile) : [],
   };
+}
+
+/** Nothing was published there yet. */
+function noneIfMissing(error: unknown): undefined {
+  if (!(error instanceof HttpError && error.status === 404)) throw error;
+}
+
+/** The newest version for those who follow a channel. Whoever tries beta versions gets the finished one, too. */
+export async function readFeed(channel: UpdateChannel): Promise<Release> {
+  const beta = channel === 'beta' ? await readChannel('beta').catch(noneIfMissing) : undefined;
+  if (!beta) return readChannel('latest');
+  const latest = await readChannel('latest').catch(noneIfMissing);
+  return latest && isNewer(latest.version, beta.version) ? latest : beta;
 }
 
 /** Fails when the makers have a key and did not sign this very file of this version with it. */

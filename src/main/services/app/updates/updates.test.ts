@@ -216,3 +216,23 @@ it.each<[string, boolean, object]>([
   const { checkForManualUpdate } = await import('./manual-check');
   expect(await checkForManualUpdate(force)).toMatchObject(expected);
 });
+
+it.each<[string, readonly string[], string]>([
+  ['a trial under way', ['0.12.0', '0.13.0-beta.1'], '0.13.0-beta.1'],
+  ['the finished version of a trial', ['0.12.0', '0.12.0-beta.3'], '0.12.0'],
+  ['no trial yet', ['0.12.0'], '0.12.0'],
+  ['nothing but a trial', ['0.13.0-beta.1'], '0.13.0-beta.1'],
+])('offers the newest version to those who try beta versions: %s', async (_what, published, newest) => {
+  const shop = join(folder, 'feeds');
+  mkdirSync(shop);
+  for (const version of published) {
+    writeFeed(shop, { name: feedName(`linux-${process.arch}`, version), version, files: [] });
+  }
+  const feed = await createUpdateFeed(shop).start();
+  after.push(() => feed.stop());
+  const services = join(folder, 'services.json');
+  writeServicesFile([feed], services);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', services);
+  const { readFeed } = await import('./feed');
+  expect((await readFeed('beta')).version).toBe(newest);
+});

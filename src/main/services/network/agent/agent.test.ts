@@ -5,9 +5,11 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isAlive, startProgram } from '#node/processes';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
+import type { StandIn } from '../../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { latency } from '../../../../../sandbox/stand-ins/latency';
+import { nameServer } from '../../../../../sandbox/stand-ins/name-server';
 import { type TunnelService, tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { TUNNEL_AGENT } from '../../../../../sandbox/tunnel-agent';
@@ -20,7 +22,8 @@ let folder: string;
 let service: TunnelService;
 let web: ReturnType<typeof webApi>;
 let places: ReturnType<typeof latency>;
-let standIns: readonly { stop(): Promise<void> }[];
+let internet: readonly StandIn[];
+let standIns: readonly StandIn[];
 const runs: { stopTunnelAgent(): Promise<void> }[] = [];
 
 beforeEach(async () => {
@@ -28,7 +31,8 @@ beforeEach(async () => {
   service = tunnelService();
   web = webApi(service);
   places = latency();
-  const all = [service, web, connectivity(), places];
+  internet = [connectivity(), nameServer()];
+  const all = [service, web, places, ...internet];
   standIns = all;
   await Promise.all(all.map((standIn) => standIn.start()));
   writeServicesFile(all, join(folder, 'services.json'));
@@ -69,6 +73,7 @@ async function newRun() {
     meta,
     ask: (channel: string, request?: object) => page.ask(channel, request),
     invalidated: () => page.heard('playit-agent-invalidated'),
+    networkTrouble: () => page.heard('network-status-changed'),
     isOnline: () => vi.waitFor(() => expect(meta().connectionState).toBe('online'), 15_000),
   };
 }
@@ -108,6 +113,29 @@ it('makes a guest at the first start, for the user alone, and friends come in th
   await again.startTunnelAgent();
   expect(read('playit_agent_key')).toBe(key);
   await vi.waitFor(() => expect(again.tunnels.tunnelsSnapshot().tunnels).toHaveLength(1));
+});
+
+it('names a missing program to everybody, instead of promising a connection', async () => {
+  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('no-such-program'));
+  const run = await newRun();
+  const { errorRingBufferService } = await import('../../app/failures');
+  await expect(run.startTunnelAgent()).rejects.toThrow('Install VezorIvarive again');
+  await expect(run.startTunnelAgent()).rejects.toThrow();
+  const { lastError } = await run.agentDiagnostics();
+  expect(lastError).toContain('The program that connects this computer with Playit.gg is missing');
+  expect(run.meta()).toMatchObject({
+    accountStatus: 'guest',
+    connectionState: 'offline',
+    agentFailure: { code: 'tunnelProgramMissing' },
+  });
+  expect(errorRingBufferService.getRecentErrors()).toMatchObject([{ code: 'TUNNEL_PROGRAM_MISSING' }]);
+});
+
+it('says that there is no internet when the first start finds none', async () => {
+  for (const standIn of [web, ...internet]) standIn.behave({ refuse: 'connection' });
+  const run = await newRun();
+  run.startTunnelAgent().catch(() => {});
+  await vi.waitFor(() => expect(run.networkTrouble()).toMatchObject([{ state: 'offline' }]), 30_000);
 });
 
 it('starts an agent again that has ended by itself, and none after the end', async () => {

@@ -87,6 +87,8 @@ export async function readAccount(limit?: AbortSignal): Promise<void> {
     ...accountMetaOf(account),
     // An agent that runs with a bad key would not get here, and an account is of no use without an agent.
     connectionState: agentProcess.isAlive ? 'online' : stateWithout(tunnelsSnapshot().meta.agentFailure),
+    // It may have started well while the service was silent.
+    ...(agentProcess.isAlive && { agentFailure: null }),
   });
   void applyPlayitAgentSettings(account.agent_id).catch((error) =>
     console.warn('[Playit] The way to the service stays as it was:', messageOf(error)),
@@ -133,8 +135,11 @@ async function start(maxRetries: number): Promise<void> {
       maxRetries,
       signal,
       shouldRetry: mayStartLater,
-      onRetry: ({ error, nextDelayMs }) =>
-        console.warn(`[Playit] The agent is started again in ${nextDelayMs} ms:`, messageOf(error)),
+      onRetry: ({ error, attempt, nextDelayMs, healthOk }) => {
+        console.warn(`[Playit] The agent is started again in ${nextDelayMs} ms:`, messageOf(error));
+        // Once, since the user may have closed the notice, and when the window has had time to open.
+        if (healthOk === false && attempt === 5 && failedStarts === 0) inspectWay();
+      },
     });
     failedStarts = 0;
     setTunnelGlobalMeta({ agentFailure: null });
@@ -186,6 +191,11 @@ function lookIntoTrouble(): void {
   if (tunnelsSnapshot().meta.connectionState === 'reconnecting') return; // one look at a time
   setTunnelGlobalMeta({ connectionState: 'reconnecting' });
   checkIn(SECOND_LOOK_MS);
+  inspectWay();
+}
+
+/** Tells the user what keeps this computer from the service, if they can mend it. */
+function inspectWay(): void {
   const { hostname } = new URL(services().tunnels.api);
   void inspections.run(hostname, () => runNetworkDiagnostics(hostname).then(broadcastNetworkStatus));
 }

@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { escapeRegex } from '#shared/rules/escape-regex';
 import { application } from '../../../application';
-
-export const escapeRegex = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 /** Masks banned words in the names that other users see. */
 export class ContentFilter {

@@ -157,7 +157,7 @@ it('knows who plays a shared world, and whose it is, as soon as the user belongs
   await cloud.query('insert into multihost_servers (id, host_user_id) values ($1, $2)', [data?.id, tomsId]);
   const join = `insert into multihost_server_users (server_id, user_id, role) values ($1, $2, $3)`;
   await cloud.query(join, [data?.id, tomsId, 'owner']);
-  expect([shown().multihost_servers, names()]).toEqual([[], []]);
+  expect([shown().multihost_servers, names()]).toEqual([[], ['Mara']]);
   await cloud.query(join, [data?.id, mara, 'member']);
   await until(() => {
     expect(shown().multihost_servers).toMatchObject([{ host_user_id: tomsId }]);

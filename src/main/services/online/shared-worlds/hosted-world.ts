@@ -53,6 +53,8 @@ export interface ArriveOptions {
   readonly setUp?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 }
 
+type Obstacle = 'sharedPlayWaits' | 'hostRoleWaits';
+
 /** Work on the cloud, or work that replaces what lies on this computer. */
 type Kind = 'send' | 'replace';
 
@@ -95,7 +97,8 @@ export class HostedWorld {
   #starts = 0;
   #timer: NodeJS.Timeout | undefined;
   #leaving: Promise<void> | undefined;
-  /** How often the last upload, or giving back the role, has failed since a game ran. */
+  /** Why others cannot host yet, though no game runs here any more, and how many attempts have failed. */
+  #obstacle: Obstacle | undefined;
   #failures = 0;
 
   constructor(private readonly parts: HostedWorldParts) {}
@@ -109,14 +112,14 @@ export class HostedWorld {
     return this.#transfers.isBusy || this.#leaving !== undefined;
   }
 
-  /** Whether the role is kept only because something could not be sent. */
-  get isWaiting(): boolean {
-    return this.#turn === 'leaving' && this.#failures > 0;
+  /** Whether what was played could not be sent when the game had ended. */
+  get uploadWaits(): boolean {
+    return this.#turn === 'leaving' && this.#obstacle === 'sharedPlayWaits';
   }
 
   /** The backend answers again. */
   tryAgain(): void {
-    if (this.isWaiting) void this.#leave();
+    if (this.#turn === 'leaving' && this.#obstacle) void this.#leave();
   }
 
   /**
@@ -369,6 +372,7 @@ export class HostedWorld {
     this.#turn = turn;
     if (turn !== 'leaving') {
       clearTimeout(this.#timer);
+      this.#obstacle = undefined;
       this.#failures = 0;
     }
     if (deed === 'upload') this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
@@ -409,10 +413,12 @@ export class HostedWorld {
     return this.#leaving;
   }
 
-  #wait(code: 'sharedPlayWaits' | 'hostRoleWaits', error: unknown): void {
+  #wait(code: Obstacle, error: unknown): void {
     if (isAbort(error) || this.#turn !== 'leaving') return;
     this.#failures += 1;
-    if (this.#failures === 1) this.parts.onWait?.({ code, values: { detail: messageOf(error) } });
+    if (this.#obstacle === code) return;
+    this.#obstacle = code;
+    this.parts.onWait?.({ code, values: { detail: messageOf(error) } });
   }
 
   async #settle(): Promise<void> {

@@ -53,13 +53,14 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const byVersion = relationOf({ cloud, own: (await copy.note.read()).version });
   // Then there is nothing here that a download could replace.
   const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
-  const uploadWaits = hostedWorldOf(serverId).isWaiting;
+  const { uploadWaits } = hostedWorldOf(serverId);
   // While somebody hosts, whether there is more here than in the cloud changes nothing.
-  const isFree = !row?.host_user_id || uploadWaits;
-  const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && isFree;
+  const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
   const unsent = isAtRest
     ? await unsentOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
-    : undefined;
+    : uploadWaits
+      ? 'play'
+      : undefined;
   // Of two worlds, the player chooses one at the start.
   const isAsked = isLost || unsent === 'other world';
   const syncRelation = isAsked ? 'cloud_ahead' : byVersion === 'synced' && unsent ? 'local_ahead' : byVersion;

@@ -1,3 +1,4 @@
+import { escapeRegex } from '#shared/rules/escape-regex';
 import type { StoredServer } from '#shared/types/server-record';
 import { LEDGER } from './names';
 
@@ -100,7 +101,7 @@ const UNFINISHED = '(?:.*/)?[^/]*\\.\\d+-[0-9a-f]{8}\\.tmp$';
 function expressionOf(pattern: string): string {
   const name = pattern.replace(/^\*\*\//, '').replace(/\/$/, '');
   const isAnywhere = !name.includes('/');
-  const text = name.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '[^/]*');
+  const text = escapeRegex(name).replaceAll('\\*', '[^/]*');
   return `${isAnywhere ? '(?:.*/)?' : ''}${text}${pattern.endsWith('/') ? '/' : '(?:/|$)'}`;
 }
 

@@ -164,6 +164,45 @@ describe('over D-Bus', () => {
     expect(events).toHaveLength(heard);
   });
 
+  test('a locked screen is reported by the session or the screen saver, and free when both say so', async () => {
+    const name = 'org.freedesktop.login1';
+    const path = '/org/freedesktop/login1/session/_32';
+    const login = await bus.connect();
+    const { Variant } = login.library;
+    const user = { name, path: '/org/freedesktop/login1/user/self', interface: `${name}.User` };
+    await serve(login, user, { properties: { Display: ['(so)', ['2', path]] } });
+    const session = { name, path, interface: `${name}.Session` };
+    await serve(login, session, { properties: { LockedHint: ['b', true] } });
+    const change = await serve(
+      login,
+      { ...session, interface: 'org.freedesktop.DBus.Properties' },
+      { signals: { PropertiesChanged: 'sa{sv}as' } },
+    );
+    const saver = await serve(
+      await bus.connect(),
+      { name: 'org.freedesktop.ScreenSaver', path: '/ScreenSaver', interface: 'org.freedesktop.ScreenSaver' },
+      { signals: { ActiveChanged: 'b' } },
+    );
+    const hint = (isLocked: boolean) =>
+      change('PropertiesChanged', session.interface, { LockedHint: new Variant('b', isLocked) }, []);
+    const events: string[] = [];
+    desktop.onPower((event) => events.push(event));
+    await vi.waitFor(() => expect(events).toEqual(['lock'])); // it was before
+    hint(false);
+    await vi.waitFor(() => expect(events).toEqual(['lock', 'unlock']));
+    await vi.waitFor(() => {
+      saver('ActiveChanged', true);
+      expect(events).toHaveLength(3);
+    });
+    hint(true);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    hint(false);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(events).toHaveLength(3);
+    saver('ActiveChanged', false);
+    await vi.waitFor(() => expect(events).toEqual(['lock', 'unlock', 'lock', 'unlock']));
+  });
+
   test('a bus that refuses us is a failure of the call and of nothing else', async () => {
     const full = await TestBus.start('<limit name="max_connections_per_user">1</limit>');
     try {

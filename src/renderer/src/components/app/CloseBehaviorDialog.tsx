@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { CloseBehavior } from '#shared/types/preferences';
+import { useBusy } from '../../hooks/useBusy';
 import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
 import { navigateWithDashboardLeaveGuard } from '../../stores/useUIStateStore';
@@ -18,7 +19,7 @@ interface Props {
 export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const [selectedBehavior, setSelectedBehavior] = useState<CloseBehavior>('tray');
-  const [isConfirming, setIsConfirming] = useState(false);
+  const { isBusy: isConfirming, during } = useBusy();
 
   const apply = async () => {
     try {
@@ -27,22 +28,19 @@ export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
       // The window stays, and closing it the next time asks again.
     }
     onOpenChange(false);
-    setIsConfirming(false);
   };
-  const confirm = async () => {
-    setIsConfirming(true);
-    // A hidden window loses nothing.
-    if (selectedBehavior === 'tray') return apply();
-    let isHeld = true;
-    await navigateWithDashboardLeaveGuard(() => {
-      isHeld = false;
-      void apply();
+  const confirm = () =>
+    during(async () => {
+      // A hidden window loses nothing.
+      if (selectedBehavior === 'tray') return apply();
+      let applied: Promise<void> | undefined;
+      await navigateWithDashboardLeaveGuard(() => {
+        applied = apply();
+      });
+      // Otherwise the dashboard asks about unsaved changes now, and goes on itself.
+      if (applied) await applied;
+      else onOpenChange(false);
     });
-    if (!isHeld) return;
-    // The dashboard asks about unsaved changes now, and goes on itself.
-    onOpenChange(false);
-    setIsConfirming(false);
-  };
 
   return (
     <Dialog

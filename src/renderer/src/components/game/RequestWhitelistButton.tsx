@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../hooks/useBusy';
 import { openDialog } from '../../lib/dialog-events';
 import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
@@ -18,17 +18,17 @@ interface Props {
 /** Asks the owner of a server to let the player in. */
 export function RequestWhitelistButton({ player, owner }: Props) {
   const { t } = useTranslation('dashboard');
-  const [isAsking, setIsAsking] = useState(false);
+  const { isBusy: isAsking, during } = useBusy();
   const isKnown = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
   const request = async () => {
     // The owner has to see who asks. The question stays below the sign-in.
     if (!isKnown) return openDialog('login');
     const { serverId, minecraftUsername, minecraftId } = player;
-    setIsAsking(true);
-    const isSent = await attempt(t('externalServerDetail.failedToSendWhitelistRequest'), () =>
-      host().ipc.invoke(IPC_CHANNELS.REQUEST_WHITELIST, { serverId, minecraftUsername, minecraftId }),
+    const isSent = await during(() =>
+      attempt(t('externalServerDetail.failedToSendWhitelistRequest'), () =>
+        host().ipc.invoke(IPC_CHANNELS.REQUEST_WHITELIST, { serverId, minecraftUsername, minecraftId }),
+      ),
     );
-    setIsAsking(false);
     if (!isSent) return;
     toast.success(t('externalServerDetail.whitelistRequestSent'), {
       description: t('externalServerDetail.requestSentTo', {

@@ -1,6 +1,6 @@
-import { useBusy } from '../../../hooks/useBusy';
 import { useEffect, useState } from 'react';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
+import { useBusy } from '../../../hooks/useBusy';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
@@ -18,9 +18,10 @@ export function useDiagnosticsReport(isOpen: boolean): Gathered {
   const { isBusy: isLoading, during } = useBusy();
   const load = useStableCallback(async () => {
     if (isLoading) return;
-    await during(async () => {
-      setReport(await host().getSystemDiagnostics());
-    }, { title: t('diagnostics.toastCaptureFailed') });
+    await during(
+      async () => setReport(await host().getSystemDiagnostics()),
+      t('diagnostics.toastCaptureFailed'),
+    );
   });
   useEffect(() => {
     if (isOpen) void load();

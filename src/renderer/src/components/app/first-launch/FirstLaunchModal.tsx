@@ -5,6 +5,7 @@ import { host } from '../../../lib/host';
 import * as setters from '../../../lib/preference-setters';
 import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
+import { acceptKnownPolicyUpdates } from '../../../stores/useNoticeStore';
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -18,6 +19,7 @@ import { FirstTheme } from './FirstTheme';
 async function settle(analytics: boolean, discord: boolean): Promise<void> {
   await setters.setAnalyticsEnabled(analytics);
   await setters.setDiscordPresenceEnabled(discord);
+  await acceptKnownPolicyUpdates();
   const answers = { installedAt: new Date().toISOString(), initialSetupCompleted: true };
   for (const [key, value] of Object.entries(answers)) {
     const answer = await host().setUserPreference(key, value);

@@ -8,6 +8,7 @@ import { Button } from '../../ui/Button';
 import type { PlayitServiceStatus, ServiceIncident } from '../status/service-status';
 import { selectIsCutOff, useNetworkStatusStore } from '../status/useNetworkStatusStore';
 import { useServiceStatusStore } from '../status/useServiceStatusStore';
+import { keyed } from './keyed';
 
 const DOTS = { unknown: 'bg-faint', operational: 'bg-online', degraded: 'bg-starting', offline: 'bg-danger' };
 
@@ -31,7 +32,10 @@ export function ServiceStatus() {
     <section className="shrink-0 rounded-xl border bg-background/60">
       <div className="flex min-h-11 items-center gap-4 pr-2 pl-4">
         <p role="status" className="flex min-w-0 flex-1 items-center gap-2 font-medium">
-          <span aria-hidden className={cx('size-2 shrink-0 rounded-full', DOTS[isCutOff ? 'unknown' : quorlStatus])} />
+          <span
+            aria-hidden
+            className={cx('size-2 shrink-0 rounded-full', DOTS[isCutOff ? 'unknown' : quorlStatus])}
+          />
           <span className="truncate">VezorIvarive: {isCutOff ? notKnown : productState}</span>
           {playitStatus && (
             <span className="ml-2 truncate font-normal text-muted">
@@ -64,7 +68,9 @@ export function ServiceStatus() {
       </div>
       {isOpen &&
         hasDetails &&
-        activeIncidents.map((incident) => <Incident key={incident.title} incident={incident} />)}
+        keyed(activeIncidents, ({ id, title }) => id ?? title).map(([key, incident]) => (
+          <Incident key={key} incident={incident} />
+        ))}
       {isOpen && hasDetails && playitStatus && hasNews && <PlayitNews status={playitStatus} />}
     </section>
   );
@@ -140,24 +146,28 @@ function PlayitNews({ status }: { readonly status: PlayitServiceStatus }) {
       }
     >
       <ul className="flex flex-col gap-1 text-xs text-muted">
-        {status.announcements.map(({ id, title, category, status: state, details }) => (
-          <li key={id}>
-            <span className="font-medium text-text">{title}</span>{' '}
-            <Badge>
-              {category} • {state}
-            </Badge>
-            {details && <p className="selectable whitespace-pre-line">{details}</p>}
-          </li>
-        ))}
-        {status.reroutedNetworks.map(({ name, status: state, datacenterIpv4: ip }) => (
-          <li key={name} className="flex flex-wrap items-center gap-x-2">
-            <span className="font-medium text-text">{t('common.help.datacenterLabel', { name })}</span>
-            {/^(?:offline|down)$/i.test(state) && t('common.help.datacenterOffline')}
-            {!/^(?:offline|down)$/i.test(state) &&
-              (ip ? t('common.help.trafficReroutedVia', { ip }) : t('common.help.trafficRerouted'))}
-            <Badge className="capitalize">{state}</Badge>
-          </li>
-        ))}
+        {keyed(status.announcements, ({ id }) => id).map(
+          ([key, { title, category, status: state, details }]) => (
+            <li key={key}>
+              <span className="font-medium text-text">{title}</span>{' '}
+              <Badge>
+                {category} • {state}
+              </Badge>
+              {details && <p className="selectable whitespace-pre-line">{details}</p>}
+            </li>
+          ),
+        )}
+        {keyed(status.reroutedNetworks, ({ name }) => name).map(
+          ([key, { name, status: state, datacenterIpv4: ip }]) => (
+            <li key={key} className="flex flex-wrap items-center gap-x-2">
+              <span className="font-medium text-text">{t('common.help.datacenterLabel', { name })}</span>
+              {/^(?:offline|down)$/i.test(state) && t('common.help.datacenterOffline')}
+              {!/^(?:offline|down)$/i.test(state) &&
+                (ip ? t('common.help.trafficReroutedVia', { ip }) : t('common.help.trafficRerouted'))}
+              <Badge className="capitalize">{state}</Badge>
+            </li>
+          ),
+        )}
       </ul>
     </Matter>
   );

@@ -1,8 +1,6 @@
 import { CircleAlert, ExternalLink, Info, ShieldCheck, TriangleAlert } from 'lucide-react';
 import { useEffect } from 'react';
-import { type DialogName, openDialog } from '../../../lib/dialog-events';
 import { toastFailure } from '../../../lib/failure-text';
-import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { AppBanner, PolicyUpdate } from '../../../stores/notice-rules';
 import { dismissBanner, fetchNotices, noticesFor, useNoticeStore } from '../../../stores/useNoticeStore';
@@ -10,6 +8,7 @@ import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreference
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
+import { followAction } from './follow-action';
 
 const POLL_MS = 5 * 60_000;
 
@@ -57,30 +56,6 @@ function Review({ policy }: { readonly policy: PolicyUpdate }) {
   );
 }
 
-/** The dialogs that an announcement may lead to. */
-const DIALOGS: readonly string[] = [
-  'settings',
-  'help',
-  'whats-new',
-  'diagnostics',
-  'upload-app-logs',
-  'my-account',
-  'login',
-] satisfies DialogName[];
-
-const isDialog = (name: string): name is DialogName => DIALOGS.includes(name);
-
-function follow(url: string): void {
-  if (!url.startsWith('dialog:')) {
-    void host()
-      .openExternal(url)
-      .catch(() => {});
-    return;
-  }
-  const name = url.slice('dialog:'.length);
-  if (isDialog(name)) openDialog(name);
-}
-
 function Announcement({ banner }: { readonly banner: AppBanner }) {
   const { t } = useTranslation('common');
   const { id, title, message, type, action_label: label, action_url: url } = banner;
@@ -103,7 +78,7 @@ function Announcement({ banner }: { readonly banner: AppBanner }) {
       action={
         label &&
         url && (
-          <Button size="small" onClick={() => follow(url)}>
+          <Button size="small" onClick={() => followAction(url)}>
             {label}
             {url.startsWith('http') && <ExternalLink aria-hidden />}
           </Button>

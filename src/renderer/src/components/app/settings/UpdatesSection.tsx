@@ -53,7 +53,8 @@ export function UpdatesSection({ draft }: { readonly draft: SettingsDraft }) {
         description={
           <>
             {t('updateChannel.betaChannelDescription')}
-            {isBeta && !wasBeta && (
+            {(isBeta || !canUpdateItself) && ` ${t('updateChannel.stableByHand')}`}
+            {isBeta && !wasBeta && canUpdateItself && (
               <strong className="mt-1 flex items-center gap-2 font-medium text-text">
                 <Info aria-hidden className="size-3.5 text-accent" />
                 {t('updateChannel.restartForBeta')}

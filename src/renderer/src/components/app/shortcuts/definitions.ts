@@ -23,6 +23,7 @@ export const SHORTCUT_DEFINITIONS = [
   {
     category: 'dashboard',
     shortcuts: [
+      { id: 'dashboard.switch-tab', keys: 'Alt+1 – Alt+9' },
       { id: 'dashboard.open-server-files', keys: 'Alt+0' },
       { id: 'dashboard.jump-console', keys: 'Ctrl+`' },
       { id: 'dashboard.start', keys: 'Ctrl+Enter' },
@@ -39,6 +40,15 @@ export const SHORTCUT_DEFINITIONS = [
       { id: 'console.history', keys: '↑ / ↓' },
       { id: 'console.clear', keys: 'Ctrl+L' },
       { id: 'console.focus-input', keys: 'Ctrl+K' },
+    ],
+  },
+  { category: 'settings', shortcuts: [{ id: 'settings.save', keys: 'Ctrl+S' }] },
+  {
+    category: 'motd',
+    shortcuts: [
+      { id: 'motd.bold', keys: 'Ctrl+B' },
+      { id: 'motd.italic', keys: 'Ctrl+I' },
+      { id: 'motd.undo', keys: 'Ctrl+Z' },
     ],
   },
 ] as const;

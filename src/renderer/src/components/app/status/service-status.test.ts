@@ -35,12 +35,19 @@ it.each<[string, unknown, QuorlStatus['quorlStatus'], boolean]>([
   expect(readQuorlStatus(overview, BEFORE)).toMatchObject({ quorlStatus, isQuorlDown });
 });
 
-it('keeps what the status page does not say, and clears what it says is over', () => {
-  expect(readQuorlStatus({}, BEFORE)).toMatchObject({
-    quorlStatusName: 'Before',
-    activeIncidents: BEFORE.activeIncidents,
-  });
+it('keeps the incidents that the status page does not speak of, and clears those that are over', () => {
+  expect(readQuorlStatus({}, BEFORE).activeIncidents).toEqual(BEFORE.activeIncidents);
   expect(readQuorlStatus({ activeIncidents: [] }, BEFORE).activeIncidents).toEqual([]);
+});
+
+it.each([
+  [null, 'Operational'],
+  [{ isOperationalState: true }, 'Operational'],
+  [{ priority: 2 }, 'Degraded'],
+  [{ priority: 3 }, 'Offline'],
+  [{ name: 'Under maintenance', priority: 3 }, 'Under maintenance'],
+])('names the state of %j: %s', (overallStatus, name) => {
+  expect(readQuorlStatus({ overallStatus }, BEFORE).quorlStatusName).toBe(name);
 });
 
 it.each<[string, unknown, boolean, readonly string[]]>([

@@ -9,7 +9,7 @@ export interface ServiceIncident {
 
 export interface QuorlStatus {
   readonly quorlStatus: 'unknown' | 'operational' | 'degraded' | 'offline';
-  /** As the status page calls it. */
+  /** As the status page calls it; empty until it has told anything. */
   readonly quorlStatusName: string;
   readonly activeIncidents: readonly ServiceIncident[];
   readonly isQuorlDown: boolean;
@@ -66,6 +66,9 @@ function stateOf(overall: unknown): 'operational' | 'degraded' | 'offline' {
   return isDegraded ? 'degraded' : 'offline';
 }
 
+/** For a state that the status page gives no name, as it also has none of its own for a good day. */
+const NAMES = { operational: 'Operational', degraded: 'Degraded', offline: 'Offline' };
+
 /** Reads the overview of the status page. What it does not say stays as it was. */
 export function readQuorlStatus(overview: unknown, before: QuorlStatus): QuorlStatus {
   const overall = field(overview, 'overallStatus');
@@ -76,7 +79,7 @@ export function readQuorlStatus(overview: unknown, before: QuorlStatus): QuorlSt
   );
   return {
     quorlStatus,
-    quorlStatusName: overall ? text(overall, 'name') || 'Operational' : before.quorlStatusName,
+    quorlStatusName: text(overall, 'name') || NAMES[quorlStatus],
     activeIncidents,
     isQuorlDown: quorlStatus === 'offline' || isPartDown === true || activeIncidents.some(isSevere),
   };

@@ -1,8 +1,8 @@
 import { FileUp, X } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { useBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
-import { toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -22,7 +22,7 @@ interface Props {
 export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = false }: Props) {
   const { t } = useTranslation(['dashboard', 'setup']);
   const [files, setFiles] = useState<readonly File[]>([]);
-  const [isRunning, setIsRunning] = useState(false);
+  const { isBusy: isRunning, during } = useBusy();
   const entityType = isPlugin ? 'plugin' : 'mod';
 
   const take = (given: readonly File[]) => {
@@ -37,18 +37,15 @@ export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = f
     if (!next) setFiles([]);
     onOpenChange(next);
   };
-  const upload = async () => {
-    setIsRunning(true);
-    try {
-      await onUpload(files);
-      setFiles([]);
-      onOpenChange(false);
-    } catch (problem) {
-      toastFailure(t('dashboard.mods.uploadModFileDialog.failedToUpload', { entityType }), problem);
-    } finally {
-      setIsRunning(false);
-    }
-  };
+  const upload = () =>
+    during(
+      async () => {
+        await onUpload(files);
+        setFiles([]);
+        onOpenChange(false);
+      },
+      t('dashboard.mods.uploadModFileDialog.failedToUpload', { entityType }),
+    );
 
   return (
     <Dialog

@@ -1,7 +1,6 @@
-import { useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { toastFailure } from '../../../lib/failure-text';
+import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -17,22 +16,18 @@ interface Props {
 /** The account has to give up an agent before this computer can be the new one. */
 export function AgentLimitDialog({ open, onClose, agentSecretKey }: Props) {
   const { t } = useTranslation('dashboard');
-  const [isLinking, setIsLinking] = useState(false);
+  const { isBusy: isLinking, during } = useBusy();
 
   const link = async () => {
     if (!agentSecretKey) return;
-    setIsLinking(true);
-    try {
+    await during(async () => {
       const answer = await host().ipc.invoke(IPC_CHANNELS.LINK_AGENT_TO_VEZORIVARIVE, { agentSecretKey });
       if (!answer.success) throw answer;
       toast(t('tunnels.playitAccount.toasts.agentLinked'), {
         description: t('tunnels.playitAccount.toasts.agentLinkedDesc'),
       });
       onClose();
-    } catch (problem) {
-      toastFailure(t('tunnels.playitAccount.toasts.linkFailed'), problem);
-    }
-    setIsLinking(false);
+    }, t('tunnels.playitAccount.toasts.linkFailed'));
   };
 
   return (

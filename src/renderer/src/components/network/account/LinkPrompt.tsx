@@ -2,6 +2,7 @@ import { ExternalLink } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -25,7 +26,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   const { t } = useTranslation('dashboard');
   const isLinked = useTunnelsStore(isAccountLinked);
   const [linkCode, setLinkCode] = useState('');
-  const [isConfirming, setIsConfirming] = useState(false);
+  const { isBusy: isConfirming, during } = useBusy();
   const [isWaiting, setIsWaiting] = useState(false);
   /** Another number once what was begun here is not wanted any more. */
   const page = useRef(0);
@@ -64,9 +65,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
         description: t('tunnels.playitAccount.toasts.missingCodeDesc'),
       });
     }
-    setIsConfirming(true);
-    await link(code);
-    setIsConfirming(false);
+    await during(() => link(code));
   };
   const linkInBrowser = async () => {
     setIsWaiting(true);

@@ -7,6 +7,7 @@ import {
 } from '#shared/rules/tunnel-regions';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -31,6 +32,8 @@ import { kindObstacle, needsPremium } from './kind-choices';
 type Mode =
   | {
       readonly fixedType?: false;
+      /** Begins with the tunnels that are there already. */
+      readonly opensOnLink?: boolean;
       readonly onTunnelTypeChange: (kind: TunnelType) => void;
       readonly onConfirm: (region: PlayitCreationRegion) => void;
     }
@@ -82,9 +85,9 @@ export function TunnelTypeDialog(props: Props) {
   const [isAtRegion, setIsAtRegion] = useState(false);
   const [linkedId, setLinkedId] = useState<string>();
   const [deletedId, setDeletedId] = useState<string>();
-  const [isBusy, setIsBusy] = useState(false);
+  const { isBusy, during } = useBusy();
   useOnOpening(open, () => {
-    setWay(fixedType && offered.length > 0 ? 'link' : 'create');
+    setWay((props.fixedType ? offered.length > 0 : props.opensOnLink) ? 'link' : 'create');
     setIsAtRegion(false);
     setLinkedId(undefined);
     setDeletedId(undefined);
@@ -99,13 +102,9 @@ export function TunnelTypeDialog(props: Props) {
 
   const link = async () => {
     if (!linkedId) return;
-    setIsBusy(true);
-    try {
+    await during(async () => {
       if ((await onLinkExisting(linkedId)) !== false) onClose();
-    } catch (problem) {
-      toastFailure(t('tunnels.typeDialog.toasts.failedToUseTunnel'), problem);
-    }
-    setIsBusy(false);
+    }, t('tunnels.typeDialog.toasts.failedToUseTunnel'));
   };
   const create = () => {
     if (!props.fixedType) return props.onConfirm(region);

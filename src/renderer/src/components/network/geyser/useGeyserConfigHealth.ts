@@ -4,6 +4,7 @@ import { isGeyserConfigManaged, isGeyserServer as isGeyserRecord } from '#shared
 import type { GeyserConfigHealth, GeyserConfigIssue } from '#shared/types/contract/network/geyser';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useBusy } from '../../../hooks/useBusy';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
@@ -35,7 +36,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
   const tunnels = useTunnelsStore((state) => state.tunnels);
   const isGeyserServer = isGeyserRecord(server);
   const [checked, setChecked] = useState<Checked>();
-  const [isRepatching, setIsRepatching] = useState(false);
+  const { isBusy: isRepatching, during } = useBusy();
   const lastCheck = useRef(0);
 
   /** Only the newest check tells how things are. A failed one tells nothing. */
@@ -61,8 +62,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
   const health = isGeyserServer && checked?.serverId === serverId ? checked.health : null;
 
   const repatchConfig = async (): Promise<void> => {
-    setIsRepatching(true);
-    try {
+    await during(async () => {
       const answer = await host().ipc.invoke(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, {
         serverId,
         markPromptDismissed: true,
@@ -78,10 +78,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
             : 'dashboard:geyserConfig.toasts.patchSuccessUpToDateDesc',
         ),
       });
-    } catch (problem) {
-      toastFailure(t('dashboard:geyserConfig.toasts.patchFailedTitle'), problem);
-    }
-    setIsRepatching(false);
+    }, t('dashboard:geyserConfig.toasts.patchFailedTitle'));
   };
 
   return {

@@ -26,7 +26,6 @@ interface Props {
   readonly onTunnelSelected: (choice: TunnelLimitChoice) => void;
   /** Whether the server is for one kind of player, or for both. */
   readonly mode?: 'single' | 'geyser';
-  readonly singleTunnelType?: 'minecraft-java' | 'minecraft-bedrock';
   readonly javaLimitReached?: boolean;
   readonly bedrockLimitReached?: boolean;
 }
@@ -36,7 +35,7 @@ const WITHOUT = 'without';
 /** No further tunnel fits: the new server takes over existing ones, or starts without. */
 export function TunnelLimitPrompt(props: Props) {
   const { open, onOpenChange, onTunnelSelected, mode = 'single' } = props;
-  const { singleTunnelType = 'minecraft-java', javaLimitReached, bedrockLimitReached } = props;
+  const { javaLimitReached, bedrockLimitReached } = props;
   const { t } = useTranslation('setup');
   const ofAccount = useTunnelsStore((state) => state.tunnels);
   const [choice, setChoice] = useState<Tunnels | typeof WITHOUT>({});
@@ -108,13 +107,11 @@ export function TunnelLimitPrompt(props: Props) {
       ].filter((section) => section !== false)
     : [
         {
-          kind: singleTunnelType === 'minecraft-java' ? ('java' as const) : ('bedrock' as const),
-          title: t(
-            singleTunnelType === 'minecraft-java' ? 'tunnelLimit.javaTunnels' : 'tunnelLimit.bedrockTunnels',
-          ),
+          kind: 'java' as const,
+          title: t('tunnelLimit.javaTunnels'),
           hint: undefined,
           empty: t('tunnelLimit.noAvailableTunnels'),
-          tunnels: all.filter(({ tunnelType }) => tunnelType === singleTunnelType),
+          tunnels: all.filter(({ tunnelType }) => tunnelType === 'minecraft-java'),
         },
       ];
   const mainLabel =

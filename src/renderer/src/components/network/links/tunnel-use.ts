@@ -6,12 +6,19 @@ import { useServerPropertiesStore } from '../../../stores/useServerPropertiesSto
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 
-/** The first server that has the tunnel. */
+/** The first server that has the tunnel. Copies of a server have the same ones. */
 export const serverOfTunnel = (
   servers: readonly ServerRecord[],
   tunnelId: string,
 ): ServerRecord | undefined =>
   servers.find(({ tunnels }) => tunnels?.some((link) => link.tunnelId === tunnelId));
+
+/** The server that players come to through the tunnel now, or the first that has it. */
+const userOfTunnel = (
+  servers: readonly ServerRecord[],
+  tunnelId: string,
+  openFor: string | undefined,
+): ServerRecord | undefined => servers.find(({ id }) => id === openFor) ?? serverOfTunnel(servers, tunnelId);
 
 export const isRunning = (status: ServerStatus | undefined): boolean =>
   status === 'online' || status === 'starting';
@@ -35,10 +42,12 @@ export interface TunnelUse {
   readonly portMatches: boolean;
 }
 
-/** Whose tunnel it is, and whether it is at work. */
-export function useTunnelStatus(tunnelId: string): TunnelUse {
+/** Whose tunnel it is, and whether it is at work: for the given server, or for whichever has it. */
+export function useTunnelStatus(tunnelId: string, serverId?: string): TunnelUse {
   const tunnel = useTunnelsStore(({ tunnels }) => tunnels.find((each) => each.tunnelId === tunnelId));
-  const server = useServerListStore(({ servers }) => serverOfTunnel(servers, tunnelId));
+  const server = useServerListStore(({ servers }) =>
+    userOfTunnel(servers, tunnelId, serverId ?? tunnel?.openFor),
+  );
   const status = useServerStatusStore(({ statuses }) => server && statuses.get(server.id)?.status);
   const port = useServerPropertiesStore(({ byServer }) => server && byServer.get(server.id)?.['server-port']);
   const isEnabled = tunnel?.status === 'enabled';

@@ -31,7 +31,7 @@ interface Props {
 export function PublicStatusIndicator({ serverId, tunnelId }: Props) {
   const { t } = useTranslation('dashboard');
   const isReachable = useLiveStatus(serverId, ({ reachability }) => reachability?.java);
-  const { isInUse } = useTunnelStatus(tunnelId);
+  const { isInUse } = useTunnelStatus(tunnelId, serverId);
   const [isLate, setIsLate] = useState(false);
   const [checks, setChecks] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another server or tunnel gets the same patience.

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { bedrockLanAddress, publicJoinAddresses } from './join-addresses';
+import { bedrockLanAddress, publicJoinAddresses, takerOfTunnels } from './join-addresses';
 
 const tunnel = (change: Partial<TunnelInfo>) => ({ localPort: 1, ...change }) as TunnelInfo;
 const PLACE = { ipv4: '203.0.113.2', portStart: 4000 };
@@ -31,6 +31,17 @@ it.each([
   expect(
     addresses.map(({ label, host, port }) => `${label} ${[host, port].filter(Boolean).join(':')}`),
   ).toEqual(expected);
+});
+
+it('the address of a tunnel belongs to the one server that players meet there, of several that have it', () => {
+  const shared = [{ ...JAVA, domain: 'fox.example', openFor: 'original' }];
+  const [original, copy] = ['original', 'copy'].map((id) => ({ id, serverType: 'paper', tunnels: links }) as const);
+  if (!original || !copy) throw new Error('Both are there');
+  expect(publicJoinAddresses(original, shared)).toMatchObject([{ host: 'fox.example' }]);
+  expect(publicJoinAddresses(copy, shared)).toEqual([]);
+  expect([takerOfTunnels(original, shared), takerOfTunnels(copy, shared)]).toEqual([undefined, 'original']);
+  // Nobody runs with it: each of them will be found there.
+  expect(publicJoinAddresses(copy, [{ ...JAVA, domain: 'fox.example' }])).toHaveLength(1);
 });
 
 it('tells Bedrock players in the same network where Geyser is, unless a tunnel of theirs takes them there', () => {

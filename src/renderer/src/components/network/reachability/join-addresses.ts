@@ -3,7 +3,11 @@ import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
 import { NETHERNET_PORT } from '#shared/rules/tunnel-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { isRunning } from '../links/tunnel-use';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { type PublicAddress, publicAddressOf } from '../links/tunnel-address';
 
@@ -15,11 +19,31 @@ export interface JoinAddress extends PublicAddress {
 
 type Server = Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>;
 
-/** Those of the server's main tunnels, Java players first. A tunnel that is still being made has none yet. */
+type MainFlag = 'mainJava' | 'mainBedrock';
+
+const mainTunnelOf = (server: Server, tunnels: readonly TunnelInfo[], flag: MainFlag) => {
+  const link = server.tunnels?.find((each) => each[flag] === true);
+  return tunnels.find(({ tunnelId }) => tunnelId === link?.tunnelId);
+};
+
+/** Whoever comes through it now meets another server, which runs with the same tunnel. */
+const isTaken = (server: Server, { openFor }: TunnelInfo): boolean =>
+  openFor !== undefined && openFor !== server.id;
+
+/** The server that runs with a main tunnel of this one, so that nobody finds this one there. */
+export const takerOfTunnels = (server: Server, tunnels: readonly TunnelInfo[]): string | undefined =>
+  (['mainJava', 'mainBedrock'] as const)
+    .map((flag) => mainTunnelOf(server, tunnels, flag))
+    .find((tunnel) => tunnel && isTaken(server, tunnel))?.openFor;
+
+/**
+ * Those of the server's main tunnels, Java players first. A tunnel that is still being made has none yet, and one that
+ * leads to another server is no way into this one.
+ */
 export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo[]): readonly JoinAddress[] {
-  const mainTunnel = (flag: 'mainJava' | 'mainBedrock') => {
-    const link = server.tunnels?.find((each) => each[flag] === true);
-    return tunnels.find(({ tunnelId }) => tunnelId === link?.tunnelId);
+  const mainTunnel = (flag: MainFlag) => {
+    const tunnel = mainTunnelOf(server, tunnels, flag);
+    return tunnel && !isTaken(server, tunnel) ? tunnel : undefined;
   };
   const entryOf = (label: JoinAddress['label'], tunnel: TunnelInfo | undefined): readonly JoinAddress[] => {
     const address = tunnel && publicAddressOf(tunnel);
@@ -34,6 +58,15 @@ export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo
 export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
   const tunnels = useTunnelsStore((state) => state.tunnels);
   return useMemo(() => publicJoinAddresses(server, tunnels), [server, tunnels]);
+}
+
+/** Why players outside cannot come into a running server whose tunnel another one uses. */
+export function useTakenTunnel(server: Server): string | undefined {
+  const { failureText } = useHostTexts();
+  const isUp = useLiveStatus(server.id, ({ status }) => isRunning(status));
+  const taker = useTunnelsStore(({ tunnels }) => takerOfTunnels(server, tunnels));
+  const name = useServerListStore(({ servers }) => servers.find(({ id }) => id === taker)?.name);
+  return isUp && name ? failureText({ code: 'tunnelBelongsToRunning', values: { server: name } }) : undefined;
 }
 
 type CrossplayServer = Server & Pick<ServerRecord, 'bedrockPort' | 'required_mods' | 'selectedPlugins'>;

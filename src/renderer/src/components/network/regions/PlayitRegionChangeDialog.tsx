@@ -3,9 +3,10 @@ import { toast } from 'sonner';
 import { isPlayitCreationRegion, type PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { TunnelRegionResult } from '#shared/types/contract/network/tunnels';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { cx } from '../../../lib/cx';
-import { failureText, toastFailure } from '../../../lib/failure-text';
+import { failureText } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
@@ -33,7 +34,7 @@ export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Pro
   const [region, setRegion] = useState<PlayitCreationRegion>('global');
   const [allowPortChange, setAllowPortChange] = useState(false);
   const [results, setResults] = useState<readonly TunnelRegionResult[]>([]);
-  const [isBusy, setIsBusy] = useState(false);
+  const { isBusy, during } = useBusy();
   useOnOpening(open, () => {
     const present = tunnels[0]?.region;
     setRegion(isPlayitCreationRegion(present) ? present : 'global');
@@ -41,19 +42,14 @@ export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Pro
     setResults([]);
   });
 
-  const submit = async () => {
-    setIsBusy(true);
-    try {
+  const submit = () =>
+    during(async () => {
       const answer = await host().changePlayitTunnelRegions({ ...target, region, allowPortChange });
       setResults(answer);
       if (answer.length > 0 && answer.every(({ success }) => success)) {
         toast.success(t('playitRegion.changeRequested'));
       }
-    } catch (problem) {
-      toastFailure(t('playitRegion.changeFailed'), problem);
-    }
-    setIsBusy(false);
-  };
+    }, t('playitRegion.changeFailed'));
 
   return (
     <Dialog

@@ -1,3 +1,4 @@
+import { useBusy } from '../../../hooks/useBusy';
 import { Pencil } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
@@ -16,7 +17,7 @@ const focus = (input: HTMLInputElement | null) => input?.focus();
 export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t } = useTranslation('dashboard');
   const [draft, setDraft] = useState<string>();
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   const { localPort } = tunnel;
 
   const save = async () => {
@@ -26,10 +27,8 @@ export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
       toast.error(t('tunnels.toasts.invalidPort'), { description: t('tunnels.toasts.portRangeError') });
     }
     if (typeof port !== 'number') return setDraft(undefined);
-    setIsSaving(true);
     // A port that was refused stays to be corrected.
-    if (await changeLocalPort(tunnel, port)) setDraft(undefined);
-    setIsSaving(false);
+    if (await during(() => changeLocalPort(tunnel, port))) setDraft(undefined);
   };
 
   if (draft !== undefined) {

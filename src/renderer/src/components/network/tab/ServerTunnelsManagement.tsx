@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { isBedrockServer } from '#shared/rules/crossplay';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
@@ -73,7 +74,7 @@ function useLegacyTunnels(
   return Boolean(isLeft) && !isBedrockServer(server) && (isGeyserServer || hasRetired);
 }
 
-type OpenDialog = TunnelQuestion | 'add' | 'quota' | 'take' | 'licence' | 'account' | 'link';
+type OpenDialog = TunnelQuestion | 'add' | 'existing' | 'quota' | 'take' | 'licence' | 'account' | 'link';
 
 /** How players reach the server from outside: its tunnels, and the account that they belong to. */
 export function ServerTunnelsManagement({ server }: TabProps) {
@@ -94,17 +95,13 @@ export function ServerTunnelsManagement({ server }: TabProps) {
   const [kind, setKind] = useState<TunnelType>('minecraft-java');
   const [quota, setQuota] = useState<Quota>('tcp');
   const [holder, setHolder] = useState('');
-  const [isRefreshing, setIsRefreshing] = useState(false);
+  const { isBusy: isRefreshing, during } = useBusy();
   const close = () => setOpen(undefined);
   /** One that ends late does not close what was opened after it. */
   const show = (dialog: OpenDialog, isShown: boolean) =>
     setOpen((shown) => (isShown ? dialog : shown === dialog ? undefined : shown));
 
-  const refresh = async () => {
-    setIsRefreshing(true);
-    await refreshTunnels();
-    setIsRefreshing(false);
-  };
+  const refresh = () => during(refreshTunnels);
   const explain = (wanted: Quota) => {
     setQuota(wanted);
     setOpen('quota');
@@ -244,8 +241,9 @@ export function ServerTunnelsManagement({ server }: TabProps) {
       </TabPage>
 
       <TunnelTypeDialog
-        open={open === 'add'}
-        onClose={() => show('add', false)}
+        open={open === 'add' || open === 'existing'}
+        opensOnLink={open === 'existing'}
+        onClose={() => setOpen((shown) => (shown === 'add' || shown === 'existing' ? undefined : shown))}
         server={server}
         selectedTunnelType={kind}
         onTunnelTypeChange={setKind}
@@ -260,7 +258,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
         onClose={close}
         quota={quota}
         limits={limits}
-        onLinkExisting={() => setOpen('add')}
+        onLinkExisting={() => setOpen('existing')}
         onLinkAccount={() => setOpen('link')}
       />
       <PlayitLicenseModal open={open === 'licence'} onClose={close} />

@@ -1,3 +1,4 @@
+import { whileBusy } from '../../../hooks/useBusy';
 import { Ellipsis, Globe, Link, Mic, Trash2, Unlink, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { mainFlagOf } from '#shared/rules/tunnel-links';
@@ -222,9 +223,10 @@ function EnableSwitch({ tunnel, label }: SwitchProps) {
   const isOn = tunnel?.status === 'enabled';
   const change = async (next: boolean) => {
     if (!tunnel || wanted !== undefined) return;
-    setWanted(next);
-    await switchTunnel(tunnel.tunnelId, next);
-    setWanted(undefined);
+    await whileBusy(
+      (isBusy) => setWanted(isBusy ? next : undefined),
+      () => switchTunnel(tunnel.tunnelId, next),
+    );
   };
   return (
     <span className="inline-flex align-middle">

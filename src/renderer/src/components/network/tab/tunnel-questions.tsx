@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -62,11 +62,9 @@ interface TunnelProps extends Question {
 }
 
 function useConfirmation({ onConfirm, onClose }: TunnelProps) {
-  const [isBusy, setIsBusy] = useState(false);
+  const { isBusy, during } = useBusy();
   const confirm = async () => {
-    setIsBusy(true);
-    const isDone = await onConfirm();
-    setIsBusy(false);
+    const isDone = await during(onConfirm);
     if (isDone) onClose();
   };
   return { isBusy, confirm: () => void confirm() };

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -28,14 +29,12 @@ export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLink
   const servers = useServerListStore((state) => state.servers);
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
   const [selectedId, setSelectedId] = useState<string>();
-  const [isLinking, setIsLinking] = useState(false);
+  const { isBusy: isLinking, during } = useBusy();
   const selected = servers.find(({ id, supabaseUserId }) => id === selectedId && !supabaseUserId);
   const nameOf = ({ name }: ServerRecord) => name || t('account.selectServer.defaultName');
 
   const link = async (server: ServerRecord) => {
-    setIsLinking(true);
-    const isLinked = await linkServerToCloud(server.id);
-    setIsLinking(false);
+    const isLinked = await during(() => linkServerToCloud(server.id));
     if (!isLinked) return;
     toast.success(t('account.multihost.link.successTitle'), {
       description: t('account.multihost.link.successDesc', { serverName: nameOf(server) }),

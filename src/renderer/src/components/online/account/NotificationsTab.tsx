@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -58,13 +59,13 @@ function WishesForm({ stored, onSaved }: FormProps) {
   /** Only what was moved is sent: the other choice may have been made elsewhere meanwhile. */
   const [changed, setChanged] = useState<Partial<Wishes>>({});
   const wishes = { ...stored, ...changed };
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   const save = async () => {
-    setIsSaving(true);
-    const isSaved = await attempt(t('account.notifications.failedTitle'), () =>
-      host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, changed),
+    const isSaved = await during(() =>
+      attempt(t('account.notifications.failedTitle'), () =>
+        host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, changed),
+      ),
     );
-    setIsSaving(false);
     if (!isSaved) return;
     onSaved(wishes);
     setChanged({});

@@ -4,6 +4,7 @@ import Cropper from 'react-easy-crop';
 import { toast } from 'sonner';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -30,7 +31,7 @@ export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
   const [position, setPosition] = useState({ x: 0, y: 0 });
   const [zoom, setZoom] = useState(1);
   const [area, setArea] = useState<Area>();
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   const begin = (picture?: string) => {
     setPicked(picture);
     setPosition({ x: 0, y: 0 });
@@ -54,13 +55,13 @@ export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
   };
   const save = async () => {
     if (!picked || !area) return;
-    setIsSaving(true);
-    const isSaved = await attempt(t('account.profile.pictureFailed'), async () =>
-      host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_PROFILE_ICON, {
-        profileIconDataUrl: toIcon(await loadPicture(picked), area),
-      }),
+    const isSaved = await during(() =>
+      attempt(t('account.profile.pictureFailed'), async () =>
+        host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_PROFILE_ICON, {
+          profileIconDataUrl: toIcon(await loadPicture(picked), area),
+        }),
+      ),
     );
-    setIsSaving(false);
     if (!isSaved) return;
     onOpenChange(false);
     toast.success(t('account.profile.pictureUpdated'));

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -21,7 +22,7 @@ export function ProfileTab({ user }: { readonly user: CacheUser }) {
   const saved = user.username ?? '';
   /** Undefined while the user has changed nothing. */
   const [typed, setTyped] = useState<string>();
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   const [isPictureOpen, setIsPictureOpen] = useState(false);
   // Nobody finds an account without a name, so one is proposed, ready to be saved.
   const name = typed ?? displayName(user) ?? '';
@@ -29,11 +30,11 @@ export function ProfileTab({ user }: { readonly user: CacheUser }) {
   const faults = isDirty ? validateUsername(name).map((key) => t(key)) : [];
 
   const save = async () => {
-    setIsSaving(true);
-    const isSaved = await attempt(t('account.profile.failedTitle'), () =>
-      host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, { newUsername: name.trim() }),
+    const isSaved = await during(() =>
+      attempt(t('account.profile.failedTitle'), () =>
+        host().ipc.invoke(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, { newUsername: name.trim() }),
+      ),
     );
-    setIsSaving(false);
     if (!isSaved) return;
     setTyped(undefined);
     toast.success(t('account.profile.updatedTitle'), { description: t('account.profile.updatedDesc') });

@@ -1,3 +1,4 @@
+import { useBusy } from '../../../hooks/useBusy';
 import { UserMinus, UserPlus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
@@ -28,7 +29,7 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
   const members = useMembers(serverId);
   const snapshot = useSupabaseCacheStore((state) => state.snapshot);
   const [written, setWritten] = useState('');
-  const [isAdding, setIsAdding] = useState(false);
+  const { isBusy: isAdding, during } = useBusy();
   const [leaving, setLeaving] = useState('');
   const [isAsking, setIsAsking] = useState(false);
   useSupabaseRealtime({
@@ -41,11 +42,11 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
   const add = async (event: FormEvent) => {
     event.preventDefault();
     if (isAdding || !written.trim()) return;
-    setIsAdding(true);
-    const found = await findNewMember(serverId, written);
-    const isAdded = found !== undefined && (await addMembers(serverId, [found]));
-    setIsAdding(false);
-    if (!isAdded) return;
+    const found = await during(async () => {
+      const member = await findNewMember(serverId, written);
+      return member && (await addMembers(serverId, [member])) ? member : undefined;
+    });
+    if (!found) return;
     setWritten('');
     toast.success(t('account.serverUsers.addedSuccess'), {
       description: t('account.serverUsers.addedSuccessDesc', { username: found.username }),

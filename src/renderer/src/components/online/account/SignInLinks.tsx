@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
@@ -16,7 +17,7 @@ export function SignInLinks() {
   /** A link that nobody here has asked for: every web page can open one. */
   const [unasked, setUnasked] = useState({ link: '', text: '' });
   const [isAsking, setIsAsking] = useState(false);
-  const [isSigningIn, setIsSigningIn] = useState(false);
+  const { isBusy: isSigningIn, during } = useBusy();
 
   const signIn = async (link: string, isAgreed: boolean) => {
     try {
@@ -41,9 +42,7 @@ export function SignInLinks() {
   useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, greet), [greet]);
 
   const agree = async () => {
-    setIsSigningIn(true);
-    await signIn(unasked.link, true);
-    setIsSigningIn(false);
+    await during(() => signIn(unasked.link, true));
     setIsAsking(false);
   };
   return (

@@ -1,5 +1,5 @@
-import { useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { attempt } from '../shared/attempt';
@@ -7,16 +7,14 @@ import { attempt } from '../shared/attempt';
 /** Signing out takes a moment: friends are told that the user is gone. */
 export function useSignOut() {
   const { t } = useTranslation('common');
-  const [isSigningOut, setIsSigningOut] = useState(false);
+  const { isBusy: isSigningOut, during } = useBusy();
   /** Answers whether it worked. */
   const signOut = async (): Promise<boolean> => {
     if (isSigningOut) return false;
-    setIsSigningOut(true);
-    const isOut = await attempt(t('account.dialog.signOutFailed'), () =>
-      host().ipc.invoke(IPC_CHANNELS.AUTH_SIGN_OUT),
+    const isOut = await during(() =>
+      attempt(t('account.dialog.signOutFailed'), () => host().ipc.invoke(IPC_CHANNELS.AUTH_SIGN_OUT)),
     );
-    setIsSigningOut(false);
-    return isOut;
+    return isOut ?? false;
   };
   return { isSigningOut, signOut };
 }

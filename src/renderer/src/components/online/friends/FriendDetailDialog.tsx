@@ -2,6 +2,7 @@ import { ChevronDown, Pin, PinOff, Send, UserMinus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { CloudServerRow } from '#shared/types/backend-rows';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
@@ -57,7 +58,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
   useOnOpening(open, () => setExpanded(new Set()));
   const [isInviting, setIsInviting] = useState(false);
   const [isAsking, setIsAsking] = useState(false);
-  const [isRemoving, setIsRemoving] = useState(false);
+  const { isBusy: isRemoving, during } = useBusy();
 
   const toggleServerExpanded = (id: string) =>
     setExpanded((before) => {
@@ -70,11 +71,11 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
     setIsInviting(true);
   };
   const remove = async () => {
-    setIsRemoving(true);
-    const isRemoved = await attempt(t('friendDetail.failedToRemoveFriend'), () =>
-      host().friends.remove({ friendUserId: friend.id }),
+    const isRemoved = await during(() =>
+      attempt(t('friendDetail.failedToRemoveFriend'), () =>
+        host().friends.remove({ friendUserId: friend.id }),
+      ),
     );
-    setIsRemoving(false);
     if (!isRemoved) return;
     toast.success(t('friendDetail.friendRemoved'), {
       description: t('friendDetail.friendRemovedDesc', { username }),

@@ -1,3 +1,4 @@
+import { whileBusy } from '../../../hooks/useBusy';
 import { Plus, X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
@@ -23,6 +24,8 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
   const [pending, setPending] = useState<readonly PendingMember[]>([]);
   const [work, setWork] = useState<'verifying' | 'adding'>();
 
+  const during = <Answer,>(kind: typeof work, run: () => Promise<Answer>) =>
+    whileBusy((isBusy) => setWork(isBusy ? kind : undefined), run);
   const verify = async (event: FormEvent) => {
     event.preventDefault();
     const username = written.trim();
@@ -33,17 +36,13 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
       });
       return setWritten('');
     }
-    setWork('verifying');
-    const found = await findNewMember(cloudServerId, username);
-    setWork(undefined);
+    const found = await during('verifying', () => findNewMember(cloudServerId, username));
     if (!found) return;
     setPending((before) => [...before, found]);
     setWritten('');
   };
   const add = async () => {
-    setWork('adding');
-    const isDone = await addMembers(cloudServerId, pending);
-    setWork(undefined);
+    const isDone = await during('adding', () => addMembers(cloudServerId, pending));
     if (!isDone) return;
     toast.success(t('multiHost.toast.usersAddedTitle'), {
       description: t('multiHost.toast.usersAddedDesc', { count: pending.length }),

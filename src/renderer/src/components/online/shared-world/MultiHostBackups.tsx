@@ -1,9 +1,9 @@
+import { useBusy } from '../../../hooks/useBusy';
 import { Plus, RotateCcw, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
-import { toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Card } from '../../ui/Card';
@@ -31,7 +31,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const [open, setOpen] = useState<'unsynced' | 'conflict' | 'name' | 'restore' | 'delete'>();
   const [choice, setChoice] = useState<EntryChoice>({ cloudOnly: false, whileRunning: false });
   const [chosen, setChosen] = useState<CloudBackupEntry>();
-  const [isBusy, setIsBusy] = useState(false);
+  const { isBusy, during } = useBusy();
   const obstacle = whyNoBackup(standing);
   const place = { cloudServerId, serverId: server.id };
 
@@ -45,20 +45,16 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
     // What is here has not grown from what is in the cloud: it can be no part of the entry.
     if (standing.relation !== 'synced') return setOpen('unsynced');
     if (!row?.folder_hash) return askName();
-    setIsBusy(true);
-    try {
-      if (await isSameAsCloud(server, row.folder_hash)) askName();
+    const { folder_hash } = row;
+    await during(async () => {
+      if (await isSameAsCloud(server, folder_hash)) askName();
       else setOpen('conflict');
-    } catch (problem) {
-      toastFailure(t('multiHost.toast.failedToCompareLocalServerContent'), problem);
-    } finally {
-      setIsBusy(false);
-    }
+    }, t('multiHost.toast.failedToCompareLocalServerContent'));
   };
   const upload = async () => {
-    setIsBusy(true);
-    const isDone = await handleBackupWorld(server, cloudServerId, t('multiHost.toast.nothingToUploadMatch'));
-    setIsBusy(false);
+    const isDone = await during(() =>
+      handleBackupWorld(server, cloudServerId, t('multiHost.toast.nothingToUploadMatch')),
+    );
     if (isDone) askName();
   };
   const ask = (question: 'restore' | 'delete', entry: CloudBackupEntry) => {

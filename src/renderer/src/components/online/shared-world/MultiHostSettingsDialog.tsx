@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { MultihostServerRow } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -28,7 +29,7 @@ export function MultiHostSettingsDialog(props: Props) {
   const { t } = useTranslation('dashboard');
   /** Only what was moved: the rest follows the other members. */
   const [changes, setChanges] = useState<UploadSettings>({});
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   useOnOpening(open, () => setChanges({}));
 
   // Nobody has turned off what nobody has set.
@@ -47,15 +48,15 @@ export function MultiHostSettingsDialog(props: Props) {
   if (!isChanged && Object.keys(changes).length > 0) setChanges({});
 
   const save = async () => {
-    setIsSaving(true);
-    const isSaved = await attempt(t('multiHost.settings.failedToSave'), () =>
-      host().ipc.invoke(IPC_CHANNELS.UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS, {
-        cloudServerId,
-        localServerId,
-        ...edited,
-      }),
+    const isSaved = await during(() =>
+      attempt(t('multiHost.settings.failedToSave'), () =>
+        host().ipc.invoke(IPC_CHANNELS.UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS, {
+          cloudServerId,
+          localServerId,
+          ...edited,
+        }),
+      ),
     );
-    setIsSaving(false);
     if (!isSaved) return;
     toast.success(t('multiHost.settings.settingsSavedTitle'), {
       description: t('multiHost.settings.settingsSavedDesc'),

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -18,13 +19,11 @@ interface Props {
 export function NameBackupDialog({ open, onOpenChange, place, choice }: Props) {
   const { t } = useTranslation('dashboard');
   const [name, setName] = useState(DEFAULT_ENTRY_NAME);
-  const [isCreating, setIsCreating] = useState(false);
+  const { isBusy: isCreating, during } = useBusy();
   useOnOpening(open, () => setName(DEFAULT_ENTRY_NAME));
   const create = async () => {
     if (isCreating) return;
-    setIsCreating(true);
-    const isMade = await createBackupEntry(place, name, choice);
-    setIsCreating(false);
+    const isMade = await during(() => createBackupEntry(place, name, choice));
     if (isMade) onOpenChange(false);
   };
   const submit = (event: FormEvent) => {

@@ -1,6 +1,7 @@
 import { CloudDownload, Plus, X } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
 import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -21,7 +22,7 @@ export function PhantomServer({ server }: { readonly server: PhantomServerRecord
   const ownerName = useSupabaseCacheStore(({ snapshot }) => usernameOf(server.owner, snapshot));
   const isSettingUp = usePhantomServersStore(({ settingUpServers }) => settingUpServers.has(server.id));
   const [open, setOpen] = useState<'setup' | 'dismissal'>();
-  const [isLeaving, setIsLeaving] = useState(false);
+  const { isBusy: isLeaving, during } = useBusy();
   /** The dialog then keeps what was chosen in it. */
   const [wasSetUpOpened, setWasSetUpOpened] = useState(false);
   const from = t('phantomServer.from', { owner: ownerName || t('phantomServer.unknown') });
@@ -31,11 +32,11 @@ export function PhantomServer({ server }: { readonly server: PhantomServerRecord
     setOpen('setup');
   };
   const leave = async () => {
-    setIsLeaving(true);
-    await attempt(t('multiHost.toast.failedToLeaveServer'), () =>
-      host().ipc.invoke(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, { serverId: server.id }),
+    await during(() =>
+      attempt(t('multiHost.toast.failedToLeaveServer'), () =>
+        host().ipc.invoke(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, { serverId: server.id }),
+      ),
     );
-    setIsLeaving(false);
   };
   return (
     <article className="flex h-full flex-col rounded-xl border-2 border-dotted border-line-strong">

@@ -1,3 +1,4 @@
+import { whileBusy } from '../../../hooks/useBusy';
 import {
   ArrowLeft,
   ArrowRight,
@@ -192,9 +193,7 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
 
   const run = async (kind: 'upload' | 'download', work: () => Promise<unknown>) => {
     if (working) return;
-    setWorking(kind);
-    await work();
-    setWorking(undefined);
+    await whileBusy((isBusy) => setWorking(isBusy ? kind : undefined), work);
   };
   const upload = () =>
     run('upload', () => handleBackupWorld(server, cloudServerId, t('multiHost.toast.nothingToUploadDesc')));

@@ -1,6 +1,7 @@
 import { RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
+import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
@@ -35,11 +36,9 @@ function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) 
 export function RestoreBackupDialog({ entry, open, onOpenChange, place }: RestoreProps) {
   const { t } = useTranslation('dashboard');
   const [isFull, setIsFull] = useState(false);
-  const [isRestoring, setIsRestoring] = useState(false);
+  const { isBusy: isRestoring, during } = useBusy();
   const restore = async () => {
-    setIsRestoring(true);
-    const isDone = await restoreBackupEntry(place, entry, isFull);
-    setIsRestoring(false);
+    const isDone = await during(() => restoreBackupEntry(place, entry, isFull));
     if (isDone) onOpenChange(false);
   };
   return (
@@ -77,11 +76,9 @@ export function RestoreBackupDialog({ entry, open, onOpenChange, place }: Restor
 
 export function DeleteBackupDialog({ entry, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
-  const [isDeleting, setIsDeleting] = useState(false);
+  const { isBusy: isDeleting, during } = useBusy();
   const remove = async () => {
-    setIsDeleting(true);
-    const isGone = await deleteBackupEntry(entry);
-    setIsDeleting(false);
+    const isGone = await during(() => deleteBackupEntry(entry));
     if (isGone) onOpenChange(false);
   };
   return (

@@ -2,6 +2,7 @@ import { ChevronDown, Package, Pin, PinOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import type { RequiredModRow } from '#shared/types/server-record';
+import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpening } from '../../../hooks/useOnOpening';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
@@ -45,18 +46,18 @@ export function ExternalServerDetailDialog(props: Props) {
   const reading = useCloudServers(open ? [serverId] : NOWHERE);
   useProfiles(open && server ? [server.owner] : NOWHERE);
   const { pinned, changing, toggle } = useQuickplayPins();
-  const [isRemoving, setIsRemoving] = useState(false);
+  const { isBusy: isRemoving, during } = useBusy();
   const isPinned = pinned.includes(serverId);
   const ownerName = ownerUsername || owner?.username || undefined;
   const address = server?.server_url;
 
   const remove = async () => {
     if (!server) return;
-    setIsRemoving(true);
-    const isRemoved = await attempt(t('externalServerDetail.failedToRemoveServer'), () =>
-      host().externalServers.leave({ serverId }),
+    const isRemoved = await during(() =>
+      attempt(t('externalServerDetail.failedToRemoveServer'), () =>
+        host().externalServers.leave({ serverId }),
+      ),
     );
-    setIsRemoving(false);
     if (!isRemoved) return;
     toast.success(t('externalServerDetail.serverRemoved'), {
       description: t('externalServerDetail.serverRemovedDesc', { serverName: server.server_name }),

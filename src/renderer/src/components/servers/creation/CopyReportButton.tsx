@@ -1,3 +1,4 @@
+import { useBusy } from '../../../hooks/useBusy';
 import { Check, ClipboardCopy } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
@@ -10,7 +11,7 @@ const COPIED_MS = 2000;
 /** Puts a report for support into the clipboard. */
 export function CopyReportButton({ report }: { readonly report: () => Promise<string> }) {
   const { t } = useTranslation('common');
-  const [isWriting, setIsWriting] = useState(false);
+  const { isBusy: isWriting, during } = useBusy();
   const [isCopied, setIsCopied] = useState(false);
   useEffect(() => {
     if (!isCopied) return;
@@ -19,12 +20,12 @@ export function CopyReportButton({ report }: { readonly report: () => Promise<st
   }, [isCopied]);
 
   const copy = async () => {
-    setIsWriting(true);
-    const { success } = await host().clipboard.writeText(await report());
-    setIsWriting(false);
-    setIsCopied(success);
-    if (success) toast.success(t('errorPanel.diagnosticsCopied'));
-    else toast.error(t('errorPanel.failedToCopyDiagnostics'));
+    await during(async () => {
+      const { success } = await host().clipboard.writeText(await report());
+      setIsCopied(success);
+      if (success) toast.success(t('errorPanel.diagnosticsCopied'));
+      else toast.error(t('errorPanel.failedToCopyDiagnostics'));
+    }, t('errorPanel.failedToCopyDiagnostics'));
   };
   return (
     <Button loading={isWriting} onClick={() => void copy()}>

@@ -1,5 +1,5 @@
+import { useBusy } from '../../../hooks/useBusy';
 import { RotateCw } from 'lucide-react';
-import { useState } from 'react';
 import type { Failure } from '#shared/texts/failures';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useHostTexts } from '../../../locales/useHostTexts';
@@ -23,15 +23,15 @@ export function TunnelMissing({ server, install, failure }: Props) {
   const { t } = useTranslation('setup');
   const { failureText } = useHostTexts();
   const { choose, question } = useTunnelChoice();
-  const [isTrying, setIsTrying] = useState(false);
+  const { isBusy: isTrying, during } = useBusy();
 
   const tryAgain = async () => {
-    setIsTrying(true);
-    const choice = await choose(tunnelNeedsOf(install.savedConfigSnapshot));
-    if (choice && choice.selection !== 'NONE') {
-      await useServerStartupStore.getState().retryTunnel(server.id, choice.selection);
-    }
-    setIsTrying(false);
+    await during(async () => {
+      const choice = await choose(tunnelNeedsOf(install.savedConfigSnapshot));
+      if (choice && choice.selection !== 'NONE') {
+        await useServerStartupStore.getState().retryTunnel(server.id, choice.selection);
+      }
+    });
   };
   return (
     <section className="selectable flex animate-appear flex-col gap-2 border-t p-5">

@@ -10,6 +10,7 @@ import { ROUTES } from '../../../lib/routes';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../stores/useUIStateStore';
 import { GeyserConfigPrompt } from '../../network/geyser/GeyserConfigPrompt';
+import { TakenTunnelNotice } from '../../network/reachability/TakenTunnelNotice';
 import { LoadingState } from '../../ui/LoadingState';
 import { controlServer } from '../shared/server-controls';
 import { AppSidebar } from './AppSidebar';
@@ -96,6 +97,10 @@ export function ServerDashboard({ server, askedTab }: Props) {
       <LastFailureNotice
         server={server}
         openConsole={id === 'console' ? undefined : () => setTab('console')}
+      />
+      <TakenTunnelNotice
+        server={server}
+        openTunnels={id === 'tunnels' ? undefined : () => setTab('tunnels')}
       />
       <div className="flex min-h-0 flex-1 gap-3">
         <div className="flex min-w-0 flex-1 overflow-hidden rounded-xl border bg-surface">

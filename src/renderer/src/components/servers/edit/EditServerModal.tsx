@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server-names';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerInfo, useServerProperty } from '../../../hooks/server-hooks';
+import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { Button } from '../../ui/Button';
@@ -52,7 +53,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
   const [typed, setTyped] = useState(server.name);
   const [icon, setIcon] = useState<Icon>();
   const [uncut, setUncut] = useState<Icon>();
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   const [isMotdOpen, setIsMotdOpen] = useState(false);
   const maxPlayers = usePlayerLimit(server.id);
   const motd = useServerProperty(messageKeyOf(server), server.id, (value) =>
@@ -80,9 +81,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
   };
   const save = async () => {
     if (nameError) return toast.error(t('editServer.invalidServerName'), { description: nameError });
-    setIsSaving(true);
-    const isSaved = await saveServerCard(server, { name, icon: icon?.source });
-    setIsSaving(false);
+    const isSaved = await during(() => saveServerCard(server, { name, icon: icon?.source }));
     if (isSaved) onOpenChange(false);
   };
 

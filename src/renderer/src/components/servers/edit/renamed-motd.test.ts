@@ -9,6 +9,7 @@ it.each([
   ['§aWelcome to a server', 'a', 'b', '§aWelcome to b server'],
   ['Fridays are fun', 'Friday', 'Sunday', 'Fridays are fun'],
   ['My (old) one.', '(old)', '$&', 'My $& one.'],
+  ['Welcome to Friday-Harbour!', 'Friday-Harbour', 'Sunday-Bay', 'Welcome to Sunday-Bay!'],
   ['Hello', '', 'New', 'Hello'],
   [usual('Other'), 'Friday', 'Sunday', usual('Sunday')],
 ])('"%s" of "%s" for "%s"', (motd, from, to, expected) => {

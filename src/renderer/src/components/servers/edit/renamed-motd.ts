@@ -1,3 +1,4 @@
+import { escapeRegex } from '#shared/rules/escape-regex';
 import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables } from '#shared/rules/motd';
 import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { MOTD_CODES } from './motd-text';
@@ -10,8 +11,7 @@ const LETTER = '[\\p{L}\\p{N}]';
  */
 export function renamedMotd(motd: string, from: string, to: string): string {
   if (from === to) return motd;
-  const word = from.replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&');
-  const name = new RegExp(`(?<!${LETTER})${word}(?!${LETTER})`, 'gu');
+  const name = new RegExp(`(?<!${LETTER})${escapeRegex(from)}(?!${LETTER})`, 'gu');
   // A code is no letter before the name, and no part of it.
   const parts = motd.split(MOTD_CODES);
   const renamed = parts.map((part, index) => (index % 2 === 0 && from ? part.replace(name, () => to) : part));

@@ -8,7 +8,7 @@ import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
-import { usePublicJoinAddresses } from '../../network/reachability/join-addresses';
+import { usePublicJoinAddresses, useTakenTunnel } from '../../network/reachability/join-addresses';
 import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
@@ -41,6 +41,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
+  const takenTunnel = useTakenTunnel(server);
   const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
   const isShared = Boolean(server.supabaseUserId && server.supabaseLocalServerId);
 
@@ -95,6 +96,11 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
             </Row>
           )}
           {status !== 'offline' && <Addresses server={server} />}
+          {takenTunnel && (
+            <Row about={<TriangleAlert className="size-3.5 text-starting" aria-hidden />}>
+              <span title={takenTunnel}>{takenTunnel}</span>
+            </Row>
+          )}
           {failure && <FailureRow failure={failure} openConsole={() => open('console')} />}
         </div>
         <footer className="flex items-center gap-1 border-t p-2">

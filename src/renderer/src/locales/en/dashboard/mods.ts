@@ -123,6 +123,8 @@ export const mods = {
       geyserSetupFailedTitle: 'Geyser setup failed',
       geyserInstalledTitle: 'Geyser installed',
       geyserInstalledDesc: 'Geyser, Floodgate, and default config were added via the server backend.',
+      geyserReady: 'Geyser crossplay is set up',
+      voiceChatReady: 'Voice chat is set up',
       noResultsTitle: 'No results',
       couldNotFindModForMc: 'Could not find "{{name}}" for MC {{mcVersion}}',
       noCompatibleVersionTitle: 'No compatible version',

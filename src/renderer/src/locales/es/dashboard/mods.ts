@@ -129,6 +129,8 @@ export const mods: Translated<typeof english> = {
       geyserInstalledTitle: 'Geyser instalado',
       geyserInstalledDesc:
         'Geyser, Floodgate y la configuración predeterminada se añadieron mediante el backend del servidor.',
+      geyserReady: 'El juego cruzado con Geyser está configurado',
+      voiceChatReady: 'El chat de voz está configurado',
       noResultsTitle: 'Sin resultados',
       couldNotFindModForMc: 'No se pudo encontrar "{{name}}" para MC {{mcVersion}}',
       noCompatibleVersionTitle: 'Ninguna versión compatible',

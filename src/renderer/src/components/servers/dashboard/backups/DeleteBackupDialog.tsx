@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
-import { useState } from 'react';
 import type { BackupInfo } from '#shared/types/control/backups';
+import { useBusy } from '../../../../hooks/useBusy';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -16,11 +16,9 @@ interface Props {
 
 export function DeleteBackupDialog({ serverId, backup, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
-  const [isDeleting, setIsDeleting] = useState(false);
+  const { isBusy: isDeleting, during } = useBusy();
   const confirm = async () => {
-    setIsDeleting(true);
-    const isGone = await deleteBackup(serverId, backup);
-    setIsDeleting(false);
+    const isGone = await during(() => deleteBackup(serverId, backup));
     if (isGone) onClose();
   };
   return (

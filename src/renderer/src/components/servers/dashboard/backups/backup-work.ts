@@ -13,7 +13,8 @@ import { failureIn } from '../../../../locales/useHostTexts';
 import { controlServer } from '../../shared/server-controls';
 import { isUp, stopCompletely } from '../../shared/stop-completely';
 
-export type BackupWork = 'backup' | 'move' | 'restore';
+/** Nothing moves while the user chooses where to. */
+export type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
 
 /** What is done with the backups of each server. It goes on when the tab is left. */
 const useBackupsStore = create<ReadonlyMap<string, BackupWork>>()(() => new Map());
@@ -21,10 +22,13 @@ const useBackupsStore = create<ReadonlyMap<string, BackupWork>>()(() => new Map(
 export const useBackupWork = (serverId: string): BackupWork | undefined =>
   useBackupsStore((works) => works.get(serverId));
 
+const mark = (serverId: string, work: BackupWork) =>
+  useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, work), true);
+
 /** One work at a time: each of them needs the folder for itself. */
 async function during(serverId: string, work: BackupWork, run: () => Promise<unknown>): Promise<void> {
   if (useBackupsStore.getState().has(serverId)) return;
-  useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, work), true);
+  mark(serverId, work);
   try {
     await run();
   } finally {
@@ -149,7 +153,7 @@ export async function deleteBackup(serverId: string, { path, name }: BackupInfo)
 
 /** Lets the user choose a folder and takes the backups there. */
 export const moveBackups = (serverId: string, location: string): Promise<void> =>
-  during(serverId, 'move', async () => {
+  during(serverId, 'choose', async () => {
     let path: string | null | undefined;
     try {
       path = await host().pickDirectory({ directory: location.replace(/[/\\][^/\\]*$/, '') });
@@ -157,6 +161,7 @@ export const moveBackups = (serverId: string, location: string): Promise<void> =
       return toastFailure(t('dashboard:backups.errorSelectingLocation'), error);
     }
     if (!path) return;
+    mark(serverId, 'move');
     const id = toast.loading(t('dashboard:backups.movingBackups'), {
       description: t('dashboard:backups.transferringBackups', { path }),
     });

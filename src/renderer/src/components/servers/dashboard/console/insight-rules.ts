@@ -1,3 +1,4 @@
+import { escapeRegex } from '#shared/rules/escape-regex';
 import type { ServerDashboardTab } from '../../../../lib/dashboard-tabs';
 import type { logAdvice } from '../../../../locales/en/dashboard/log-advice';
 import type { CrashReportRef } from './crash-reports';
@@ -165,7 +166,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     patterns: [
       'Authentication servers are down',
       'Could not connect to authentication service',
-      new RegExp(`${AUTHENTICATION_SERVER.replaceAll('.', '\\.')}.*failed`),
+      new RegExp(`${escapeRegex(AUTHENTICATION_SERVER)}.*failed`),
     ],
   },
   CRASH_RULE,

@@ -1,3 +1,4 @@
+import { whileBusy } from '../../../../hooks/useBusy';
 import { ShieldAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
@@ -63,9 +64,7 @@ export function ModBackupWarningDialog({ server, pending, open, onClose, onProce
   );
 
   const proceed = async () => {
-    setRunning('change');
-    await onProceed();
-    setRunning(undefined);
+    await whileBusy((isBusy) => setRunning(isBusy ? 'change' : undefined), onProceed);
     onClose();
   };
   const backUpAndProceed = async () => {

@@ -3,6 +3,7 @@ import { isGeyserCompatible } from '#shared/rules/geyser-compatibility';
 import { canHaveGeyser } from '#shared/rules/server-kinds';
 import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { ServerRecord } from '#shared/types/server-record';
+import { whileBusy } from '../../../../hooks/useBusy';
 import { toastFailure } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { TunnelTypeDialog } from '../../../network/add/TunnelTypeDialog';
@@ -36,22 +37,18 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
 
   /** Returns whether the work is done. */
   const during = async (kind: QuickSetupKind, work: () => Promise<unknown>): Promise<boolean> => {
-    setBusy(kind);
-    try {
-      return (await work()) !== false;
-    } catch (problem) {
-      toastFailure(
-        t(kind === 'geyser' ? 'mods.management.geyserSetupFailedTitle' : 'mods.management.quickAddFailed'),
-        problem,
-      );
-      return false;
-    } finally {
-      setBusy(undefined);
-    }
+    const isDone = await whileBusy(
+      (isBusy) => setBusy(isBusy ? kind : undefined),
+      async () => (await work()) !== false,
+      t(kind === 'geyser' ? 'mods.management.geyserSetupFailedTitle' : 'mods.management.quickAddFailed'),
+    );
+    return isDone ?? false;
   };
   const setUp = (kind: QuickSetupKind) =>
     during(kind, async () => {
-      const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[kind];
+      const { tunnelType, isInstalled, install, obstacleOf, connect } = QUICK_SETUPS[kind];
+      const failure = isInstalled(server) ? undefined : obstacleOf?.(server);
+      if (failure) throw { failure };
       // What a tunnel takes is asked before anything is installed. A silent service is no reason to install nothing.
       await fetchAgentData().catch(() => {});
       const hasTunnel = hasCompanionTunnel(server.id, tunnelType);

@@ -15,8 +15,8 @@ import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
-import { isRunning } from '../../../network/links/tunnel-use';
 import type { CompanionTunnelType } from '../../../network/quick-setup/companion-tunnels';
+import { isUp } from '../../shared/stop-completely';
 import { whileInstalling } from './installing';
 import { contentOwnerOf } from './server-content';
 
@@ -60,35 +60,52 @@ async function installVoiceChat(server: ServerRecord): Promise<void> {
   toast.success(t(`${TEXTS}.pluginAddedTitle`, { name }));
 }
 
-const tellOfRestart = () => toast.info(t('dashboard:tunnels.restartRequiredMessage'));
+/** Also for a server that had it all: whoever presses the button learns that it is done. */
+const tellReady = (title: string, needsRestart: boolean) =>
+  toast.success(title, {
+    description: needsRestart ? t('dashboard:tunnels.restartRequiredMessage') : undefined,
+  });
 
 async function connectGeyser(serverId: string): Promise<void> {
   const answer = await host().ipc.invoke(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, { serverId });
   if (!answer.success) throw answer;
-  if (answer.needsRestart) tellOfRestart();
+  tellReady(t(`${TEXTS}.geyserReady`), answer.needsRestart === true);
 }
 
 /** The host waits for the tunnel's address, and tells players of the mod that they need. */
 async function connectVoiceChat(serverId: string): Promise<void> {
   const answer = await host().writeSvcVoiceChatServerProperties({ serverId });
-  if (!answer.success) toastFailure(t(`${TEXTS}.voiceChatConfigTitle`), answer);
-  if (isRunning(useServerStatusStore.getState().statuses.get(serverId)?.status)) tellOfRestart();
+  if (!answer.success) return toastFailure(t(`${TEXTS}.voiceChatConfigTitle`), answer);
+  tellReady(t(`${TEXTS}.voiceChatReady`), isUp(serverId));
 }
+
+/** On Paper, Geyser comes with settings that a running server would write over. */
+const geyserObstacle = (server: ServerRecord): Failure | undefined => {
+  const status = useServerStatusStore.getState().statuses.get(server.id)?.status ?? 'offline';
+  return server.serverType === 'paper' && status !== 'offline'
+    ? { code: 'serverMustStop', values: { server: server.name } }
+    : undefined;
+};
+
+export type QuickSetupKind = 'geyser' | 'voicechat';
 
 interface Setup {
   readonly tunnelType: CompanionTunnelType;
   readonly isInstalled: (server: ServerRecord) => boolean;
   readonly install: (server: ServerRecord) => Promise<void>;
+  /** Why it cannot be installed now. */
+  readonly obstacleOf?: (server: ServerRecord) => Failure | undefined;
   /** Has it and its tunnel know each other. */
   readonly connect: (serverId: string) => Promise<void>;
 }
 
 /** What a server gets at one press: the content, a tunnel for it, and the settings that join the two. */
-export const QUICK_SETUPS = {
+export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   geyser: {
     tunnelType: 'nethernet',
     isInstalled: isGeyserServer,
     install: installGeyser,
+    obstacleOf: geyserObstacle,
     connect: connectGeyser,
   },
   voicechat: {
@@ -97,6 +114,4 @@ export const QUICK_SETUPS = {
     install: installVoiceChat,
     connect: connectVoiceChat,
   },
-} as const satisfies Readonly<Record<string, Setup>>;
-
-export type QuickSetupKind = keyof typeof QUICK_SETUPS;
+};

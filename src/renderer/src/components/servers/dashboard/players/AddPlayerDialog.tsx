@@ -1,10 +1,10 @@
+import { useBusy } from '../../../../hooks/useBusy';
 import { Search } from 'lucide-react';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
 import { cx } from '../../../../lib/cx';
-import { toastFailure } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -28,7 +28,7 @@ export function AddPlayerDialog({ server, list, players, online, open, onClose }
   const { t } = useTranslation('dashboard');
   const formId = useId();
   const [text, setText] = useState('');
-  const [isAdding, setIsAdding] = useState(false);
+  const { isBusy: isAdding, during } = useBusy();
   const isBedrock = server.serverType === 'bedrock';
   const { change, addLabel, target, has } = PLAYER_LISTS[list];
   const name = text.trim();
@@ -40,14 +40,14 @@ export function AddPlayerDialog({ server, list, players, online, open, onClose }
 
   const add = async () => {
     if (!name || isAdding) return;
-    setIsAdding(true);
-    const problem = await changeList(server.id, change, name);
-    setIsAdding(false);
-    if (problem) return toastFailure(t('players.failedToAddPlayer'), problem);
-    toast(t('players.playerAdded'), {
-      description: t('players.playerAddedDesc', { name, target: t(target) }),
-    });
-    setText('');
+    await during(async () => {
+      const problem = await changeList(server.id, change, name);
+      if (problem) throw problem;
+      toast(t('players.playerAdded'), {
+        description: t('players.playerAddedDesc', { name, target: t(target) }),
+      });
+      setText('');
+    }, t('players.failedToAddPlayer'));
   };
 
   return (

@@ -1,9 +1,9 @@
+import { useBusy } from '../../../../hooks/useBusy';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { cx } from '../../../../lib/cx';
-import { toastFailure } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -30,7 +30,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const formId = useId();
   const [action, setAction] = useState<PlayerAction>();
   const [reason, setReason] = useState('');
-  const [isRunning, setIsRunning] = useState(false);
+  const { isBusy: isRunning, during } = useBusy();
   const place = {
     isBedrock: server.serverType === 'bedrock',
     isRunning: useLiveStatus(server.id, ({ status }) => status === 'online') ?? false,
@@ -49,17 +49,14 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   };
   const run = async (chosen: PlayerAction) => {
     if (isRunning) return;
-    setIsRunning(true);
     const label = labelOf(chosen);
-    const problem = await chosen.run(server, player, reason);
-    if (problem) {
-      toastFailure(t('players.dialog.actionFailed', { action: label.toLowerCase() }), problem);
-    } else {
+    await during(async () => {
+      const problem = await chosen.run(server, player, reason);
+      if (problem) throw problem;
       toast(t('players.dialog.actionSuccess', { action: label }), {
         description: t('players.dialog.actionSuccessDesc', { name }),
       });
-    }
-    setIsRunning(false);
+    }, t('players.dialog.actionFailed', { action: label.toLowerCase() }));
     close();
   };
 

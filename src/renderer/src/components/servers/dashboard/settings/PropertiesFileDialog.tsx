@@ -3,7 +3,8 @@ import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { failureText, toastFailure } from '../../../../lib/failure-text';
+import { useBusy } from '../../../../hooks/useBusy';
+import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { failureIn } from '../../../../locales/useHostTexts';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -46,7 +47,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
   /** What others have made of the file since, while the user has to choose. */
   const [theirs, setTheirs] = useState<string>();
   const [isEdited, setIsEdited] = useState(false);
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, during } = useBusy();
   const [filter, setFilter] = useState('');
   const { id: serverId, serverPath } = server;
   if (!serverPath) return null;
@@ -81,8 +82,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
   /** Saves over `baseContent` alone: what others have written since is theirs. */
   const save = async (baseContent: string) => {
     const text = typed.current;
-    setIsSaving(true);
-    try {
+    await during(async () => {
       const written = await host().ipc.invoke(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, {
         serverDirectory: serverPath,
         content: text,
@@ -100,11 +100,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
       toast.success(t('propertiesFile.propertiesSaved'), {
         description: t('propertiesFile.propertiesSavedDesc'),
       });
-    } catch (problem) {
-      toastFailure(t('propertiesFile.errorSavingProperties'), problem);
-    } finally {
-      setIsSaving(false);
-    }
+    }, t('propertiesFile.errorSavingProperties'));
   };
 
   const label = t('propertiesFile.openServerProperties');

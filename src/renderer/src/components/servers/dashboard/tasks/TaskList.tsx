@@ -2,6 +2,7 @@ import { Pencil, Plus, Power, PowerOff, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
+import { useBusy } from '../../../../hooks/useBusy';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -172,21 +173,15 @@ interface DeleteProps {
 
 function DeleteTaskDialog({ serverId, taskId, open, onClose }: DeleteProps) {
   const { t } = useTranslation('dashboard');
-  const [isDeleting, setIsDeleting] = useState(false);
-  const confirm = async () => {
-    setIsDeleting(true);
-    try {
+  const { isBusy: isDeleting, during } = useBusy();
+  const confirm = () =>
+    during(async () => {
       await host().scheduler.deleteTask({ serverId, taskId });
       toast.warning(t('scheduler.toasts.taskDeleted'), {
         description: t('scheduler.toasts.taskDeletedDesc'),
       });
       onClose();
-    } catch (error) {
-      toastFailure(t('scheduler.toasts.failedToDelete'), error);
-    } finally {
-      setIsDeleting(false);
-    }
-  };
+    }, t('scheduler.toasts.failedToDelete'));
   return (
     <Dialog
       open={open}

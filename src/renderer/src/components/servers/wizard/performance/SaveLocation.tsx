@@ -1,6 +1,7 @@
 import { FolderOpen } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { useBusy } from '../../../../hooks/useBusy';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { setDefaultServerDirectory } from '../../../../lib/preference-setters';
@@ -18,14 +19,13 @@ interface Props {
 /** Where the new server's folder will be made. */
 export function SaveLocation({ folder, onFolderChange }: Props) {
   const { t } = useTranslation('setup');
-  const [isPicking, setIsPicking] = useState(false);
+  const { isBusy: isPicking, during } = useBusy();
   const [refusal, setRefusal] = useState<string>();
   const [isNew, setIsNew] = useState(false);
 
   const pick = async () => {
     if (isPicking) return;
-    setIsPicking(true);
-    try {
+    await during(async () => {
       const picked = await host().pickDirectory({ directory: folder || undefined });
       if (!picked) return;
       const problem = await checkServerFolder(picked).then(() => undefined, failureText);
@@ -33,11 +33,7 @@ export function SaveLocation({ folder, onFolderChange }: Props) {
       if (problem) return;
       onFolderChange(picked);
       setIsNew(picked !== folder);
-    } catch (error) {
-      toastFailure(t('setup.performance.failedToSelectDirectory'), error);
-    } finally {
-      setIsPicking(false);
-    }
+    }, t('setup.performance.failedToSelectDirectory'));
   };
 
   const remember = async () => {

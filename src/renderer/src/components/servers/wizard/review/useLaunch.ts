@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useBusy } from '../../../../hooks/useBusy';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useNavigate } from 'react-router';
 import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -31,7 +32,7 @@ export function useLaunch(): Launch {
   const { choose, question } = useTunnelChoice();
   /** A second click would make a second server in the same folder. */
   const isBegun = useRef(false);
-  const [isLaunching, setIsLaunching] = useState(false);
+  const { isBusy: isLaunching, during } = useBusy();
   /** Whoever has gone back meanwhile decides anew. */
   const isShown = useRef(false);
   useEffect(() => {
@@ -55,9 +56,7 @@ export function useLaunch(): Launch {
   const launch = async () => {
     if (isBegun.current || waitsForAgreement(() => void launch())) return;
     isBegun.current = true;
-    setIsLaunching(true);
-    isBegun.current = await begin();
-    setIsLaunching(false);
+    isBegun.current = (await during(begin)) ?? false;
   };
   return { launch: () => void launch(), isLaunching, question };
 }

@@ -1,3 +1,4 @@
+import { escapeRegex } from '#shared/rules/escape-regex';
 import type { VersionChoice } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { VersionChoices } from '#shared/types/contract/servers/versions';
@@ -55,7 +56,7 @@ const UNSTABLE = { badge: 'setup.version.unstable', show: 'setup.version.unstabl
 
 /** "47.4.10" of "1.20.1-47.4.10", and of the oldest, which name their game a second time behind it. */
 const withoutGame = (version: string, game: string) =>
-  version.replace(`${game}-`, '').replace(new RegExp(`-${game.replaceAll('.', '\\.')}$`), '');
+  version.replace(`${game}-`, '').replace(new RegExp(`-${escapeRegex(game)}$`), '');
 
 /** Forge and NeoForge have one list of loaders for all games. */
 const loadersOf = (type: 'forge' | 'neoforge', ask: () => Promise<VersionChoices>) => async (game: string) =>

@@ -1,0 +1,30 @@
+import { OPEN_DIALOG } from '../../../lib/dialog-events';
+import { host } from '../../../lib/host';
+
+const DIALOG = 'dialog:';
+
+/** The dialogs that an announcement may lead to; that of the account also with one of its tabs. The others need more. */
+const DIALOGS: readonly string[] = [
+  'settings',
+  'help',
+  'whats-new',
+  'diagnostics',
+  'upload-app-logs',
+  'keyboard-shortcuts',
+  'my-account',
+  'user-dashboard',
+  'login',
+];
+
+/** What the button of an announcement does. */
+export function followAction(url: string): void {
+  if (!url.startsWith(DIALOG)) {
+    void host()
+      .openExternal(url)
+      .catch(() => {});
+    return;
+  }
+  const detail = url.slice(DIALOG.length);
+  const [name = ''] = detail.split(':');
+  if (DIALOGS.includes(name)) dispatchEvent(new CustomEvent(OPEN_DIALOG, { detail }));
+}

@@ -1,0 +1,23 @@
+import { toast } from 'sonner';
+import { expect, it, vi } from 'vitest';
+import { whileBusy } from './useBusy';
+
+it.each([
+  ['ends well', () => Promise.resolve('done'), 'done', []],
+  ['fails', () => Promise.reject(new Error('No room')), undefined, ['No room']],
+  [
+    'fails before it has begun to wait',
+    () => {
+      throw new SyntaxError('Invalid escape');
+    },
+    undefined,
+    ['Invalid escape'],
+  ],
+])('work that %s leaves nobody waiting, and a failure is told', async (_name, work, answer, told) => {
+  const tell = vi.spyOn(toast, 'error').mockReturnValue('');
+  const marks: boolean[] = [];
+  expect(await whileBusy((isBusy) => marks.push(isBusy), work, 'Not saved')).toBe(answer);
+  expect(marks).toEqual([true, false]);
+  expect(tell.mock.calls).toEqual(told.map((description) => ['Not saved', { description }]));
+  tell.mockRestore();
+});

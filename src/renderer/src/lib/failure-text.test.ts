@@ -1,0 +1,26 @@
+import { beforeAll, expect, it } from 'vitest';
+import { changeLanguage, textsReady } from '../locales/i18n';
+import { failureText } from './failure-text';
+
+beforeAll(async () => {
+  await textsReady;
+  await changeLanguage('es');
+});
+
+const UNREACHABLE =
+  'No se puede conectar con el servicio. Comprueba tu conexión a internet o inténtalo más tarde.';
+const notShared = (detail: string) => ({ failure: { code: 'logNotShared', values: { detail } } });
+
+it.each([
+  [notShared('connect ECONNREFUSED 127.0.0.1:42149'), `La subida falló: ${UNREACHABLE}`],
+  [new Error('getaddrinfo ENOTFOUND updates.example.org'), UNREACHABLE],
+  [{ success: false, error: 'ECONNREFUSED' }, UNREACHABLE],
+  // A drive in the network, and what a service itself has said.
+  [
+    new Error("ETIMEDOUT: connection timed out, open '/nas/a'"),
+    "ETIMEDOUT: connection timed out, open '/nas/a'",
+  ],
+  [notShared('The report is closed'), 'La subida falló: The report is closed'],
+])('puts %o into words that a player can use', (problem, text) => {
+  expect(failureText(problem)).toBe(text);
+});
