@@ -65,14 +65,12 @@ it('promises no address from outside while the program for tunnels is missing, a
   const missing = page.getByText(/The program that connects this computer with Playit.gg is missing/);
   await missing.waitFor();
   expect(await page.getByText(/players can connect/).count()).toBe(0);
-  await page.setViewportSize({ width: 1280, height: 800 }); await page.waitForTimeout(500); await missing.scrollIntoViewIfNeeded(); await page.screenshot({ path: '/tmp/everyday-off/finished.png' });
   await page.keyboard.press('Control+,');
   await page
     .getByRole('dialog')
     .getByText(/Playit.gg is missing/)
     .waitFor();
   expect(await page.getByText('Reconnecting...').count()).toBe(0);
-  await page.getByRole('dialog').getByText(/Playit.gg is missing/).scrollIntoViewIfNeeded(); await page.waitForTimeout(500); await page.screenshot({ path: '/tmp/everyday-off/missing-settings.png' });
 });
 
 it('connects a voice chat at one press, and has the user choose where a tunnel exists', async () => {

@@ -50,7 +50,7 @@ it('two people host one world in turns', async () => {
   );
   expect(second).toMatchObject({ failure: { code: 'hostedElsewhere' } });
   await text(mara, 'Hosted').waitFor();
-  expect(await text(mara, 'Did not start').count()).toBe(0);
+  expect(await mara.getByText('Did not start').count()).toBe(0);
   await button(ilja, 'Stop').click();
 
   // What he has played belongs to both, and Mara keeps a moment of it.
@@ -71,7 +71,7 @@ it('two people host one world in turns', async () => {
   await button(mara, 'Override with Cloud').waitFor();
   await mara.keyboard.press('Escape');
   await mara.getByRole('dialog').waitFor({ state: 'detached' });
-  expect(await text(mara, 'Did not start').count()).toBe(0);
+  expect(await mara.getByText('Did not start').count()).toBe(0);
   await button(mara, 'Start').click();
   await button(mara, 'Override with Cloud').click();
   await button(mara, 'Stop').waitFor({ timeout: 60_000 });

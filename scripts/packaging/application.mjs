@@ -78,10 +78,38 @@ function addPrograms(folder, system) {
   });
 }
 
-/** Finds its own folder, so that the application can lie and be moved anywhere. */
-const START_SCRIPT = `#!/bin/sh
+/**
+ * Finds its own folder, so that the application can lie and be moved anywhere. Versions that come with an update lie in
+ * folders of their own beside the program, as `updates/renewal.ts` puts them there.
+ */
+export const START_SCRIPT = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
-UV_THREADPOOL_SIZE=16 exec "$here/node/node" "$here/dist/main.js" "$@"
+export UV_THREADPOOL_SIZE=16
+
+# After an update, the program before it stays as ".old" until the new version has started. If that fails, it comes back.
+program="\${here%/vezorivarive.versions/*}/vezorivarive"
+[ "$APPDIR" = "$here" ] && program=$APPIMAGE
+come_back() {
+  mv -f "$program.old" "$program" && rm -f "$program.trial" && exec "$program" "$@"
+}
+if [ -e "$program.old" ] && [ "$1" != --version ]; then
+  first=$(cat "$program.trial" 2>/dev/null)
+  if [ -z "$first" ]; then
+    "$here/node/node" "$here/dist/main.js" "$@" &
+    echo $! > "$program.trial"
+    trap 'rm -f "$program.trial"; exit' HUP INT
+    trap 'rm -f "$program.trial"; kill $!; exit' TERM
+    wait $!
+    code=$?
+    [ $code != 0 ] && [ -e "$program.old" ] && come_back "$@"
+    rm -f "$program.trial"
+    exit $code
+  fi
+  # The computer went off, or everything was killed, before the first start was over.
+  kill -0 "$first" 2>/dev/null || come_back "$@"
+fi
+
+exec "$here/node/node" "$here/dist/main.js" "$@"
 `;
 
 /**

@@ -36,7 +36,9 @@ function findLauncher({ APPIMAGE, APPDIR }: NodeJS.ProcessEnv): string {
   const onWindows = process.platform === 'win32';
   if (!isPackaged) return join(root, 'dist', 'bin', onWindows ? 'vezorivarive.cmd' : 'vezorivarive');
   if (APPIMAGE && APPDIR && resolve(APPDIR) === root) return APPIMAGE;
-  return join(root, onWindows ? `${NAME}.exe` : 'vezorivarive');
+  // A version that came with an update lies in a folder of its own, and the program stays where the user put it.
+  const home = root.replace(/\/vezorivarive\.versions\/[^/]+$/, '');
+  return join(home, onWindows ? `${NAME}.exe` : 'vezorivarive');
 }
 
 /** What this run of the application is, and the one flag that every part of it watches. */

@@ -65,6 +65,8 @@ export interface RequestOptions extends CommonOptions {
   readonly body?: unknown;
   /** How long the other side may be silent, before its answer and in the middle of it: 15 s when nothing is said. */
   readonly timeoutMs?: number;
+  /** For the whole text, unpacked: 32 MB when nothing is said. */
+  readonly maxBytes?: number;
 }
 
 const MAX_REDIRECTS = 5;
@@ -193,7 +195,7 @@ const LONGEST_TEXT = 32 * 1024 * 1024;
 
 /** Asks and answers the whole text. Fails with an `HttpError` when the status is not a success. */
 export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
-  const { signal, timeoutMs = FIRST_ANSWER_MS, ...rest } = options;
+  const { signal, timeoutMs = FIRST_ANSWER_MS, maxBytes = LONGEST_TEXT, ...rest } = options;
   return exchange(url, signal, async (deadline) => {
     deadline.allow(timeoutMs);
     const headers = withDefaults(rest.headers, { 'accept-encoding': 'gzip' });
@@ -205,12 +207,11 @@ export function requestText(url: string, options: RequestOptions = {}): Promise<
       deadline.allow(timeoutMs);
       chunks.push(chunk);
       size += chunk.length;
-      if (size > LONGEST_TEXT)
-        throw new Error(`${nameOf(new URL(url))} answered more than anybody could read`);
+      if (size > maxBytes) throw new Error(`${nameOf(new URL(url))} answered more than anybody could read`);
     }
     const bytes = Buffer.concat(chunks);
     const isPacked = answer.headers['content-encoding'] === 'gzip';
-    const unpacked = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: LONGEST_TEXT }) : bytes;
+    const unpacked = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: maxBytes }) : bytes;
     return unpacked.toString('utf8');
   });
 }

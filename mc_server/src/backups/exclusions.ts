@@ -1,5 +1,5 @@
-import { escapeRegex } from '#shared/rules/escape-regex';
 import { entryPath } from '#node/archive';
+import { escapeRegex } from '#shared/rules/escape-regex';
 
 /** Of no use to anybody once the program that made them has ended. */
 const PASSING = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];

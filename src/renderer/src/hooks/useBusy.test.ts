@@ -1,6 +1,9 @@
 import { toast } from 'sonner';
-import { expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { textsReady } from '../locales/i18n';
 import { whileBusy } from './useBusy';
+
+beforeAll(() => textsReady);
 
 it.each([
   ['ends well', () => Promise.resolve('done'), 'done', []],
@@ -14,10 +17,9 @@ it.each([
     ['Invalid escape'],
   ],
 ])('work that %s leaves nobody waiting, and a failure is told', async (_name, work, answer, told) => {
-  const tell = vi.spyOn(toast, 'error').mockReturnValue('');
+  const tell = vi.spyOn(toast, 'error').mockReset().mockReturnValue('');
   const marks: boolean[] = [];
   expect(await whileBusy((isBusy) => marks.push(isBusy), work, 'Not saved')).toBe(answer);
   expect(marks).toEqual([true, false]);
   expect(tell.mock.calls).toEqual(told.map((description) => ['Not saved', { description }]));
-  tell.mockRestore();
 });

@@ -1,5 +1,5 @@
-import { escapeRegex } from '#shared/rules/escape-regex';
 import { homedir, userInfo } from 'node:os';
+import { escapeRegex } from '#shared/rules/escape-regex';
 import { redactText } from '../redaction';
 
 function userName(): string {

@@ -22,6 +22,8 @@ export interface Release {
 }
 
 const TIMEOUT_MS = 10_000;
+/** A feed has some kilobytes. */
+const MAX_BYTES = 256 * 1024;
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: '', darwin: '-mac' };
 
@@ -46,6 +48,7 @@ async function readChannel(channel: UpdateChannel): Promise<Release> {
   const text = await requestText(feedUrl(channel), {
     headers: { 'cache-control': 'no-cache' },
     timeoutMs: TIMEOUT_MS,
+    maxBytes: MAX_BYTES,
   });
   const { version, releaseDate, files } = (parse(text) ?? {}) as Record<string, unknown>;
   if (typeof version !== 'string' || !version) throw new FailureError('updateFeedInvalid');

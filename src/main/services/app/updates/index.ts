@@ -27,9 +27,9 @@ function offerByHand(result: ManualUpdateCheckResult): void {
 }
 
 export function registerUpdateHandlers(parts: UpdaterParts): void {
-  updater = findInstallation().then(({ installation, place }) => {
+  updater = findInstallation().then((installed) => {
     // Without the makers' key, nobody could tell their versions from others': the user fetches them from their site.
-    const renewal = services().updates.signingKey ? renewalOf(installation, place) : undefined;
+    const renewal = services().updates.signingKey ? renewalOf(installed) : undefined;
     return renewal && new Updater(renewal, parts);
   });
   handle(

@@ -7,33 +7,31 @@ import { application } from '../../../application';
 /** How the application was installed, as its package says. A checkout has no package. */
 export type Installation = 'folder' | 'appimage' | 'installer' | 'apt' | 'brew' | 'checkout';
 
-export const applicationFolder = dirname(application.resourcesDir);
-
 async function readInstallation(): Promise<Installation> {
   if (!application.isPackaged) return 'checkout';
   try {
-    const about = JSON.parse(await readFile(join(applicationFolder, 'package.json'), 'utf8'));
+    const file = join(dirname(application.resourcesDir), 'package.json');
+    const about = JSON.parse(await readFile(file, 'utf8'));
     return (about as { installation: Installation }).installation;
   } catch {
     return 'apt'; // it stays as it is, and the user is told of new versions
   }
 }
 
-/** What an update replaces; undefined where the application does not renew itself. */
-async function findPlace(installation: Installation): Promise<string | undefined> {
-  if (installation === 'installer') return applicationFolder;
-  if (installation !== 'folder' && installation !== 'appimage') return undefined;
-  const place = installation === 'folder' ? applicationFolder : application.launcher;
+/** Whether the application can put a newer version in its own place. */
+async function canRenewItself(installation: Installation): Promise<boolean> {
+  if (installation === 'installer') return true;
+  if (installation !== 'folder' && installation !== 'appimage') return false;
   // Others may have put it where this user cannot write.
-  return access(dirname(place), constants.W_OK).then(
-    () => place,
-    () => undefined,
+  return access(dirname(application.launcher), constants.W_OK).then(
+    () => true,
+    () => false,
   );
 }
 
 export interface Installed {
   readonly installation: Installation;
-  readonly place: string | undefined;
+  readonly isRenewable: boolean;
 }
 
 let found: Promise<Installed> | undefined;
@@ -41,7 +39,7 @@ let found: Promise<Installed> | undefined;
 export function findInstallation(): Promise<Installed> {
   found ??= readInstallation().then(async (installation) => ({
     installation,
-    place: await findPlace(installation),
+    isRenewable: await canRenewItself(installation),
   }));
   return found;
 }

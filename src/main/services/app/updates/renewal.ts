@@ -1,162 +1,223 @@
 import { spawn } from 'node:child_process';
-import { chmod, copyFile, readdir, rename, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { extractTarGz } from '#node/archive';
+import {
+  chmod,
+  copyFile,
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  rmdir,
+  stat,
+} from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { type ArchiveEntry, extractTarGz } from '#node/archive';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { exists } from '#node/places';
-import { runProgram } from '#node/processes';
+import { isAlive, runProgram } from '#node/processes';
+import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { application } from '../../../application';
-import type { Installation } from './installation';
+import { diskRoomAt } from './disk-room';
+import type { Installed } from './installation';
 
 /** How an installation takes in a new version. */
 export interface Renewal {
   /** How the names of the files end that it can use. */
   readonly ending: string;
-  /** Lays the new version ready, and fails when it does not run here. Nothing of the present one changes. */
+  /** Lays a new version ready, and fails when it does not run here. Nothing of the present one changes. */
   prepare(file: string, version: string): Promise<void>;
-  isPrepared(): Promise<boolean>;
-  /** Forgets what is left of updates, whether they were installed or not. */
-  clear(): Promise<void>;
+  isPrepared(version: string): Promise<boolean>;
+  /** Deletes versions that lie ready, and what is left of cut-short preparations. */
+  clear(isWanted: (version: string) => boolean): Promise<void>;
+  /** This version has started, so the one before it is not needed any more. */
+  confirm(): Promise<void>;
   /**
-   * Puts the new version in the place of this one and starts it, if wanted, with these arguments. Whatever fails, the
-   * present version stays or comes back, and runs again if one was to be started.
+   * Puts a prepared version in the place of this one, and starts it with these arguments, if there are any. When it
+   * cannot be put there, the present version stays and is started.
    */
-  install(restart: readonly string[] | undefined): Promise<void>;
+  install(version: string, restart: readonly string[] | undefined): Promise<void>;
 }
 
-/** A version that cannot start ends within this time. */
-const START_MS = 8000;
 const TRIAL_MS = 60_000;
 
-/** Starts a program that outlives this one. Fails when it gives up at once. */
-async function start(program: string, args: readonly string[], watchMs = 0): Promise<void> {
+/** Starts a program that outlives this one. */
+async function start(program: string, args: readonly string[]): Promise<void> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true });
-  await new Promise<void>((resolve, reject) => {
-    child.once('error', reject);
-    child.once('spawn', () => setTimeout(resolve, watchMs));
-    child.once('exit', (code) => (code === 0 ? resolve() : reject(new Error(`It ended with ${code}`))));
-  });
+  await new Promise<void>((resolve, reject) => child.once('error', reject).once('spawn', resolve));
   child.unref();
 }
 
-/** The application is a folder or a single file: the new one lies beside it, and the two change places. */
+const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 });
+
+const namesIn = (folder: string): Promise<readonly string[]> => readdir(folder).catch(() => []);
+
+/**
+ * For an AppImage, or a folder with a start script. New versions lie beside the program, and an update replaces only that
+ * one file, which happens at once or not at all: whenever the computer goes off, there is something to start.
+ *
+ * The program before it stays as `.old` until the new version has started. The start script in the package watches over
+ * that, and puts the old one back.
+ */
 export class Exchange implements Renewal {
-  readonly #fresh: string;
+  readonly #versions: string;
   readonly #old: string;
-  readonly #unfinished: string;
+  /** Notes the process of the first start of a new version. */
+  readonly #trial: string;
 
   constructor(
-    private readonly place: string,
+    private readonly program: string,
     readonly ending: '.tar.gz' | '.AppImage',
   ) {
-    this.#fresh = `${place}.new`;
-    this.#old = `${place}.old`;
-    this.#unfinished = `${place}.part`;
+    this.#versions = `${program}.versions`;
+    this.#old = `${program}.old`;
+    this.#trial = `${program}.trial`;
   }
 
   async prepare(file: string, version: string): Promise<void> {
-    await this.#remove(this.#unfinished, this.#fresh);
+    await mkdir(this.#versions, { recursive: true });
+    // Another run of the application, with other user data, may be at it as well.
+    const aside = await mkdtemp(join(this.#versions, `part-${process.pid}-`));
     try {
-      const fresh = await this.#unpack(file);
+      const fresh = await this.#unpack(file, aside);
       await this.#tryOut(fresh, version);
-      await rename(fresh, this.#fresh);
+      await rename(fresh, join(this.#versions, version)).catch(async (error) => {
+        if (!(await this.isPrepared(version))) throw error;
+      });
     } finally {
-      await this.#remove(this.#unfinished);
+      await remove(aside);
+      await rmdir(this.#versions).catch(() => {}); // unless something lies there
     }
   }
 
-  isPrepared(): Promise<boolean> {
-    return exists(this.#fresh);
+  isPrepared(version: string): Promise<boolean> {
+    return exists(join(this.#versions, version));
   }
 
-  clear(): Promise<void> {
-    return this.#remove(this.#unfinished, this.#fresh, this.#old);
+  async clear(isWanted: (version: string) => boolean): Promise<void> {
+    const present = await this.#present();
+    for (const name of await namesIn(this.#versions)) {
+      const pid = /^part-(\d+)-/.exec(name)?.[1];
+      const isInUse = pid ? isAlive(Number(pid)) : [present, application.version].includes(name);
+      if (!isInUse && (pid || !isWanted(name))) await remove(join(this.#versions, name));
+    }
+    await rmdir(this.#versions).catch(() => {});
   }
 
-  async install(restart: readonly string[] | undefined): Promise<void> {
+  async confirm(): Promise<void> {
+    await remove(this.#old);
+    await remove(this.#trial);
+    const present = await this.#present();
+    if (!present) return;
+    // The version that was unpacked by hand lies around the program, perhaps among things of the user.
+    for (const name of await namesIn(join(this.#versions, present))) {
+      if (name !== basename(this.program)) await remove(join(dirname(this.program), name));
+    }
+  }
+
+  async install(version: string, restart: readonly string[] | undefined): Promise<void> {
     try {
-      await this.#remove(this.#old);
-      await rename(this.place, this.#old);
-      try {
-        await rename(this.#fresh, this.place);
-        if (restart) await start(this.#programOf(this.place), restart, START_MS);
-      } catch (error) {
-        await rename(this.place, this.#fresh).catch(() => {}); // it may never have come there
-        // A version that ran for a while has cleared the old one away, and is better than none.
-        await rename(this.#old, this.place).catch(() => rename(this.#fresh, this.place));
-        throw error;
-      }
-    } catch (error) {
-      if (restart) await start(this.#programOf(this.place), restart);
-      throw error;
+      if ((await this.#present()) !== version) await this.#put(version);
+    } finally {
+      if (restart) await start(this.program, restart);
     }
   }
 
-  #programOf(version: string): string {
-    return this.ending === '.AppImage' ? version : join(version, 'vezorivarive');
+  async #put(version: string): Promise<void> {
+    await remove(this.#trial);
+    await remove(this.#old);
+    // Some drives know no links.
+    await link(this.program, this.#old).catch(() =>
+      replaceWithCopy(this.#old, this.program, { mode: 0o755 }),
+    );
+    if (this.ending === '.AppImage') return rename(join(this.#versions, version), this.program);
+    const path = [this.#versions, version, this.program].map((part) => basename(part)).join('/');
+    const script = `#!/bin/sh\nexec "$(dirname "$(readlink -f "$0")")/${path}" "$@"\n`;
+    await replaceFile(this.program, script, { mode: 0o755 });
+  }
+
+  /** The version that the start script leads to; undefined for one that was unpacked by hand, and for an AppImage. */
+  async #present(): Promise<string | undefined> {
+    if (this.ending === '.AppImage') return undefined;
+    return /^exec .*\.versions\/([^/]+)\//m.exec(await readFile(this.program, 'utf8'))?.[1];
   }
 
   /** The application lies in a folder of its own within the archive. */
-  async #unpack(file: string): Promise<string> {
+  async #unpack(file: string, aside: string): Promise<string> {
+    const checkRoom = await diskRoomAt(aside);
     if (this.ending === '.AppImage') {
-      await copyFile(file, this.#unfinished);
-      await chmod(this.#unfinished, 0o755);
-      return this.#unfinished;
+      checkRoom((await stat(file)).size);
+      const fresh = join(aside, 'new');
+      await copyFile(file, fresh);
+      await chmod(fresh, 0o755);
+      return fresh;
     }
-    await extractTarGz(file, this.#unfinished);
-    const [folder = ''] = await readdir(this.#unfinished);
-    return join(this.#unfinished, folder);
+    let unpacked = 0;
+    const filter = ({ size }: ArchiveEntry) => {
+      unpacked += size;
+      checkRoom(unpacked);
+      return true;
+    };
+    await extractTarGz(file, aside, { filter });
+    const [folder = ''] = await readdir(aside);
+    return join(aside, folder);
   }
 
   /** It may need a newer system than this one, or have been packed badly. */
   async #tryOut(fresh: string, version: string): Promise<void> {
-    const answer = await runProgram(this.#programOf(fresh), ['--version'], { timeoutMs: TRIAL_MS }).catch(
-      (error) => ({
-        stdout: '',
-        stderr: messageOf(error),
-      }),
-    );
+    const program = this.ending === '.AppImage' ? fresh : join(fresh, basename(this.program));
+    const answer = await runProgram(program, ['--version'], { timeoutMs: TRIAL_MS }).catch((error) => ({
+      stdout: '',
+      stderr: messageOf(error),
+    }));
     if (answer.stdout.trim().endsWith(version)) return;
     const detail = (answer.stderr.trim() || answer.stdout.trim()).slice(-300);
     throw new FailureError('updateDoesNotRun', { version, detail });
-  }
-
-  async #remove(...paths: readonly string[]): Promise<void> {
-    for (const path of paths) await rm(path, { recursive: true, force: true, maxRetries: 3 });
   }
 }
 
 /** On Windows, files in use cannot be replaced: the installer waits until this process has ended. */
 class WindowsInstaller implements Renewal {
   readonly ending = '-setup.exe';
-  readonly #installer = join(application.userDataDir, 'updates', 'waiting-setup.exe');
+  readonly #folder = join(application.userDataDir, 'updates', 'waiting');
 
-  async prepare(file: string): Promise<void> {
-    await rename(file, this.#installer);
+  async prepare(file: string, version: string): Promise<void> {
+    await mkdir(this.#folder, { recursive: true });
+    await rename(file, this.#installerOf(version));
   }
 
-  isPrepared(): Promise<boolean> {
-    return exists(this.#installer);
+  isPrepared(version: string): Promise<boolean> {
+    return exists(this.#installerOf(version));
   }
 
-  clear(): Promise<void> {
-    return rm(this.#installer, { force: true });
+  async clear(isWanted: (version: string) => boolean): Promise<void> {
+    for (const name of await namesIn(this.#folder)) {
+      if (!isWanted(basename(name, '.exe'))) await remove(join(this.#folder, name));
+    }
   }
 
-  async install(restart: readonly string[] | undefined): Promise<void> {
+  /** The installer has deleted the version before this one. */
+  async confirm(): Promise<void> {}
+
+  async install(version: string, restart: readonly string[] | undefined): Promise<void> {
     try {
-      await start(this.#installer, restart ? ['/UPDATE'] : ['/UPDATE', '/CLOSED']);
+      await start(this.#installerOf(version), restart ? ['/UPDATE'] : ['/UPDATE', '/CLOSED']);
     } catch (error) {
       if (restart) await start(application.launcher, restart);
       throw error;
     }
   }
+
+  #installerOf(version: string): string {
+    return join(this.#folder, `${version}.exe`);
+  }
 }
 
 /** Undefined where somebody else renews the application. */
-export function renewalOf(installation: Installation, place: string | undefined): Renewal | undefined {
-  if (!place) return undefined;
+export function renewalOf({ installation, isRenewable }: Installed): Renewal | undefined {
+  if (!isRenewable) return undefined;
   if (installation === 'installer') return new WindowsInstaller();
-  return new Exchange(place, installation === 'folder' ? '.tar.gz' : '.AppImage');
+  return new Exchange(application.launcher, installation === 'folder' ? '.tar.gz' : '.AppImage');
 }

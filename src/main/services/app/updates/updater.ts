@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { download } from '#node/download';
 import { messageOf } from '#node/errors';
-import { FailureError, failureOf, plainAnswer, refusalOf } from '#node/failure';
+import { FailureError, failureOf, knownFailureOf, plainAnswer, refusalOf } from '#node/failure';
 import { JsonFile } from '#node/json-file';
 import { SingleFlight } from '#node/single-flight';
 import { type Step, walk } from '#node/steps';
@@ -17,6 +17,7 @@ import { application } from '../../../application';
 import { analyticsService } from '../analytics';
 import { sendToRenderer } from '../broadcast';
 import { userPreferencesService } from '../preferences';
+import { diskRoomAt, namingFullDisk } from './disk-room';
 import { checkSignature, feedUrl, type Release, type ReleaseFile, readFeed } from './feed';
 import type { Renewal } from './renewal';
 import { isNewer } from './version';
@@ -46,7 +47,7 @@ export interface UpdaterParts {
 interface Notes {
   /** Lies ready to be installed. */
   readonly ready?: string;
-  /** Was put in place, and did not stay there if an older one reads this. Only the user may have it tried again. */
+  /** Does not run here, if an older one reads this. Only the user may have it tried again. */
   readonly tried?: string;
   /** What went wrong with it, until the user was told. */
   readonly problem?: string;
@@ -54,6 +55,8 @@ interface Notes {
 
 /** Long enough for the window to say what happens. */
 const BEFORE_QUIT_MS = 1000;
+/** Many times what the application has ever had. */
+const LARGEST_ARCHIVE = 1024 ** 3;
 const folder = join(application.userDataDir, 'updates');
 
 export const checkOrigin = ({ release, file }: Update): void => checkSignature(release.version, file);
@@ -65,20 +68,32 @@ export async function downloadUpdate(
 ): Promise<void> {
   const url = new URL(file.url, feedUrl('latest'));
   await mkdir(folder, { recursive: true });
+  const checkRoom = await diskRoomAt(folder);
+  checkRoom(file.size ?? 0);
   await download(url.href, archive, {
     signal,
     size: file.size,
+    maxBytes: Math.min(file.size ?? LARGEST_ARCHIVE, LARGEST_ARCHIVE),
     digests: { sha512: Buffer.from(file.sha512, 'base64').toString('hex') },
     onProgress: ({ received, total = file.size ?? 0 }) => {
+      checkRoom(Math.max(received, total));
       const percent = total > 0 ? Math.round((received / total) * 100) : 0;
       onProgress({ percent, transferred: received, total });
     },
   });
 }
 
-export async function prepareUpdate({ renewal, archive, release }: Update): Promise<void> {
-  await renewal.prepare(archive, release.version);
-  await rm(archive, { force: true });
+export async function prepareUpdate({ renewal, archive, release: { version } }: Update): Promise<void> {
+  try {
+    await renewal.prepare(archive, version);
+  } catch (error) {
+    // What this computer refuses may work another time. All else is the fault of the archive, and stays.
+    const isPassing = knownFailureOf(error) !== undefined || (error instanceof Error && 'syscall' in error);
+    if (isPassing) throw error;
+    throw new FailureError('updateDoesNotRun', { version, detail: messageOf(error) }, { cause: error });
+  } finally {
+    await rm(archive, { force: true });
+  }
 }
 
 /** Renews an installation that can renew itself. */
@@ -97,13 +112,16 @@ export class Updater {
 
   /** What an earlier run has left: a version that waits to be installed, one that did not start, or the one before this. */
   async takeUp(): Promise<void> {
+    await this.renewal.confirm();
+    await rm(this.#archive, { force: true });
     const { ready, tried, problem } = await this.#notes.read();
     const hasFailed = tried !== undefined && isNewer(tried, application.version);
     if (hasFailed && problem) {
       this.#tellError(new FailureError('updateDoesNotRun', { version: tried, detail: problem }));
     }
-    const isWaiting = ready && isNewer(ready, application.version) && (await this.renewal.isPrepared());
-    if (!isWaiting) await this.renewal.clear();
+    const isWaiting = ready && isNewer(ready, application.version) && (await this.renewal.isPrepared(ready));
+    // Another run of the application, with other user data, may have laid a newer one ready.
+    await this.renewal.clear((version) => isNewer(version, application.version) && version !== tried);
     const notes = { ...(isWaiting ? { ready } : {}), ...(hasFailed ? { tried } : {}) };
     if (ready || tried) await this.#notes.update(() => notes);
   }
@@ -154,16 +172,20 @@ export class Updater {
   /** The last step of closing the application. */
   async install(): Promise<void> {
     const { ready } = await this.#notes.read();
-    if (!ready || !(await this.renewal.isPrepared())) return;
+    if (!ready || !(await this.renewal.isPrepared(ready))) return;
     const restart = this.#isClosingForIt ? this.parts.startArguments() : undefined;
     // Noted first: this process may not live to see how it goes.
-    await this.#notes.update(() => ({ tried: ready, problem: 'It was not put in place.' }));
+    await this.#notes.update(() => ({ tried: ready, problem: 'It ended when it was started.' }));
     try {
-      await this.renewal.install(restart);
+      await this.renewal.install(ready, restart);
     } catch (error) {
       console.error(`[Updates] Version ${ready} was not installed:`, error);
       await this.#notes.update(() => ({ tried: ready, problem: messageOf(error) }));
     }
+  }
+
+  get #archive() {
+    return join(folder, `update${this.renewal.ending}`);
   }
 
   get #channel() {
@@ -202,7 +224,7 @@ export class Updater {
     if (!autoUpdatesEnabled) return 'offered';
     // It did not start here, and another try is the user's choice.
     if (tried === version) return trigger === 'user_initiated' ? 'offered' : 'left';
-    return ready === version && (await this.renewal.isPrepared()) ? 'ready' : 'downloading';
+    return ready === version && (await this.renewal.isPrepared(version)) ? 'ready' : 'downloading';
   }
 
   /** Brings a newer version by itself, or tells the user of it. */
@@ -217,24 +239,38 @@ export class Updater {
   #bring(release: Release): Promise<void> {
     return this.#preparations.run(release.version, async () => {
       const { version } = release;
-      const { ready } = await this.#notes.read();
-      if (ready !== version || !(await this.renewal.isPrepared())) {
-        const file = release.files.find(({ url }) => url.endsWith(this.renewal.ending));
-        if (!file) throw new FailureError('updateWithoutFile', { version });
-        const update: Update = {
-          release,
-          file,
-          renewal: this.renewal,
-          archive: join(folder, `update${this.renewal.ending}`),
-          onProgress: (progress) => sendToRenderer('UPDATE_DOWNLOADING', progress),
-        };
-        await this.#notes.update(() => ({})); // what lay ready makes room
-        await walk('Update', this.parts.road, { on: update });
+      try {
+        if (!(await this.renewal.isPrepared(version))) await this.#fetch(release);
         await this.#notes.update(() => ({ ready: version }));
-        this.#track('app_update_downloaded', { target_version: version });
+      } catch (error) {
+        throw namingFullDisk(error);
       }
       await this.#installAtRightMoment(version);
     });
+  }
+
+  async #fetch(release: Release): Promise<void> {
+    const { version } = release;
+    const file = release.files.find(({ url }) => url.endsWith(this.renewal.ending));
+    if (!file) throw new FailureError('updateWithoutFile', { version });
+    const update: Update = {
+      release,
+      file,
+      renewal: this.renewal,
+      archive: this.#archive,
+      onProgress: (progress) => sendToRenderer('UPDATE_DOWNLOADING', progress),
+    };
+    try {
+      await this.#notes.update(() => ({}));
+      await this.renewal.clear((other) => other === version); // what lay ready makes room
+      await walk('Update', this.parts.road, { on: update });
+    } catch (error) {
+      if (failureOf(error).code === 'updateDoesNotRun') {
+        await this.#notes.update(() => ({ tried: version }));
+      }
+      throw error;
+    }
+    this.#track('app_update_downloaded', { target_version: version });
   }
 
   /** At once when nothing is broken off by it, else when the application is next closed. */

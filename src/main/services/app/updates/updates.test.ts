@@ -1,4 +1,6 @@
+import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -8,6 +10,8 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { create } from 'tar';
@@ -16,6 +20,7 @@ import type { Failure } from '#shared/texts/failures';
 import type { DownloadedUpdate, UpdateInfo } from '#shared/types/contract/app/updates';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { createUpdateFeed } from '../../../../../sandbox/stand-ins/updates';
+import { START_SCRIPT } from '../../../../../scripts/packaging/application.mjs';
 import { feedName, writeFeed } from '../../../../../scripts/packaging/feed.mjs';
 import { WatchingWindow } from '../../servers/running/testing/window';
 
@@ -37,15 +42,17 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** An application that tells its version and notes each start. */
+/** An application with the real start script, and in place of Node one that tells its version and notes each start. */
 function writeApplication(place: string, version: string, start = 'exec sleep 0.1'): void {
-  mkdirSync(place, { recursive: true });
-  const script = `#!/bin/sh
+  mkdirSync(join(place, 'node'), { recursive: true });
+  const node = `#!/bin/sh
+shift
 [ "$1" = --version ] && echo ${version} && exit
 echo "${version} $*" >> '${join(folder, 'starts')}'
 ${start}
 `;
-  writeFileSync(join(place, 'vezorivarive'), script, { mode: 0o755 });
+  writeFileSync(join(place, 'node', 'node'), node, { mode: 0o755 });
+  writeFileSync(join(place, 'vezorivarive'), START_SCRIPT, { mode: 0o755 });
 }
 
 const starts = () => readFileSync(join(folder, 'starts'), 'utf8').trim().split('\n');
@@ -61,6 +68,32 @@ interface Offer {
   readonly damage?: (feed: string) => string;
   readonly isBusy?: boolean;
   readonly preferences?: object;
+  /** Answers in place of the feed when it is asked for such a file. */
+  readonly instead?: { readonly of: string; readonly answer: (response: ServerResponse) => void };
+}
+
+/** Sends zeros until nobody listens any more. */
+function sendWithoutEnd(response: ServerResponse): void {
+  const zeros = Buffer.alloc(1024 * 1024);
+  const more = () => {
+    while (!response.destroyed && response.write(zeros));
+  };
+  response.on('drain', more);
+  more();
+}
+
+/** Puts a server before another one, which answers some requests itself. Returns its address. */
+async function startBefore(address: string, { of, answer }: NonNullable<Offer['instead']>): Promise<string> {
+  const server = createServer(({ url = '' }, response) => {
+    if (url.endsWith(of)) answer(response);
+    else response.writeHead(302, { location: address + url }).end();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  after.push(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 /** An installed version 0 whose feed offers another. */
@@ -83,6 +116,11 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   after.push(() => feed.stop());
   const services = join(folder, 'services.json');
   writeServicesFile([feed], services);
+  if (offer.instead) {
+    const settings = JSON.parse(readFileSync(services, 'utf8'));
+    settings.updates.feed = await startBefore(settings.updates.feed, offer.instead);
+    writeFileSync(services, JSON.stringify(settings));
+  }
   vi.stubEnv('VEZORIVARIVE_SERVICES', services);
   mkdirSync(join(folder, 'user-data'), { recursive: true });
   writeFileSync(join(folder, 'user-data/user-preferences.json'), JSON.stringify(offer.preferences ?? {}));
@@ -99,9 +137,11 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   const quit = vi.fn();
   const isInTheWay = async () => offer.isBusy ?? false;
   const parts = { road, isInTheWay, quit, startArguments: () => ['--again'] };
-  const run = () => new Updater(new Exchange(place, '.tar.gz'), parts);
-  const present = () => /echo (\S+) &&/.exec(readFileSync(join(place, 'vezorivarive'), 'utf8'))?.[1];
-  return { updater: run(), run, page, quit, present };
+  const program = join(place, 'vezorivarive');
+  const renewal = new Exchange(program, '.tar.gz');
+  const run = () => new Updater(renewal, parts);
+  const present = () => execFileSync(program, ['--version'], { encoding: 'utf8' }).trim();
+  return { updater: run(), run, page, quit, present, program, renewal, archive };
 }
 
 const failureOf = (page: WatchingWindow) => page.until(() => page.heard<Failure>('UPDATE_ERROR')[0]);
@@ -161,27 +201,148 @@ it.each<[string, Offer, string]>([
   expect(readdirSync(folder).filter((name) => name.startsWith('app'))).toEqual(['app']);
 });
 
-it('comes back as it was when the new version does not start, tells so once, and does not try it again', async () => {
-  const { updater, run, page, quit, present } = await install({ start: 'exit 3' });
-  await updater.runAutoUpdateCheck('startup');
-  await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
-  await updater.install();
-  expect(present()).toBe('0');
-  await vi.waitUntil(() => starts().length === 2);
-  expect(starts()).toEqual(['99.0.0 --again', '0 --again']);
+/** As a click on it does. */
+async function startByHand(program: string): Promise<void> {
+  await once(spawn(program, ['--again'], { stdio: 'ignore' }), 'exit');
+}
 
-  const later = run();
-  await later.takeUp();
-  expect(await failureOf(page)).toEqual({
-    code: 'updateDoesNotRun',
-    values: { version: '99.0.0', detail: 'It ended with 3' },
-  });
+it.each([
+  ['at once', false],
+  ['on closing', true],
+])(
+  'comes back when the new version, installed %s, does not start, and tells so once',
+  async (_when, isBusy) => {
+    const { updater, run, page, quit, present, program } = await install({ start: 'exit 3', isBusy });
+    await updater.runAutoUpdateCheck('startup');
+    if (isBusy) await page.until(() => page.heard('UPDATE_DOWNLOADED')[0]);
+    else await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
+    await updater.install();
+    if (isBusy) await startByHand(program);
+    await vi.waitUntil(() => starts().length === 2, { timeout: 5000 });
+    expect(starts()).toEqual(['99.0.0 --again', '0 --again']);
+    expect(present()).toBe('0');
+
+    const later = run();
+    await later.takeUp();
+    expect(await failureOf(page)).toEqual({
+      code: 'updateDoesNotRun',
+      values: { version: '99.0.0', detail: 'It ended when it was started.' },
+    });
+    expect(readdirSync(join(folder, 'app')).sort()).toEqual(['node', 'vezorivarive']);
+    page.said.length = 0;
+    await later.runAutoUpdateCheck('startup');
+    await run().takeUp();
+    expect(page.said).toEqual([]);
+    await later.checkForUser();
+    await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+  },
+);
+
+it('comes back when the computer went off during the first start of the new version', async () => {
+  const { renewal, archive, program, present } = await install({ start: 'exec sleep 60' });
+  await renewal.prepare(archive, '99.0.0');
+  await renewal.install('99.0.0', undefined);
+  const first = spawn(program, { stdio: 'ignore', detached: true });
+  await vi.waitUntil(() => existsSync(`${program}.trial`) && existsSync(join(folder, 'starts')));
+  await startByHand(program).catch(() => {}); // while it starts, a second click changes nothing
+  expect(present()).toBe('99.0.0');
+  process.kill(-(first.pid ?? 0), 'SIGKILL');
+  await once(first, 'exit');
+  await startByHand(program);
+  expect(present()).toBe('0');
+});
+
+it('always has a program to start, and deletes the old version when the new one has started', async () => {
+  const { renewal, archive, program, present } = await install({});
+  await renewal.prepare(archive, '99.0.0');
+  writeFileSync(join(folder, 'app', 'mine.txt'), 'of the user');
+  let isInstalling = true;
+  const watch = (async () => {
+    while (isInstalling) {
+      expect(existsSync(program)).toBe(true);
+      await new Promise(setImmediate);
+    }
+  })();
+  await renewal.install('99.0.0', undefined);
+  isInstalling = false;
+  await watch;
+  expect(execFileSync(`${program}.old`, ['--version'], { encoding: 'utf8' })).toBe('0\n');
+  await renewal.confirm();
+  expect(readdirSync(join(folder, 'app')).sort()).toEqual([
+    'mine.txt',
+    'vezorivarive',
+    'vezorivarive.versions',
+  ]);
+  expect(present()).toBe('99.0.0');
+});
+
+it('replaces an AppImage, which comes back as well', async () => {
+  const { Exchange } = await import('./renewal');
+  const program = join(folder, 'My.AppImage');
+  const write = (path: string, version: string) =>
+    writeFileSync(path, `#!/bin/sh\necho ${version}\n`, { mode: 0o755 });
+  write(program, '0');
+  write(join(folder, 'download'), '99.0.0');
+  const renewal = new Exchange(program, '.AppImage');
+  await renewal.prepare(join(folder, 'download'), '99.0.0');
+  await renewal.install('99.0.0', undefined);
+  const says = (path: string) => execFileSync(path, { encoding: 'utf8' }).trim();
+  expect([says(program), says(`${program}.old`)]).toEqual(['99.0.0', '0']);
+  await renewal.clear(() => false);
+  await renewal.confirm();
+  expect(readdirSync(folder).filter((name) => name.startsWith('My'))).toEqual(['My.AppImage']);
+});
+
+it('lets two runs with different user data prepare one version', async () => {
+  const { renewal, archive, program } = await install({});
+  await Promise.all([renewal.prepare(archive, '99.0.0'), renewal.prepare(archive, '99.0.0')]);
+  expect(readdirSync(`${program}.versions`)).toEqual(['99.0.0']);
+});
+
+it('downloads a version that does not run only once, and leaves nothing of it', async () => {
+  const { updater, run, page } = await install({ says: 'Segmentation fault' });
+  await updater.runAutoUpdateCheck('startup');
+  await failureOf(page);
+  expect(readdirSync(join(folder, 'user-data/updates'))).toEqual(['notes.json']);
   page.said.length = 0;
-  await later.runAutoUpdateCheck('startup');
-  await run().takeUp();
+  const next = run();
+  await next.takeUp();
+  await next.runAutoUpdateCheck('startup');
+  await new Promise((resolve) => setTimeout(resolve, 200));
   expect(page.said).toEqual([]);
-  await later.checkForUser();
-  await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+});
+
+function canMount(): boolean {
+  try {
+    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
+    return process.platform === 'linux';
+  } catch {
+    return false;
+  }
+}
+
+it.runIf(canMount()).each<[string, number | undefined, string]>([
+  ['never ends', undefined, 'gameDiskFull'],
+  ['is far too large', 2 ** 31, 'unexpected'],
+])('leaves room on the disk when the download %s', async (_what, length, code) => {
+  const disk = join(folder, 'user-data');
+  mkdirSync(disk);
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=520m', 'tmpfs', disk]);
+  after.push(() => execFileSync('umount', [disk]));
+  const answer = (response: ServerResponse) => {
+    if (length) response.setHeader('content-length', length);
+    sendWithoutEnd(response);
+  };
+  const damage = (feed: string) => feed.replace(/ +size: .*\n/, '');
+  const { updater, page } = await install({ damage, instead: { of: '.tar.gz', answer } });
+  await updater.runAutoUpdateCheck('startup');
+  expect((await failureOf(page)).code).toBe(code);
+  expect(readdirSync(join(disk, 'updates'))).toEqual(['notes.json']);
+});
+
+it('gives up a feed that never ends', async () => {
+  const { updater } = await install({ instead: { of: '.yml', answer: sendWithoutEnd } });
+  expect(await updater.checkForUser()).toMatchObject({ error: expect.stringContaining('more than anybody') });
 });
 
 it('tells of a damaged feed whoever has asked, and nobody else', async () => {

@@ -1,6 +1,6 @@
 import { chmod, copyFile, mkdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { messageOf } from '#node/errors';
+import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { PROGRAM_FOLDER } from '#node/program-folder';
 import { application } from '../../../application';
@@ -32,7 +32,7 @@ export async function findAgentProgram(): Promise<string> {
       await stat(path);
       return path;
     } catch (error) {
-      tried.push(`${path} (${messageOf(error)})`);
+      tried.push(codeOf(error) === 'ENOENT' ? path : `${path} (${messageOf(error)})`);
     }
   }
   throw new FailureError('tunnelProgramMissing', { tried: tried.join('; ') || process.platform });

@@ -35,7 +35,9 @@ it.each([
 
 it('the address of a tunnel belongs to the one server that players meet there, of several that have it', () => {
   const shared = [{ ...JAVA, domain: 'fox.example', openFor: 'original' }];
-  const [original, copy] = ['original', 'copy'].map((id) => ({ id, serverType: 'paper', tunnels: links }) as const);
+  const [original, copy] = ['original', 'copy'].map(
+    (id) => ({ id, serverType: 'paper', tunnels: links }) as const,
+  );
   if (!original || !copy) throw new Error('Both are there');
   expect(publicJoinAddresses(original, shared)).toMatchObject([{ host: 'fox.example' }]);
   expect(publicJoinAddresses(copy, shared)).toEqual([]);

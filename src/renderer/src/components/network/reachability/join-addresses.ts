@@ -7,9 +7,9 @@ import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 import { useServerListStore } from '../../../stores/useServerListStore';
-import { isRunning } from '../links/tunnel-use';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { type PublicAddress, publicAddressOf } from '../links/tunnel-address';
+import { isRunning } from '../links/tunnel-use';
 
 /** An address by which players from everywhere join. */
 export interface JoinAddress extends PublicAddress {

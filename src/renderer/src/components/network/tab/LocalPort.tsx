@@ -1,8 +1,8 @@
-import { useBusy } from '../../../hooks/useBusy';
 import { Pencil } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';

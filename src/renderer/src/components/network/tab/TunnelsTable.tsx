@@ -1,9 +1,9 @@
-import { whileBusy } from '../../../hooks/useBusy';
 import { Ellipsis, Globe, Link, Mic, Trash2, Unlink, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { mainFlagOf } from '#shared/rules/tunnel-links';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { whileBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';

@@ -1,7 +1,7 @@
-import { useBusy } from '../../../hooks/useBusy';
 import { UserMinus, UserPlus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import { useBusy } from '../../../hooks/useBusy';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';

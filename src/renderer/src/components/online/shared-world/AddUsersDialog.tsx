@@ -1,7 +1,7 @@
-import { whileBusy } from '../../../hooks/useBusy';
 import { Plus, X } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import { whileBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';

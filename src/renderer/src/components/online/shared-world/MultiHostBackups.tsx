@@ -1,8 +1,8 @@
-import { useBusy } from '../../../hooks/useBusy';
 import { Plus, RotateCcw, Trash2 } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useBusy } from '../../../hooks/useBusy';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';

@@ -1,4 +1,3 @@
-import { whileBusy } from '../../../hooks/useBusy';
 import {
   ArrowLeft,
   ArrowRight,
@@ -14,6 +13,7 @@ import {
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
+import { whileBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';

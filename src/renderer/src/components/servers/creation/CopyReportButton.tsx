@@ -1,7 +1,7 @@
-import { useBusy } from '../../../hooks/useBusy';
 import { Check, ClipboardCopy } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';

@@ -1,7 +1,7 @@
-import { useBusy } from '../../../hooks/useBusy';
 import { RotateCw } from 'lucide-react';
 import type { Failure } from '#shared/texts/failures';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useBusy } from '../../../hooks/useBusy';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { InstallState } from '../../../stores/install-state';

@@ -58,7 +58,7 @@ export const dialog = {
     betaChannel: 'Beta Channel',
     betaChannelDescription:
       'Enable beta updates to receive early access to new features and improvements. The app will check for updates on the beta channel.',
-    stableByHand: 'Where you install updates yourself, you are told of stable versions only.',
+    stableByHand: 'Updates that you install yourself are always stable.',
     restartForBeta: 'Please restart the app to receive the latest beta version.',
   },
   disableAutoUpdates: {

@@ -63,7 +63,7 @@ export const dialog: Translated<typeof english> = {
     betaChannel: 'Canal Beta',
     betaChannelDescription:
       'Habilita las actualizaciones beta para acceder antes a nuevas funciones y mejoras. La aplicación buscará actualizaciones en el canal beta.',
-    stableByHand: 'Donde instalas las actualizaciones tú mismo, solo se te avisa de las versiones estables.',
+    stableByHand: 'Las que instalas tú mismo son siempre estables.',
     restartForBeta: 'Reinicia la aplicación para recibir la última versión beta.',
   },
   disableAutoUpdates: {

@@ -1,10 +1,10 @@
-import { whileBusy } from '../../../../hooks/useBusy';
 import { ShieldAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { InstalledContent } from '#shared/rules/installed-content';
 import type { ModDependencyReport } from '#shared/types/contract/content/jars';
 import type { ServerRecord } from '#shared/types/server-record';
+import { whileBusy } from '../../../../hooks/useBusy';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';

@@ -1,9 +1,9 @@
-import { useBusy } from '../../../../hooks/useBusy';
 import { Search } from 'lucide-react';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useBusy } from '../../../../hooks/useBusy';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';

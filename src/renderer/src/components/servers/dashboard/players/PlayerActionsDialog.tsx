@@ -1,8 +1,8 @@
-import { useBusy } from '../../../../hooks/useBusy';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { useBusy } from '../../../../hooks/useBusy';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
@@ -50,13 +50,16 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const run = async (chosen: PlayerAction) => {
     if (isRunning) return;
     const label = labelOf(chosen);
-    await during(async () => {
-      const problem = await chosen.run(server, player, reason);
-      if (problem) throw problem;
-      toast(t('players.dialog.actionSuccess', { action: label }), {
-        description: t('players.dialog.actionSuccessDesc', { name }),
-      });
-    }, t('players.dialog.actionFailed', { action: label.toLowerCase() }));
+    await during(
+      async () => {
+        const problem = await chosen.run(server, player, reason);
+        if (problem) throw problem;
+        toast(t('players.dialog.actionSuccess', { action: label }), {
+          description: t('players.dialog.actionSuccessDesc', { name }),
+        });
+      },
+      t('players.dialog.actionFailed', { action: label.toLowerCase() }),
+    );
     close();
   };
 

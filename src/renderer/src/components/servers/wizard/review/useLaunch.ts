@@ -1,8 +1,8 @@
-import { useBusy } from '../../../../hooks/useBusy';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useNavigate } from 'react-router';
 import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { useBusy } from '../../../../hooks/useBusy';
 import { ROUTES } from '../../../../lib/routes';
 import { waitsForAgreement } from '../../../../stores/useNoticeStore';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
