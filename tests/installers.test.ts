@@ -1,10 +1,19 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { extractZip } from '#node/archive';
 import { runProgram } from '#node/processes';
 import { packMac } from '../scripts/packaging/macos.mjs';
+import { run } from '../scripts/packaging/run.mjs';
 import { findInstallerMaker, packWindows } from '../scripts/packaging/windows.mjs';
 
 let work: string;
@@ -46,6 +55,54 @@ it.runIf(findInstallerMaker())(
     expect(installer.includes(readFileSync(launcher))).toBe(true);
     expect(installer.includes('requestedExecutionLevel level="asInvoker"')).toBe(true); // needs no administrator
   },
+);
+
+/** Runs programs for Windows. Where there is only this part of it, they have to be made for 64 bits. */
+const WINE = '/usr/lib/wine/wine64';
+
+/** In place of Node: notes how it was started. */
+const NOTING = `Unicode true
+SilentInstall silent
+RequestExecutionLevel user
+Section
+  System::Call 'kernel32::GetCommandLineW() p .r0'
+  System::Call 'kernel32::lstrlenW(p r0) i .r1'
+  IntOp $1 $1 * 2
+  System::Call 'kernel32::CreateFileW(t "$EXEDIR\\noted", i 0x40000000, i 0, p 0, i 2, i 0, p 0) p .r2'
+  System::Call 'kernel32::WriteFile(p r2, p r0, i r1, *i .r3, p 0)'
+  System::Call 'kernel32::CloseHandle(p r2)'
+SectionEnd
+`;
+
+it.runIf(findInstallerMaker() && existsSync(WINE))(
+  'installs on Windows, without traces of an update, and starts with a long link',
+  async () => {
+    const args = ['-XTarget amd64-unicode'];
+    const script = join(work, 'noting.nsi');
+    writeFileSync(script, NOTING);
+    await run('makensis', ['-V2', ...args, `-XOutFile "${join(application, 'node', 'node.exe')}"`, script]);
+    const file = join(work, 'VezorIvarive-setup.exe');
+    await packWindows({ application, file, makensis: 'makensis', args });
+
+    const prefix = join(work, 'wine');
+    const { DISPLAY: _none, ...rest } = process.env;
+    const env = { ...rest, WINEPREFIX: prefix, WINEDEBUG: '-all' };
+    const start = (program: string, ...more: readonly string[]) => run(WINE, [program, ...more], { env });
+    await start(file, '/S', '/UPDATE', '/CLOSED');
+    const [user = ''] = readdirSync(join(prefix, 'drive_c/users')).filter((name) => name !== 'Public');
+    const programs = join(prefix, 'drive_c/users', user, 'AppData/Local/Programs');
+    expect(readdirSync(programs)).toEqual(['VezorIvarive']);
+    const link = `vezorivarive://auth#name=ñ ${'a'.repeat(3000)}`;
+    await start(join(programs, 'VezorIvarive/VezorIvarive.exe'), link);
+    const noted = join(programs, 'VezorIvarive/node/noted');
+    await vi.waitUntil(() => existsSync(noted) && readFileSync(noted).length > 0, { timeout: 20_000 });
+    expect(readFileSync(noted, 'utf16le')).toMatch(/node\.exe" ".*\\dist\\main\.js" "vezorivarive:/);
+    expect(readFileSync(noted, 'utf16le')).toContain(link);
+    const registry = await start('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion', '/s');
+    expect(registry.stdout).not.toContain('/UPDATE');
+    await run('wineserver', ['-k'], { env }).catch(() => {});
+  },
+  120_000,
 );
 
 it.runIf(process.platform !== 'win32')(

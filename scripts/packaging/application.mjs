@@ -106,7 +106,7 @@ if [ -e "$program.old" ] && [ "$1" != --version ]; then
     exit $code
   fi
   # The computer went off, or everything was killed, before the first start was over.
-  kill -0 "$first" 2>/dev/null || come_back "$@"
+  [ -e "/proc/$first/exe" ] || come_back "$@"
 fi
 
 exec "$here/node/node" "$here/dist/main.js" "$@"

@@ -13,6 +13,7 @@ BrandingText "${NAME} ${VERSION}"
 !define MUI_ICON "${ICON}"
 !define MUI_UNICON "${ICON}"
 !define REGISTRY "Software\Microsoft\Windows\CurrentVersion\Uninstall\${NAME}"
+!define RUN_ONCE "Software\Microsoft\Windows\CurrentVersion\RunOnce"
 !ifdef SIGNER
   !uninstfinalize '"${SIGNER}" "%1"' = 0
 !endif
@@ -69,6 +70,8 @@ Section
 
   IfFileExists "$INSTDIR\*.*" 0 place
   RMDir /r "$INSTDIR.old"
+  ; If the computer goes off between the two renames, the application is gone. The next sign-in then installs it again.
+  WriteRegStr HKCU "${RUN_ONCE}" "${NAME}" '"$EXEPATH" /UPDATE /CLOSED'
   ; The application may still be saving its worlds.
   StrCpy $R0 0
 away:
@@ -86,12 +89,14 @@ place:
   IfErrors 0 placed
   Rename "$INSTDIR.old" "$INSTDIR"
 failed:
+  DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
   RMDir /r "$INSTDIR.new"
   StrCmp $starts 1 0 +2
   Exec '"$INSTDIR\${NAME}.exe"'
   Abort "$(notInstalled)"
 
 placed:
+  DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
   RMDir /r "$INSTDIR.old"
   CreateShortcut "$SMPROGRAMS\${NAME}.lnk" "$INSTDIR\${NAME}.exe"
   StrCmp $isUpdate 1 +2

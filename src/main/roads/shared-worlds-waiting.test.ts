@@ -27,9 +27,9 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
 
   await cloud.start();
   await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 40_000 });
-  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
-    syncRelation: 'synced',
-    uploadWaits: false,
+  await vi.waitFor(async () => {
+    const state = await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' });
+    expect(state).toMatchObject({ syncRelation: 'synced', uploadWaits: false });
   });
   expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('an evening without a network');

@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { create } from 'tar';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isAlive } from '#node/processes';
 import type { Failure } from '#shared/texts/failures';
 import type { DownloadedUpdate, UpdateInfo } from '#shared/types/contract/app/updates';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
@@ -55,7 +56,10 @@ ${start}
   writeFileSync(join(place, 'vezorivarive'), START_SCRIPT, { mode: 0o755 });
 }
 
-const starts = () => readFileSync(join(folder, 'starts'), 'utf8').trim().split('\n');
+function starts(): readonly string[] {
+  const file = join(folder, 'starts');
+  return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+}
 
 interface Offer {
   readonly version?: string;
@@ -155,6 +159,7 @@ it('installs an update at once when nothing is in the way, and starts it', async
   await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
   await updater.install();
   expect(present()).toBe('99.0.0');
+  await vi.waitUntil(() => starts().length > 0, { timeout: 5000 });
   expect(starts()).toEqual(['99.0.0 --again']);
 });
 
@@ -242,12 +247,14 @@ it('comes back when the computer went off during the first start of the new vers
   const { renewal, archive, program, present } = await install({ start: 'exec sleep 60' });
   await renewal.prepare(archive, '99.0.0');
   await renewal.install('99.0.0', undefined);
-  const first = spawn(program, { stdio: 'ignore', detached: true });
-  await vi.waitUntil(() => existsSync(`${program}.trial`) && existsSync(join(folder, 'starts')));
-  await startByHand(program).catch(() => {}); // while it starts, a second click changes nothing
+  // While the first start goes on, a second click changes nothing.
+  for (const number of [1, 2]) {
+    const { pid = 0 } = spawn(program, { stdio: 'ignore', detached: true });
+    after.push(() => isAlive(pid) && process.kill(-pid, 'SIGKILL'));
+    await vi.waitUntil(() => existsSync(`${program}.trial`) && starts().length === number);
+  }
   expect(present()).toBe('99.0.0');
-  process.kill(-(first.pid ?? 0), 'SIGKILL');
-  await once(first, 'exit');
+  for (const end of after.splice(-2)) await end();
   await startByHand(program);
   expect(present()).toBe('0');
 });

@@ -38,6 +38,8 @@ let nextCheck: NodeJS.Timeout | undefined;
 let hasShutDown = false;
 /** In a row: agents that ended soon, and starts that failed. */
 let [earlyEnds, failedStarts] = [0, 0];
+/** The last start failed for a reason that does not pass by itself. */
+let isRefused = false;
 
 const isUnlinked = () => tunnelsSnapshot().meta.accountStatus === 'unlinked';
 
@@ -120,6 +122,7 @@ export function ensureAgentStarted(maxRetries = 10): Promise<void> {
 }
 
 function pauseAfterStart(): number {
+  if (isRefused) return CHECK_MS;
   if (failedStarts > 0) return Math.min(CHECK_MS, OFFLINE_MS * 2 ** (failedStarts - 1));
   // It may have ended again while its account was read.
   return agentProcess.isAlive || isUnlinked() ? CHECK_MS : pauseAfterEnd();
@@ -141,11 +144,12 @@ async function start(maxRetries: number): Promise<void> {
         if (healthOk === false && attempt === 5 && failedStarts === 0) inspectWay();
       },
     });
-    failedStarts = 0;
+    [failedStarts, isRefused] = [0, false];
     setTunnelGlobalMeta({ agentFailure: null });
   } catch (error) {
     if (!signal.aborted) {
-      failedStarts = isWorthAnotherTry(error) ? failedStarts + 1 : 0;
+      isRefused = !isWorthAnotherTry(error);
+      failedStarts = isRefused ? 0 : failedStarts + 1;
       await noteFailure(error);
     }
     throw error;

@@ -39,8 +39,11 @@ export interface HostedWorldParts {
   readonly stopGame: () => Promise<unknown>;
   /** Called after a download: makes what every computer has to make itself. */
   readonly complete?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
-  /** No game runs here any more, but others cannot host yet. Called once, however often it is tried again. */
-  readonly onWait?: (why: Failure) => unknown;
+  /**
+   * No game runs here any more, but others cannot host yet. Called once, however often it is tried again, and without a
+   * reason when they can.
+   */
+  readonly onWait?: (why?: Failure) => unknown;
   readonly pauseMs?: number;
 }
 
@@ -450,6 +453,7 @@ export class HostedWorld {
           await within(PATIENCE_MS, (signal) => releaseRole(world, signal));
           await this.#note({ role: undefined });
         }
+        if (this.#obstacle) this.parts.onWait?.();
         this.#happens('released');
       } catch (error) {
         console.error('[Shared worlds] The role of the host is given back later:', messageOf(error));

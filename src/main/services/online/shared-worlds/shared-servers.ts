@@ -7,7 +7,7 @@ import { getServerListSnapshot, getServerRecord } from '../../servers/list';
 import { warnInConsole } from '../../servers/live';
 import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
-import { getSupabaseCache } from '../mirror';
+import { fetchSupabaseWithCache, getSupabaseCache } from '../mirror';
 import { settleMerge, sharedFilesOf, WorldNotes } from '../world-files';
 import { broadcastCloudTransferProgress } from '../world-transfer';
 import { type HostedCopy, HostedWorld } from './hosted-world';
@@ -53,6 +53,14 @@ export const copyOf = (server: SharedServer): HostedCopy => ({
 export const worldRow = (cloudServerId: string): MultihostServerRow | undefined =>
   getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
 
+export const readWorldRow = (cloudServerId: string): Promise<unknown> =>
+  fetchSupabaseWithCache({
+    query: {
+      table: 'multihost_servers',
+      filters: [{ column: 'id', operator: 'eq', value: cloudServerId }],
+    },
+  });
+
 /** Uploads are switched off by a clear "no" alone. */
 export const uploadsWhileHosting = (cloudServerId: string): boolean =>
   worldRow(cloudServerId)?.auto_upload_while_hosting !== false;
@@ -73,10 +81,15 @@ export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
 }
 
 /** In the window at once, and in the console, where it stays. */
-async function tellWait(serverId: string, why: Failure): Promise<void> {
-  warnInConsole(serverId, why);
+async function tellWait(serverId: string, why?: Failure): Promise<void> {
+  if (why) warnInConsole(serverId, why);
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return;
+  if (!why) {
+    // Live changes may take longer to come back than the connection.
+    await readWorldRow(server.supabaseLocalServerId).catch(() => {});
+    return;
+  }
   const { name: serverName, supabaseLocalServerId: supabaseServerId } = server;
   const about = { direction: 'upload', supabaseServerId, localServerId: serverId, serverName } as const;
   broadcastCloudTransferProgress({ ...about, phase: 'failed', done: 0, total: 0, notes: [why] });

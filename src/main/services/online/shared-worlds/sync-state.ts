@@ -1,7 +1,6 @@
 import { FailureError } from '#node/failure';
 import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
 import { getServerRecord } from '../../servers/list';
-import { fetchSupabaseWithCache } from '../mirror';
 import {
   folderHashOf,
   isWorldReplaced,
@@ -13,7 +12,15 @@ import {
 import { fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './hosted-world';
 import { isWorldLost } from './lost-world';
-import { copyOf, hostedWorldOf, isOwnerOf, isShared, worldNotes, worldRow } from './shared-servers';
+import {
+  copyOf,
+  hostedWorldOf,
+  isOwnerOf,
+  isShared,
+  readWorldRow,
+  worldNotes,
+  worldRow,
+} from './shared-servers';
 import { relationOf } from './turns';
 
 const UNLINKED_SYNC_STATE: MultihostSyncState = {
@@ -43,10 +50,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return UNLINKED_SYNC_STATE;
   const { supabaseLocalServerId: cloudServerId, multihostSetupPending = false } = server;
-  if (!worldRow(cloudServerId)) {
-    const filters = [{ column: 'id', operator: 'eq', value: cloudServerId }] as const;
-    await fetchSupabaseWithCache({ query: { table: 'multihost_servers', filters } });
-  }
+  if (!worldRow(cloudServerId)) await readWorldRow(cloudServerId);
   const row = worldRow(cloudServerId);
   const copy = copyOf(server);
   const cloud = row?.last_uploaded ? Date.parse(row.last_uploaded) : undefined;

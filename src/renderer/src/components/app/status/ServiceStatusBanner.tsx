@@ -38,12 +38,9 @@ export function ServiceStatusBanner() {
       form="strip"
       tone="error"
       title={
-        <>
-          <Badge tone="danger" className="max-[48rem]:hidden">
-            {t('serviceBanner.outage')}
-          </Badge>
-          {title}
-        </>
+        <Badge tone="danger" className="max-[48rem]:hidden">
+          {t('serviceBanner.outage')}
+        </Badge>
       }
       onDismiss={dismissBanner}
       action={
@@ -65,6 +62,10 @@ export function ServiceStatusBanner() {
           )}
         </div>
       }
-    />
+    >
+      <strong title={title} className="font-semibold text-text">
+        {title}
+      </strong>
+    </Notice>
   );
 }
