@@ -62,7 +62,7 @@ it('runs a copy beside its original, tells whose the tunnel is, and gives it ano
   await page.getByText(`${second} is running. Stop it first.`).waitFor();
   await shot('mods');
 
-  await button('Edit server icon').click();
+  await button('Edit server icon and name').click();
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('textbox').first().fill('Sunday-Bay');
   await shot('edit');

@@ -99,6 +99,7 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
     expect(readFileSync(noted, 'utf16le')).toMatch(/node\.exe" ".*\\dist\\main\.js" "vezorivarive:/);
     expect(readFileSync(noted, 'utf16le')).toContain(link);
     const registry = await start('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion', '/s');
+    expect(registry.stdout).toContain('UninstallString');
     expect(registry.stdout).not.toContain('/UPDATE');
     await run('wineserver', ['-k'], { env }).catch(() => {});
   },

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -83,7 +83,8 @@ afterEach(async () => {
   await world.stop();
 });
 
-const installed = () => JSON.parse(readFileSync(join(application, 'package.json'), 'utf8')).version;
+const installed = () =>
+  execFileSync(join(application, 'vezorivarive'), ['--version'], { encoding: 'utf8' }).trim();
 
 const list = () => join(user.userData, 'servers.json');
 async function writeServer(server: object): Promise<string> {
@@ -149,7 +150,13 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   expect(now).toEqual({ ...before, version: NEXT });
   const [kept] = JSON.parse(readFileSync(list(), 'utf8'));
   expect(kept).toMatchObject({ id: 'one', name: 'Old world' });
-  await vi.waitUntil(() => readdirSync(place).join() === NAME, { timeout: 20_000 });
+  // The old version is gone, and what starts the new one lies where the user and the desktop know it.
+  const left = () => readdirSync(application).sort().join();
+  await vi.waitUntil(() => left() === 'vezorivarive,vezorivarive.versions', { timeout: 20_000 });
+  expect(readdirSync(place)).toEqual([NAME]);
+  const entries = join(user.home, '.local/share/applications');
+  const [entry = ''] = readdirSync(entries).filter((name) => name.endsWith('.desktop'));
+  expect(readFileSync(join(entries, entry), 'utf8')).toContain(`/${NAME}/vezorivarive`);
 });
 
 test('a failed update is told, and one that is ready waits for servers, old and new', async () => {

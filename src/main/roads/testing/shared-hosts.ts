@@ -105,6 +105,8 @@ export async function addLocally({ ask, folder }: Host, supabaseId: string, name
     supabaseId,
   });
   vi.stubEnv('TMPDIR', undefined);
+  // Other tests run at the same time, and the port of a server stays with its computer.
+  if (answer.serverId) writeFileSync(join(folder, name, 'server.properties'), 'server-port=0\n');
   return answer;
 }
 

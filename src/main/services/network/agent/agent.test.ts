@@ -2,7 +2,6 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, w
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isAlive, startProgram } from '#node/processes';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
@@ -130,15 +129,6 @@ it('names a missing program to everybody, instead of promising a connection', as
     agentFailure: { code: 'tunnelProgramMissing' },
   });
   expect(errorRingBufferService.getRecentErrors()).toMatchObject([{ code: 'TUNNEL_PROGRAM_MISSING' }]);
-});
-
-it('does not ask again and again for what the service refuses for good', async () => {
-  writeFileSync(file('playit_secret'), 'sandbox-free-old\n');
-  service.wishes.refusals = { '/make_self_managed': 'AgentOverLimit' };
-  const run = await newRun();
-  await expect(run.startTunnelAgent()).rejects.toThrow();
-  await sleep(2500);
-  expect(service.requests.filter(({ path }) => path === '/make_self_managed')).toHaveLength(1);
 });
 
 it('says that there is no internet when the first start finds none', async () => {

@@ -18,9 +18,11 @@ export function TakenTunnelNotice({ server, openTunnels }: Props) {
   return (
     <Notice
       tone="warning"
-      title={reason}
+      title={t('publicStatus.notReachable')}
       className="py-3!"
       action={openTunnels && <Button onClick={openTunnels}>{t('sidebar.tunnels')}</Button>}
-    />
+    >
+      {reason}
+    </Notice>
   );
 }

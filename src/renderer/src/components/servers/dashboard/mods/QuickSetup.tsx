@@ -103,14 +103,15 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
             onClick={() => void setUp(kind)}
           >
             <BlockPicture {...picture} className="size-4 rounded-sm" />
-            <span className="@max-[44rem]:hidden">{t(label)}</span>
+            <span className="@max-[27.5rem]:hidden">{t(label)}</span>
           </Button>
         </span>
       </Tooltip>
     );
   };
   return (
-    <div className="flex shrink-0">
+    // The labels stand where the tabs beside them leave room, in any language.
+    <div className="@container flex min-w-20 flex-1 justify-end">
       {canHaveGeyser(serverType, version) && buttonOf('geyser', fitsGeyser ? undefined : reason)}
       {buttonOf('voicechat')}
       <TunnelTypeDialog
