@@ -20,7 +20,8 @@ it('runs a copy beside its original, tells whose the tunnel is, and gives it ano
   });
   const port = await freePort();
   const place = { region: 'global', port, pollsLeft: 0, netherNetToken: null };
-  service.account(KEY).tunnels.push({
+  const { tunnels } = service.account(KEY);
+  tunnels.push({
     ...{ id: 'shared', name: 'Harbour', kind: 'minecraft-java', portType: 'tcp' },
     ...{ localPort: 1, enabled: false, ...place },
   });
@@ -44,28 +45,26 @@ it('runs a copy beside its original, tells whose the tunnel is, and gives it ano
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
   const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  const shot = (name: string) => page.screenshot({ path: `/tmp/busyfix-${name}.png` });
 
   const taken = page.getByText(/^Friday-Harbour(-Copy)? is running with this tunnel\. Stop it first/);
   await taken.waitFor({ timeout: 60_000 });
-  await shot('home');
   // Whichever was up first has it, and alone offers its address.
   const holder = (await taken.textContent())?.startsWith('Friday-Harbour-Copy') ? 1 : 0;
   const [first = '', second = ''] = holder
     ? [servers[1]?.name, servers[0]?.name]
     : servers.map(({ name }) => name);
+  const address = page.getByText('tunnel-shared.localhost');
   await button(second).press('Enter');
+  await page.getByRole('heading', { name: second, level: 1 }).waitFor();
   await taken.waitFor();
-  await shot('dashboard');
+  expect(await address.count()).toBe(0);
   await button('Plugins and Mods').click();
   await button('Setup Geyser Crossplay').click();
   await page.getByText(`${second} is running. Stop it first.`).waitFor();
-  await shot('mods');
 
   await button('Edit server icon and name').click();
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('textbox').first().fill('Sunday-Bay');
-  await shot('edit');
   await dialog.getByRole('button', { name: 'Save' }).click();
   await dialog.waitFor({ state: 'hidden' });
   await page.getByRole('heading', { name: 'Sunday-Bay' }).waitFor();
@@ -74,12 +73,13 @@ it('runs a copy beside its original, tells whose the tunnel is, and gives it ano
 
   await button('Back to server list').click();
   await button(first).press('Enter');
-  await page.getByText('Public', { exact: true }).waitFor({ timeout: 30_000 });
-  await shot('original');
+  await page.getByRole('heading', { name: first, level: 1 }).waitFor();
+  await address.waitFor();
   await button('Stop').click();
-  await taken.waitFor({ state: 'hidden' });
+  await page.getByText('Offline', { exact: true }).waitFor();
   await button('Back to server list').click();
   await button('Sunday-Bay').press('Enter');
-  await page.getByText('Public', { exact: true }).waitFor({ timeout: 30_000 });
-  await shot('heir');
+  await page.getByRole('heading', { name: 'Sunday-Bay', level: 1 }).waitFor();
+  await address.waitFor();
+  await expect.poll(() => tunnels).toMatchObject([{ enabled: true }]);
 });

@@ -99,6 +99,11 @@ it('connects a voice chat at one press, and has the user choose where a tunnel e
   const [tunnel] = service.account(KEY).tunnels;
   expect(tunnel?.kind).toBe('mc-simple-voice-chat');
   expect(readFileSync(settings('Friday'), 'utf8')).toContain(`voice_host=127.0.0.1:${tunnel?.port}`);
+  // It says so each time, also when there is nothing left to do.
+  const ready = page.getByText('Voice chat is set up', { exact: true });
+  await expect.poll(() => ready.count(), SOON).toBe(1);
+  await button('Setup Voice Chat').click();
+  await expect.poll(() => ready.count(), SOON).toBe(2);
 
   await button('Back to server list').click();
   await setUp('Sunday');

@@ -58,6 +58,11 @@ it('tells somebody with a paid plan whose tunnels are all in use of other ways t
   await button('Add tunnel').click();
   await page.getByText(/^All tunnels of your Playit.gg account are in use/).waitFor();
   expect(await page.getByText('Get Playit Premium').count()).toBe(0);
+  await button('Link Existing').click();
+  const wayIn = page.getByRole('dialog').getByRole('tab', { selected: true });
+  await expect.poll(() => wayIn.textContent()).toMatch(/^Link existing/);
+  await button('Cancel').click();
+  await button('Add tunnel').click();
   await button('Link to a different existing account').click();
   await page.getByRole('dialog', { name: 'Link Playit.gg Account' }).waitFor();
 });

@@ -5,6 +5,10 @@ import type { JarRow } from '#shared/types/control/content';
 import { isUntouched, readInstalledJars, readModIds } from '../jars';
 import { folderOf, type InstallOptions, isSameProject, type JarKind, olderBuilds, putJar } from './jars';
 
+/** Servers do not tell plugins apart by their capitals, and one jar may name itself both ways. */
+const isSameId = (one: string | undefined, other: string): boolean =>
+  one?.toLowerCase() === other.toLowerCase();
+
 /** What lies in `mods` or `plugins`, and who has put it there. */
 export class PresentJars {
   readonly #ids = new Map<string, readonly string[]>();
@@ -58,10 +62,11 @@ export class PresentJars {
   async hasMod(ids: readonly string[], isReplaced: (jar: InstalledJar) => boolean): Promise<boolean> {
     if (ids.length === 0) return false;
     // Most jars are named after what is in them, and reading hundreds takes a moment.
-    const likely = (name: string) => ids.some((id) => name.toLowerCase().startsWith(id.slice(0, 4)));
+    const likely = (name: string) =>
+      ids.some((id) => name.toLowerCase().startsWith(id.slice(0, 4).toLowerCase()));
     const names = this.names.filter((name) => /\.jar$/i.test(name));
     for (const name of [...names.filter(likely), ...names.filter((name) => !likely(name))]) {
-      if (!(await this.#idsOf(name)).some((id) => ids.includes(id))) continue;
+      if (!(await this.#idsOf(name)).some((own) => ids.some((id) => isSameId(own, id)))) continue;
       const jar = this.installed.find(({ path }) => path === `${this.kind.folder}/${name}`);
       if (!jar || !isReplaced(jar) || !(await isUntouched(jar))) return true;
     }
@@ -81,7 +86,7 @@ export class PresentJars {
     const [id] = modIds;
     if (id === undefined) return undefined;
     for (const name of this.names.filter((name) => /\.jar$/i.test(name))) {
-      if ((await this.#idsOf(name))[0] !== id) continue;
+      if (!isSameId((await this.#idsOf(name))[0], id)) continue;
       const jar = this.installed.find(({ path }) => path === `${this.kind.folder}/${name}`);
       if (!jar || !(await isUntouched(jar))) return name;
     }

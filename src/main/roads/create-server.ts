@@ -54,7 +54,8 @@ export const prepareServer: readonly Step<Creation>[] = [
     after: ['server files'],
   },
   { name: 'protection of the log', run: protectLog, after: ['server files'], onFailure: 'ends' },
-  { name: 'jars of the user', run: addOwnJars, after: ['server files'], onFailure: 'ends' },
+  // Both change what is known of the server.
+  { name: 'jars of the user', run: addOwnJars, after: ['protection of the log'], onFailure: 'ends' },
   {
     name: 'icon',
     run: ({ server }) => saveDefaultServerIcon(server.serverPath, server.serverType),

@@ -228,6 +228,8 @@ export const FAILURES = {
     '{{file}} is not in the folder of the server. What comes from a catalogue is fetched again at the next start; add anything else anew.',
   sameContentThere:
     '{{name}} is there already, as your own file {{file}}, and a server does not take it twice. Remove {{file}} first.',
+  sameJarThere:
+    '{{file}} holds {{name}}, which is there already as {{other}}, and a server does not take it twice. Remove {{other}} first.',
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:
     '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',

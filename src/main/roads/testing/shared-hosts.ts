@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest';
@@ -65,7 +65,12 @@ export async function openHost(email: string) {
     ask,
     signIn,
     settled: () => worldsSettled('Closing App'),
-    start: startExistingServer,
+    async start(...[serverId, options]: Parameters<typeof startExistingServer>) {
+      const { serverPath = '', multihostSetupPending } = (await stage.list.getServerRecord(serverId)) ?? {};
+      // Other tests run at the same time, and the group does not share its ports.
+      if (multihostSetupPending) appendFileSync(join(serverPath, 'server.properties'), '\nserver-port=0\n');
+      return startExistingServer(serverId, options);
+    },
     async stop(serverId: string) {
       await stopExistingServer(serverId, { waitForFullState: true });
       await worldsSettled('Closing App');
@@ -105,8 +110,6 @@ export async function addLocally({ ask, folder }: Host, supabaseId: string, name
     supabaseId,
   });
   vi.stubEnv('TMPDIR', undefined);
-  // Other tests run at the same time, and the port of a server stays with its computer.
-  if (answer.serverId) writeFileSync(join(folder, name, 'server.properties'), 'server-port=0\n');
   return answer;
 }
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { messageOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 import { APP_BRANDING, application } from '../../application';
 import { companionDesktop } from '../native/desktop';
@@ -23,7 +24,11 @@ export function createMacDesktop({
   return {
     ...companionDesktop(macCompanion),
 
-    openLink: (url) => tool('open', new URL(url).href),
+    // It repeats the address in its complaint, which may sign its reader in and must not get into a message or a log.
+    openLink: (url) =>
+      tool('open', new URL(url).href).catch((error) => {
+        throw new Error(messageOf(error).replace(/\b[a-z][\w+.-]*:\/\/\S+/gi, 'the address'));
+      }),
     openPath: (path) => tool('open', resolve(path)),
 
     /**

@@ -77,6 +77,10 @@ test('opens links and folders, and fails as the system does', async () => {
   ]);
   await stage.program('usr/bin/open', { command: 'sh', args: ['-c', 'echo No such file >&2; exit 1'] });
   await expect(desktop.openPath('/missing')).rejects.toThrow('No such file');
+  const link = 'https://example.org/signed-in/secret';
+  const refuses = ['-c', `echo No application opens ${link} here >&2; exit 1`];
+  await stage.program('usr/bin/open', { command: 'sh', args: refuses });
+  await expect(desktop.openLink(link)).rejects.toThrow(/^No application opens the address here$/);
 });
 
 test('speaks with the script that macOS runs', async () => {

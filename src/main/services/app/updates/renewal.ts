@@ -7,6 +7,7 @@ import {
   mkdtemp,
   readdir,
   readFile,
+  readlink,
   rename,
   rm,
   rmdir,
@@ -54,6 +55,15 @@ const remove = (path: string) => rm(path, { recursive: true, force: true, maxRet
 
 const namesIn = (folder: string): Promise<readonly string[]> => readdir(folder).catch(() => []);
 
+/** Whether some run of the application, perhaps with other user data, uses the version in a folder. */
+async function isRunning(folder: string): Promise<boolean> {
+  const node = join(folder, 'node', 'node');
+  const programs = (await namesIn('/proc'))
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => readlink(join('/proc', pid, 'exe')).catch(() => ''));
+  return (await Promise.all(programs)).includes(node);
+}
+
 /**
  * For an AppImage, or a folder with a start script. New versions lie beside the program, and an update replaces only that
  * one file, which happens at once or not at all: whenever the computer goes off, there is something to start.
@@ -83,6 +93,8 @@ export class Exchange implements Renewal {
     try {
       const fresh = await this.#unpack(file, aside);
       await this.#tryOut(fresh, version);
+      // Else a power cut soon after the update could leave empty files, and no version that starts.
+      await runProgram('sync', ['-f', this.#versions]).catch(() => {});
       await rename(fresh, join(this.#versions, version)).catch(async (error) => {
         if (!(await this.isPrepared(version))) throw error;
       });
@@ -100,17 +112,22 @@ export class Exchange implements Renewal {
     const present = await this.#present();
     for (const name of await namesIn(this.#versions)) {
       const pid = /^part-(\d+)-/.exec(name)?.[1];
-      const isInUse = pid ? isAlive(Number(pid)) : [present, application.version].includes(name);
-      if (!isInUse && (pid || !isWanted(name))) await remove(join(this.#versions, name));
+      const path = join(this.#versions, name);
+      const isKept = pid
+        ? isAlive(Number(pid))
+        : name === present || isWanted(name) || (await isRunning(path));
+      if (!isKept) await remove(path);
     }
     await rmdir(this.#versions).catch(() => {});
   }
 
   async confirm(): Promise<void> {
+    const present = await this.#present();
+    // Another run may have put a newer one in place just now.
+    if (present && present !== application.version) return;
     await remove(this.#old);
     await remove(this.#trial);
-    const present = await this.#present();
-    if (!present) return;
+    if (!present || (await isRunning(dirname(this.program)))) return;
     // The version that was unpacked by hand lies around the program, perhaps among things of the user.
     for (const name of await namesIn(join(this.#versions, present))) {
       if (name !== basename(this.program)) await remove(join(dirname(this.program), name));

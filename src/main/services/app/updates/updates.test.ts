@@ -275,6 +275,10 @@ it('always has a program to start, and deletes the old version when the new one 
   await watch;
   expect(execFileSync(`${program}.old`, ['--version'], { encoding: 'utf8' })).toBe('0\n');
   await renewal.confirm();
+  expect(existsSync(`${program}.old`), 'another version runs').toBe(true);
+  const { application } = await import('../../../application');
+  application.version = '99.0.0';
+  await renewal.confirm();
   expect(readdirSync(join(folder, 'app')).sort()).toEqual([
     'mine.txt',
     'vezorivarive',
@@ -283,18 +287,26 @@ it('always has a program to start, and deletes the old version when the new one 
   expect(present()).toBe('99.0.0');
 });
 
-it('replaces an AppImage, which comes back as well', async () => {
+it.each([
+  ['stays when it starts', 'exec sleep 0.1', '99.0.0'],
+  ['makes way for the old one when it does not', 'exit 3', '0'],
+])('replaces an AppImage, and the new one %s', async (_what, start, expected) => {
   const { Exchange } = await import('./renewal');
   const program = join(folder, 'My.AppImage');
-  const write = (path: string, version: string) =>
-    writeFileSync(path, `#!/bin/sh\necho ${version}\n`, { mode: 0o755 });
+  /** Real ones unpack themselves before they start what is in them. */
+  const write = (path: string, version: string) => {
+    const image = join(folder, `image-${version}`);
+    writeApplication(image, version, version === '0' ? undefined : start);
+    const script = `#!/bin/sh\nAPPDIR='${image}' APPIMAGE='${program}' exec '${image}/vezorivarive' "$@"\n`;
+    writeFileSync(path, script, { mode: 0o755 });
+  };
   write(program, '0');
   write(join(folder, 'download'), '99.0.0');
   const renewal = new Exchange(program, '.AppImage');
   await renewal.prepare(join(folder, 'download'), '99.0.0');
   await renewal.install('99.0.0', undefined);
-  const says = (path: string) => execFileSync(path, { encoding: 'utf8' }).trim();
-  expect([says(program), says(`${program}.old`)]).toEqual(['99.0.0', '0']);
+  await startByHand(program);
+  expect(execFileSync(program, ['--version'], { encoding: 'utf8' }).trim()).toBe(expected);
   await renewal.clear(() => false);
   await renewal.confirm();
   expect(readdirSync(folder).filter((name) => name.startsWith('My'))).toEqual(['My.AppImage']);
@@ -335,7 +347,7 @@ it.runIf(canMount()).each<[string, number | undefined, string]>([
   const disk = join(folder, 'user-data');
   mkdirSync(disk);
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=520m', 'tmpfs', disk]);
-  after.push(() => execFileSync('umount', [disk]));
+  after.push(() => execFileSync('umount', ['--lazy', disk]));
   const answer = (response: ServerResponse) => {
     if (length) response.setHeader('content-length', length);
     sendWithoutEnd(response);

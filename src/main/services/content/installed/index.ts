@@ -21,6 +21,7 @@ export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
 export { finishRemovals, listLoaderApi } from './jars';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
+export { giveWayToOwnJars } from './same-jars';
 
 const answer = (work: Promise<void>): Promise<PlainResult> =>
   work.then(() => ({ success: true }) as const, refusalOf);

@@ -233,6 +233,22 @@ test('a build from a catalogue takes the place of what a pack has brought, and i
   ]);
 });
 
+test('a file of the user does not come beside the same plugin, however either is written', async () => {
+  const folder = await stage.addServer('own-twice', { serverType: 'paper', version: '1.20.1' });
+  expect(await install('own-twice', [lantern('B')])).toEqual(installed);
+  const path = join(stage.folder, 'Lamps-5.jar');
+  writeFileSync(path, await zipOf({ 'plugin.yml': 'name: Lantern-Lights\nversion: 5' }));
+  const add = () => ask('import-server-mod-files', { serverId: 'own-twice', filePaths: [path] });
+  const values = { file: 'Lamps-5.jar', name: 'Lantern-Lights', other: 'lantern-lights-2.1.0.jar' };
+  expect(await add()).toMatchObject({ failure: { code: 'sameJarThere', values } });
+  expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
+
+  rmSync(join(folder, 'plugins', 'lantern-lights-2.1.0.jar'));
+  expect(await add()).toMatchObject(done);
+  expect(await install('own-twice', [lantern('B')])).toMatchObject({ failure: { code: 'sameContentThere' } });
+  expect(jars(folder, 'plugins').on).toEqual(['Lamps-5.jar']);
+});
+
 test('two servers that change at the same time keep what each of them got', async () => {
   const servers = ['one', 'two', 'three'];
   for (const id of servers) await stage.addServer(id, { serverType: 'fabric', version: '1.20.1' });

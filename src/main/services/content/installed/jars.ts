@@ -5,6 +5,7 @@ import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/con
 import { isServerFolderHeld, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
+import { findSameJars } from './same-jars';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
@@ -95,6 +96,11 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
     if (other !== undefined) jarName(other);
     for (const path of paths) await checkJar(path);
     checkFolderIsFree(server.record);
+    for (const path of paths) {
+      const name = jarName(path);
+      const [same] = await findSameJars(server.serverPath, server.kind, { path, name });
+      if (same) throw new FailureError('sameJarThere', { file: name, name: same.id, other: same.file });
+    }
     try {
       for (const path of paths) await addJar(path, server.serverPath, server.kind);
     } finally {

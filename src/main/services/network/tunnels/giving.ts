@@ -1,10 +1,13 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { isBedrockServer } from '#shared/rules/crossplay';
+import { canHaveTunnel } from '#shared/rules/server-kinds';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import { mainFlagOf, withLink, withMain } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
 import { changeServerList, findServer } from '../../servers/list';
+import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo, holderOf, holdTunnel } from './cache';
 import { type CreatedTunnel, createTunnel, dropNewTunnel } from './creation';
 import { keepNewTunnel } from './leftovers';
@@ -73,12 +76,20 @@ interface Receiver {
   readonly isMain?: boolean;
 }
 
+/** Fails for a server that nobody can reach through a tunnel, as far as its own settings tell. */
+export function checkTakesTunnels(server: StoredServer): void {
+  if (isBedrockServer(server) && !canHaveTunnel(getCachedServerProperties(server.id) ?? {})) {
+    throw new FailureError('tunnelNotForBedrockServer');
+  }
+}
+
 /**
  * Gives a tunnel to a server, and takes it from every other one: it leads to where that server listens, and is open
  * exactly while players can play there. A failure leaves everything as it was.
  */
 export async function giveTunnel(tunnelId: string, { serverId, isMain = false }: Receiver): Promise<void> {
   const server = await findServer(serverId);
+  checkTakesTunnels(server);
   const flag = mainFlagOf(getTunnelInfo(tunnelId)?.tunnelType, server);
   const withTunnel = (others: Links): Links => {
     const links = withLink(others, tunnelId, flag);
@@ -112,6 +123,7 @@ interface Addition extends Receiver {
 export async function addTunnel({ localPort, ...wanted }: Addition): Promise<CreatedTunnel> {
   const { serverId, tunnelType, region, signal } = wanted;
   const server = await findServer(serverId);
+  checkTakesTunnels(server);
   const flag = mainFlagOf(tunnelType, server);
   const port = portBehind(server, { tunnelId: '', ...(flag && { [flag]: true }) }, { tunnelType });
   const created = await createTunnel({

@@ -1,15 +1,12 @@
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
 import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
-import { canHaveTunnel } from '#shared/rules/server-kinds';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
 import { findServer } from '../../servers/list';
-import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo, holdTunnel } from './cache';
 import { createTunnel, dropNewTunnel } from './creation';
-import { changeLinks, takeOver } from './giving';
+import { changeLinks, checkTakesTunnels, takeOver } from './giving';
 import { keepNewTunnel } from './leftovers';
 import { portBehind } from './server-tunnels';
 
@@ -68,9 +65,7 @@ export async function provideTunnels(
   signal?: AbortSignal,
 ): Promise<{ readonly missing?: unknown }> {
   const server = await findServer(serverId);
-  if (isBedrockServer(server) && !canHaveTunnel(getCachedServerProperties(serverId) ?? {})) {
-    throw new FailureError('tunnelNotForBedrockServer');
-  }
+  checkTakesTunnels(server);
   const provided: Provided[] = [];
   let missing: unknown;
   try {

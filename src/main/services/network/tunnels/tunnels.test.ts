@@ -392,6 +392,21 @@ it('a running server gets its tunnels at its own ports, and one that starts mean
   await stopServer('two');
 });
 
+it('a server that speaks what no tunnel carries gets none, neither a new one nor another', async () => {
+  const serverPath = join(folder, 'phones');
+  mkdirSync(serverPath, { recursive: true });
+  writeFileSync(join(serverPath, 'server.properties'), 'server-port=19132\ntransport=nethernet\n');
+  await addServer('phones', { serverPath, serverType: 'bedrock' });
+  await properties.refreshServerProperties({ id: 'phones', serverPath });
+  const tunnelId = await present();
+  const refused = { success: false, failure: { code: 'tunnelNotForBedrockServer' } };
+  const wanted = { serverId: 'phones', tunnelType: 'minecraft-bedrock' };
+  expect(await page.ask('create-tunnel', wanted)).toMatchObject(refused);
+  expect(await page.ask('link-tunnel', { serverId: 'phones', tunnelId })).toMatchObject(refused);
+  expect(account.tunnels.map(({ id }) => id)).toEqual([tunnelId]);
+  expect((await linksOf('phones')) ?? []).toEqual([]);
+});
+
 it('a tunnel that changes from one running server to another leads there at once, or stays and says why', async () => {
   const tunnelId = await present();
   await runServer('one', 25581, { tunnels: [{ tunnelId, mainJava: true }] });

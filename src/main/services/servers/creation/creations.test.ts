@@ -22,6 +22,14 @@ afterAll(() => stage.leave());
 const SERVER_JAR = 'GET /v1/objects/:id/server.jar';
 
 const LANTERN = { id: 'Lantern1', name: 'Lantern Lights', versionId: 'LanternB', fileName: 'lantern.jar' };
+const VIA_VERSION = {
+  pluginSource: 'modrinth',
+  projectId: 'P1OZGk5p',
+  slug: 'viaversion',
+  versionId: 'ViaVer56',
+  name: 'ViaVersion',
+  fileName: 'ViaVersion-5.6.0.jar',
+} as const;
 const PACK = { serverType: 'fabric', isModpack: true, loaderType: 'fabric', modpackName: 'Caves' } as const;
 const MRPACK = {
   'modrinth.index.json': JSON.stringify({
@@ -52,7 +60,15 @@ const propertiesOf = (id: string) => readFileSync(stage.place('servers', id, 'se
 it('creates servers of many kinds side by side, which run, stand in the list and have a port each', async () => {
   const configs: Record<string, Partial<WizardConfig>> = {
     vanilla: { javaPath: 'jdk-21', javaMajorVersion: 21, gamemode: 'creative', worldSeed: '42' },
-    paper: { serverType: 'paper', selectedMinecraftVersion: '1.21.4', selectedPaperBuild: 231 },
+    paper: {
+      serverType: 'paper',
+      selectedMinecraftVersion: '1.21.4',
+      selectedPaperBuild: 231,
+      selectedPlugins: [VIA_VERSION],
+      customJarFiles: [
+        { name: 'Via-5.jar', filePath: await own('Via-5.jar', { 'plugin.yml': 'name: ViaVersion' }) },
+      ],
+    },
     fabric: {
       serverType: 'fabric',
       selectedFabricLoaderVersion: '0.17.3',
@@ -84,6 +100,10 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
   // Players of today find nothing else, and each needs a port.
   expect(propertiesOf('bedrock')).toMatch(/^server-udp-ports=\d+-\d+$[\s\S]*^transport=nethernet$/m);
+  // The user's own build was chosen, and the server does not take both.
+  const plugins = readdirSync(stage.place('servers', 'paper', 'plugins'));
+  expect(plugins.filter((name) => name.endsWith('.jar'))).toEqual(['Via-5.jar']);
+  expect((await stage.list.getServerRecord('paper'))?.selectedPlugins ?? []).toEqual([]);
   expect(contentOf('quilt')).toEqual([LANTERN.fileName, expect.stringMatching(/^qfapi-/)]);
   expect(contentOf('mrpack')).toEqual([expect.stringMatching(/^fabric-api-/), 'lamps.jar']);
   expect(contentOf('server-pack')).toEqual(['caves.jar', expect.stringMatching(/^fabric-api-/), 'mine.jar']);

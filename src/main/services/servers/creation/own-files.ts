@@ -6,6 +6,8 @@ import { checkJar } from '#node/jar-identity';
 import { replaceWithCopy } from '#node/safe-file';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CustomJarFile } from '#shared/types/wizard-config';
+import { giveWayToOwnJars } from '../../content/installed';
+import { spawnMcServerForDir } from '../control-service';
 import type { Creation } from './creation-steps';
 
 const isJar = (name: string) => /\.jar$/i.test(name);
@@ -30,11 +32,17 @@ export async function checkOwnFiles({ config }: Creation): Promise<void> {
 }
 
 /** They are the user's: nothing but the user takes them out again. */
-export async function addOwnJars({ config, server }: Creation): Promise<void> {
+export async function addOwnJars(creation: Creation): Promise<void> {
+  const { config, server } = creation;
+  const { serverPath, javaPath = 'java' } = server;
   const folder = serverKindOf(server.serverType)?.content;
-  if (!folder) return;
-  for (const jar of config.customJarFiles ?? []) {
-    const target = join(server.serverPath, folder, fileNameOf(jar));
-    await replaceWithCopy(target, jar.filePath);
-  }
+  const { customJarFiles: jars = [] } = config;
+  if (!folder || jars.length === 0) return;
+  for (const jar of jars) await replaceWithCopy(join(serverPath, folder, fileNameOf(jar)), jar.filePath);
+  const service = await spawnMcServerForDir(serverPath, javaPath);
+  const gone = await giveWayToOwnJars(service, serverPath, folder, jars.map(fileNameOf));
+  if (gone.length === 0) return;
+  // Mods stay on the list, by which players know what they need.
+  const selectedPlugins = server.selectedPlugins?.filter(({ fileName = '' }) => !gone.includes(fileName));
+  creation.server = { ...server, selectedPlugins };
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import type { Variant } from 'dbus-next';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { runProgram } from '#node/processes';
@@ -319,7 +320,10 @@ describe('links', () => {
     await expect(desktop.openLink('--help')).rejects.toThrow('web addresses');
     await expect(desktop.openPath(join(folder, 'none'))).rejects.toThrow('none');
     vi.stubEnv('BROWSER', join(folder, 'none'));
-    await expect(desktop.openLink('https://example.org')).rejects.toThrow('could not be opened');
+    // The address may be one that signs its reader in.
+    const failure = await desktop.openLink('https://example.org/signed-in/secret').catch((error) => error);
+    expect(failure.message).toMatch(/program|failed/);
+    expect(inspect(failure)).not.toContain('secret');
   });
 
   test('links of our scheme start the program, whatever its path', async () => {

@@ -1,6 +1,6 @@
 import { access } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { codeOf } from '#node/errors';
+import { codeOf, messageOf } from '#node/errors';
 import { startProgram } from '#node/processes';
 
 /** The program that opens things may stay as long as what it opened; by then it has not failed. */
@@ -13,6 +13,7 @@ const REASONS: Readonly<Record<number, string>> = {
   4: 'the program for it failed',
 };
 
+/** Fails with the reason alone: an address may sign its reader in, and must not get into a message or a log. */
 async function open(target: string): Promise<void> {
   const child = startProgram('xdg-open', [target], { stdio: 'ignore' });
   child.unref();
@@ -22,8 +23,7 @@ async function open(target: string): Promise<void> {
     child.once('error', fail);
     child.once('close', () => clearTimeout(timer));
   }).catch((error) => (codeOf(error) === 'ENOENT' ? 3 : null));
-  if (code !== 0)
-    throw new Error(`${target} could not be opened: ${REASONS[code ?? 4] ?? 'xdg-open failed'}`);
+  if (code !== 0) throw new Error(REASONS[code ?? 4] ?? 'xdg-open failed');
 }
 
 export async function openLink(url: string): Promise<void> {
@@ -33,5 +33,7 @@ export async function openLink(url: string): Promise<void> {
 
 export async function openPath(path: string): Promise<void> {
   await access(path);
-  await open(resolve(path));
+  await open(resolve(path)).catch((cause) => {
+    throw new Error(`${path} could not be opened: ${messageOf(cause)}`, { cause });
+  });
 }

@@ -105,6 +105,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
           aria-controls={listId}
           aria-activedescendant={entries[position] && `${listId}-${position}`}
           icon={<Search aria-hidden />}
+          className="min-w-0" // makes room for what stands beside it
           placeholder={searchLabel}
           value={search}
           onChange={(event) => searchFor(event.target.value)}

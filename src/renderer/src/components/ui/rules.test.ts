@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { codeAfter } from './code-rules';
 import { HIGHEST_WHOLE_NUMBER, keepInBounds, readWholeNumber, stepFrom, takeTyped } from './number-rules';
 import { pagesAround } from './pager-rules';
 import { findOptions, moveInList } from './picker-rules';
@@ -80,4 +81,14 @@ it('offers as many pages on the first page as on the last', () => {
 it('keeps a text under its place on a scale, but off the texts at the ends', () => {
   const place = (centre: number) => placeBetween(centre, 100, 50, 450, 12);
   expect([place(0), place(250), place(500)]).toEqual([62, 200, 338]);
+});
+
+it.each([
+  ['typing goes on', '12', '12x3', false, '123'],
+  ['a full code takes no more', '123456', '1234567', false, '123456'],
+  ['typing replaces a refused code', '123456', '1234567', true, '7'],
+  ['so does a pasted one', '123456', '123456 987 654', true, '987654'],
+  ['a refused code can be corrected, too', '123456', '12345', true, '12345'],
+])('of a mailed code: %s', (_case, value, text, isWrong, code) => {
+  expect(codeAfter(text, { value, length: 6, isWrong })).toBe(code);
 });

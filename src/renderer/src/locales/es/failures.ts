@@ -226,6 +226,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{file}} no está en la carpeta del servidor. Lo que viene de un catálogo se descarga otra vez en el próximo inicio; lo demás, añádelo de nuevo.',
   sameContentThere:
     '{{name}} ya está ahí, como tu propio archivo {{file}}, y un servidor no lo admite dos veces. Elimina primero {{file}}.',
+  sameJarThere:
+    '{{file}} contiene {{name}}, que ya está ahí como {{other}}, y un servidor no lo admite dos veces. Elimina primero {{other}}.',
   fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
   jarNotDeleted:
     'No se pudo eliminar {{file}}, quizá porque {{server}} lo está usando. Detén el servidor y elimínalo de nuevo.',

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import { mainFlagOf, withLink, withMain } from '#shared/rules/tunnel-links';
-import type { ServerTunnelLink } from '#shared/types/server-record';
+import type { ServerRecord, ServerTunnelLink } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { legacyLinks } from './link-rules';
 import { addressText, publicAddressOf, tunnelHasPublicAddress } from './tunnel-address';
-import { doPortsMatch } from './tunnel-use';
+import { doPortsMatch, userOfTunnel } from './tunnel-use';
 
 const tunnel = (more: Partial<TunnelInfo>): TunnelInfo => ({
   tunnelId: 't',
@@ -57,6 +57,14 @@ it('has one main tunnel of a kind, or none, and leaves the other kinds alone', (
     { tunnelId: 'two', mainBedrock: true, mainJava: true },
   ]);
   expect(withMain(links, 'one', 'mainJava', false)[0]).toMatchObject({ mainJava: false });
+});
+
+it('tells of several servers with one tunnel the one that players meet there', () => {
+  const servers = ['original', 'copy'].map(
+    (id) => ({ id, tunnels: [{ tunnelId: 't' }] }) as unknown as ServerRecord,
+  );
+  expect(userOfTunnel(servers, 't', 'copy')?.id).toBe('copy');
+  expect(userOfTunnel(servers, 't', undefined)?.id).toBe('original');
 });
 
 it('finds the main Bedrock tunnels that Geyser no longer serves', () => {

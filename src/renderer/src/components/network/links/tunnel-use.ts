@@ -14,7 +14,7 @@ export const serverOfTunnel = (
   servers.find(({ tunnels }) => tunnels?.some((link) => link.tunnelId === tunnelId));
 
 /** The server that players come to through the tunnel now, or the first that has it. */
-const userOfTunnel = (
+export const userOfTunnel = (
   servers: readonly ServerRecord[],
   tunnelId: string,
   openFor: string | undefined,

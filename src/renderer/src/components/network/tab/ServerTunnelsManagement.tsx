@@ -2,9 +2,12 @@ import { CircleUserRound, Plus, RefreshCw } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { isBedrockServer } from '#shared/rules/crossplay';
+import { canHaveTunnel } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { useServerProperty } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
@@ -88,7 +91,19 @@ export function ServerTunnelsManagement({ server }: TabProps) {
   const geyser = useGeyserConfigHealth(server);
   const hasLegacyTunnels = useLegacyTunnels(server, tunnels, geyser.isGeyserServer);
   const rows = useMemo(() => rowsOf(server, tunnels, creations), [server, tunnels, creations]);
-  const unused = useMemo(() => unusedTunnels(tunnels, servers, creations), [tunnels, servers, creations]);
+
+  const { failureText } = useHostTexts();
+  const transport = useServerProperty('transport', server.id);
+  /** Why no tunnel would be of use to this server. */
+  const obstacle =
+    isBedrockServer(server) && !canHaveTunnel({ transport })
+      ? failureText({ code: 'tunnelNotForBedrockServer', values: {} })
+      : undefined;
+
+  const unused = useMemo(
+    () => (obstacle ? [] : unusedTunnels(tunnels, servers, creations)),
+    [obstacle, tunnels, servers, creations],
+  );
 
   const [open, setOpen] = useState<OpenDialog>();
   const [chosen, setChosen] = useState<TunnelInfo>();
@@ -140,7 +155,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
       ? 'tunnels.convertGuestTooltip'
       : 'tunnels.accountDetailsTooltip';
   const addButton = (
-    <Button variant="main" disabled={!isLinked} onClick={add}>
+    <Button variant="main" disabled={!isLinked || obstacle !== undefined} onClick={add}>
       <Plus aria-hidden />
       {t('tunnels.addTunnel')}
     </Button>
@@ -182,10 +197,10 @@ export function ServerTunnelsManagement({ server }: TabProps) {
             </IconButton>
             <PlayitRegionChangeButton server={server} />
             <PlayitPingButton iconOnly />
-            {isLinked ? (
+            {isLinked && !obstacle ? (
               addButton
             ) : (
-              <Tooltip text={t('tunnels.linkAccountTooltip')}>
+              <Tooltip text={obstacle ?? t('tunnels.linkAccountTooltip')}>
                 {/* A disabled button takes no pointer. */}
                 <span>{addButton}</span>
               </Tooltip>
@@ -198,8 +213,11 @@ export function ServerTunnelsManagement({ server }: TabProps) {
             <div className="flex flex-col gap-3 p-4">
               {hasLegacyTunnels && <Notice tone="warning" title={t('tunnels.legacyUdpWarning')} />}
               <GeyserConfigBanner geyser={geyser} />
+              {obstacle && rows.length > 0 && <Notice tone="warning" title={obstacle} />}
               {rows.length === 0 &&
-                (isLinked ? (
+                (obstacle ? (
+                  <EmptyState title={t('tunnels.empty.noTunnelsTitle')} description={obstacle} />
+                ) : isLinked ? (
                   <EmptyState
                     title={t('tunnels.empty.noTunnelsTitle')}
                     description={t('tunnels.empty.noTunnelsDesc')}

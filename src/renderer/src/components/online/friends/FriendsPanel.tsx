@@ -1,5 +1,6 @@
 import { Bell, CloudOff, UserPlus, Users } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
+import { useHeldRows } from '../../../hooks/useHeldRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -38,7 +39,8 @@ export function FriendsPanel(props: FriendsViewProps) {
   const isFriends = tab === 'friends';
   const listState = useListState(tab);
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
-  const cards = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
+  const asked = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
+  const { shown: cards, placeOf } = useHeldRows(asked, ({ id }) => id, tab);
 
   const shown = cards.length + (isFriends ? friends.length : 0);
 
@@ -67,8 +69,8 @@ export function FriendsPanel(props: FriendsViewProps) {
         <TabPanel id={PANEL} value={tab} className="px-3 pb-3">
           {cards.length > 0 && (
             <ul className="mb-2 flex flex-col gap-2">
-              {cards.map((item) => (
-                <NotificationCard key={item.id} item={item} />
+              {cards.map((card) => (
+                <NotificationCard key={card.key} item={card.row} isGone={card.isGone} place={placeOf(card)} />
               ))}
             </ul>
           )}

@@ -1,6 +1,7 @@
 import { Check, X } from 'lucide-react';
-import { useState } from 'react';
+import { type HTMLAttributes, useState } from 'react';
 import { toast } from 'sonner';
+import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
@@ -39,8 +40,15 @@ const QUESTIONS = {
   },
 } as const;
 
+interface Props {
+  readonly item: NotificationItem;
+  /** It was answered, and only keeps its place. */
+  readonly isGone: boolean;
+  readonly place: HTMLAttributes<HTMLElement>;
+}
+
 /** What somebody asks of the user, with the two answers. An answered one goes when the backend has deleted it. */
-export function NotificationCard({ item }: { readonly item: NotificationItem }) {
+export function NotificationCard({ item, isGone, place }: Props) {
   const { t } = useTranslation('dashboard');
   const { id, type, senderId, sender } = item;
   const [running, setRunning] = useState<Answer>();
@@ -66,35 +74,37 @@ export function NotificationCard({ item }: { readonly item: NotificationItem }) 
   };
 
   return (
-    <li className="rounded-xl border bg-card p-2">
-      <div className="flex items-center gap-2">
-        <UserAvatar userId={senderId} username={sender} size="small" />
-        <h3 className="min-w-0 flex-1 truncate font-semibold">
-          {t(question?.title ?? 'friendsSidebar.notification')}
-        </h3>
-        {question && (
-          <span className="flex gap-1">
-            <IconButton
-              label={t('friendsSidebar.accept')}
-              variant="soft"
-              size="small"
-              loading={running === 'accept'}
-              onClick={accept}
-            >
-              <Check aria-hidden />
-            </IconButton>
-            <IconButton
-              label={t('friendsSidebar.reject')}
-              size="small"
-              loading={running === 'reject'}
-              onClick={() => void give('reject')}
-            >
-              <X aria-hidden />
-            </IconButton>
-          </span>
-        )}
+    <li className="rounded-xl border bg-card p-2" {...place}>
+      <div inert={isGone} className={cx('transition-opacity', isGone && 'opacity-40')}>
+        <div className="flex items-center gap-2">
+          <UserAvatar userId={senderId} username={sender} size="small" />
+          <h3 className="min-w-0 flex-1 truncate font-semibold">
+            {t(question?.title ?? 'friendsSidebar.notification')}
+          </h3>
+          {question && (
+            <span className="flex gap-1">
+              <IconButton
+                label={t('friendsSidebar.accept')}
+                variant="soft"
+                size="small"
+                loading={running === 'accept'}
+                onClick={accept}
+              >
+                <Check aria-hidden />
+              </IconButton>
+              <IconButton
+                label={t('friendsSidebar.reject')}
+                size="small"
+                loading={running === 'reject'}
+                onClick={() => void give('reject')}
+              >
+                <X aria-hidden />
+              </IconButton>
+            </span>
+          )}
+        </div>
+        <p className="mt-1 line-clamp-4 text-xs wrap-anywhere text-muted">{sentenceOf(item, t)}</p>
       </div>
-      <p className="mt-1 line-clamp-4 text-xs wrap-anywhere text-muted">{sentenceOf(item, t)}</p>
       {notice}
     </li>
   );

@@ -1,5 +1,6 @@
 import {
   type FocusEvent,
+  type HTMLAttributes,
   type ReactNode,
   type Ref,
   useDeferredValue,
@@ -9,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { firstPartInSight, useRememberedPlace } from '../../../hooks/useRememberedPlace';
+import { cx } from '../../../lib/cx';
 import { ScrollArea } from '../../ui/ScrollArea';
 
 export interface GridHandle {
@@ -21,6 +23,10 @@ export interface GridHandle {
 export interface GridItem {
   readonly id: string;
   readonly card: ReactNode;
+  /** It only keeps its place. */
+  readonly isGone?: boolean;
+  /** For the element around the card. */
+  readonly place?: HTMLAttributes<HTMLElement>;
 }
 
 /** More than a window shows. */
@@ -39,7 +45,7 @@ function useDrawnCards(items: readonly GridItem[], screen: string): readonly Gri
     if (drawn === items) return items;
     const before = new Map(drawn.map(({ id, card }) => [id, card]));
     return items.map((item, index) =>
-      index >= begin && index < begin + AT_ONCE ? item : { id: item.id, card: before.get(item.id) },
+      index >= begin && index < begin + AT_ONCE ? item : { ...item, card: before.get(item.id) },
     );
   }, [items, drawn, begin]);
 }
@@ -90,10 +96,17 @@ export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
         onBlur={blurred}
         className="grid auto-rows-[184px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
       >
-        {drawn.map(({ id, card }) => (
+        {drawn.map(({ id, card, isGone, place }) => (
           // The margin leaves room for the shadow and the focus ring.
-          <li key={id} data-part={id} className="[content-visibility:auto] [overflow-clip-margin:1.25rem]">
-            {card}
+          <li
+            key={id}
+            data-part={id}
+            className="[content-visibility:auto] [overflow-clip-margin:1.25rem]"
+            {...place}
+          >
+            <div inert={isGone} className={cx('h-full transition-opacity', isGone && 'opacity-40')}>
+              {card}
+            </div>
           </li>
         ))}
       </ul>

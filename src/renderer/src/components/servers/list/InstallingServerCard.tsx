@@ -1,4 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
 import { useNavigate } from 'react-router';
 import { cx } from '../../../lib/cx';
 import { ROUTES } from '../../../lib/routes';
@@ -17,7 +18,11 @@ export function InstallingServerCard({ serverId }: { readonly serverId: string }
   const navigate = useNavigate();
   const { stageText, said } = useHostTexts();
   const { causesOf, reasonOf } = useFailureTexts();
-  const install = useServerStartupStore(({ installations }) => installations.get(serverId));
+  const now = useServerStartupStore(({ installations }) => installations.get(serverId));
+  // A cancelled one is seen for another moment.
+  const [last, setLast] = useState(now);
+  if (now && now !== last) setLast(now);
+  const install = now ?? last;
   if (!install) return null;
 
   const { phase, savedConfigSnapshot: config, startupSteps, currentStep, failure } = install;

@@ -1,6 +1,7 @@
 import { Box, Globe, Plus, RotateCcw, SlidersHorizontal } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useHeldRows } from '../../../hooks/useHeldRows';
 import { useNow } from '../../../hooks/useNow';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { cx } from '../../../lib/cx';
@@ -115,8 +116,10 @@ function LocalServers({ servers, installing, phantoms, creation }: LocalServersP
     ...phantoms.map((server) => ({ id: server.id, card: <PhantomServer server={server} /> })),
   ];
 
+  const { shown: cards, placeOf } = useHeldRows(items, ({ id }) => id);
+
   const step = (by: 1 | -1) => {
-    const { length } = items;
+    const { length } = cards;
     const place = grid.current?.focusedIndex() ?? -1;
     grid.current?.focus(place < 0 && by < 0 ? length - 1 : (place + by + length) % length);
   };
@@ -171,8 +174,14 @@ function LocalServers({ servers, installing, phantoms, creation }: LocalServersP
           </Button>
         </Menu>
       </header>
-      {items.length > 0 ? (
-        <CardGrid ref={grid} screen={ROUTES.home} items={items} onUse={hold} onLeave={release} />
+      {cards.length > 0 ? (
+        <CardGrid
+          ref={grid}
+          screen={ROUTES.home}
+          items={cards.map((card) => ({ ...card.row, isGone: card.isGone, place: placeOf(card) }))}
+          onUse={hold}
+          onLeave={release}
+        />
       ) : (
         <EmptyState
           className="flex-1"

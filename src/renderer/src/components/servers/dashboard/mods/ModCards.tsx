@@ -5,7 +5,6 @@ import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { InstalledModCard } from '../../../content/search/InstalledModCard';
 import { ProjectCardPlaceholder } from '../../../ui/ProjectCard';
-import { cardKeyOf } from './shown-mods';
 import type { ModRemoval } from './useModRemoval';
 
 const INSTALLED_MOD_GHOST_COUNT = 6;
@@ -20,48 +19,52 @@ interface Props {
 
 export function ModCards({ server, side, removal, onToggle }: Props) {
   const { t } = useTranslation('dashboard');
-  const { cards, remove, pointerOver } = removal;
+  const { cards, remove, placeOf } = removal;
   return (
     <ul className="grid gap-3 p-4 pt-3 @min-[600px]:grid-cols-2">
-      {cards.map(({ mod, isInstalling, isLeaving }) => (
-        <li key={cardKeyOf(mod)} className="min-w-0" aria-busy={isLeaving} {...pointerOver(mod)}>
-          <div inert={isLeaving} className={cx('h-full transition-opacity', isLeaving && 'opacity-40')}>
-            <InstalledModCard
-              name={mod.name}
-              iconUrl={mod.iconUrl}
-              description={mod.description}
-              fileName={mod.fileName}
-              // Of a jar that the user has put there, nobody knows what it was made for.
-              {...(mod.source !== 'custom' && {
-                mcVersion: mod.gameVersion,
-                supportedMcVersions: mod.supportedVersions,
-                loaders: mod.loader ? [mod.loader] : [],
-                serverVersion: server.version,
-              })}
-              source={mod.source}
-              versionNumber={mod.versionNumber}
-              isModpack={mod.isModpack}
-              alsoOnServer={side === 'client' && mod.isOnServer}
-              installing={isInstalling}
-              enabled={side === 'client' || mod.isEnabled}
-              {...(side === 'server' &&
-                !mod.isModpack && { onToggleEnabled: (enable) => onToggle(mod, enable) })}
-              toggleLocked={
-                cannotBeDisabled(server, mod)
-                  ? t('dashboard.mods.management.fabricApiCannotBeDisabled')
-                  : undefined
-              }
-              onRemove={() => remove(mod)}
-              // The mods of a pack are many, and stay when its entry goes.
-              removeLocked={
-                mod.isModpack && (side === 'server' || !mod.isOnServer)
-                  ? t(`dashboard.mods.management.${side}ModpacksManualTooltip`)
-                  : undefined
-              }
-            />
-          </div>
-        </li>
-      ))}
+      {cards.map((card) => {
+        const { mod, isInstalling } = card.row;
+        const isLeaving = card.row.isLeaving || card.isGone;
+        return (
+          <li key={card.key} className="min-w-0" aria-busy={isLeaving} {...placeOf(card)}>
+            <div inert={isLeaving} className={cx('h-full transition-opacity', isLeaving && 'opacity-40')}>
+              <InstalledModCard
+                name={mod.name}
+                iconUrl={mod.iconUrl}
+                description={mod.description}
+                fileName={mod.fileName}
+                // Of a jar that the user has put there, nobody knows what it was made for.
+                {...(mod.source !== 'custom' && {
+                  mcVersion: mod.gameVersion,
+                  supportedMcVersions: mod.supportedVersions,
+                  loaders: mod.loader ? [mod.loader] : [],
+                  serverVersion: server.version,
+                })}
+                source={mod.source}
+                versionNumber={mod.versionNumber}
+                isModpack={mod.isModpack}
+                alsoOnServer={side === 'client' && mod.isOnServer}
+                installing={isInstalling}
+                enabled={side === 'client' || mod.isEnabled}
+                {...(side === 'server' &&
+                  !mod.isModpack && { onToggleEnabled: (enable) => onToggle(mod, enable) })}
+                toggleLocked={
+                  cannotBeDisabled(server, mod)
+                    ? t('dashboard.mods.management.fabricApiCannotBeDisabled')
+                    : undefined
+                }
+                onRemove={() => remove(mod)}
+                // The mods of a pack are many, and stay when its entry goes.
+                removeLocked={
+                  mod.isModpack && (side === 'server' || !mod.isOnServer)
+                    ? t(`dashboard.mods.management.${side}ModpacksManualTooltip`)
+                    : undefined
+                }
+              />
+            </div>
+          </li>
+        );
+      })}
       {cards.length === 0 &&
         Array.from({ length: INSTALLED_MOD_GHOST_COUNT }, (_, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same.

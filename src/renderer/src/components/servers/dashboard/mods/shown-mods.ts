@@ -7,7 +7,7 @@ export interface ShownMod {
   readonly isInstalling: boolean;
 }
 
-/** A mod that is being removed, or was a moment ago, and its place among the cards. */
+/** A mod that is being removed, and its place among the cards. */
 export interface LeavingMod {
   readonly mod: InstalledContent;
   readonly index: number;

@@ -8,10 +8,11 @@ import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Field } from '../../../ui/Field';
 import { clashIn } from './clash';
 import { GeyserSwitch } from './GeyserSwitch';
-import { choosingGame, problemIn } from './open-choices';
+import { choosingGame, offersGeyser, problemIn } from './open-choices';
 import { VERSION_SOURCES } from './sources';
 import { useGeyser } from './useGeyser';
 import { useOpenChoices } from './useOpenChoices';
+import { useGeyserVersions } from './useVersionLists';
 import { VersionField } from './VersionField';
 import { VersionMark } from './VersionMark';
 import { VersionProblem } from './VersionProblem';
@@ -48,6 +49,7 @@ export function VersionChoice() {
   const { updateConfig } = useServerConfigStore();
   const { config, lists, allows } = useOpenChoices();
   const { label: geyserLabel, ...geyser } = useGeyser();
+  const geyserVersions = useGeyserVersions();
   useLog4jNotice();
   const { selectedTab, importedWorldVersion } = useWorldSetupStore();
   const { serverType, selectedMinecraftVersion: game } = config;
@@ -65,7 +67,7 @@ export function VersionChoice() {
       <Field
         label={t('setup.world.minecraftVersion')}
         aside={
-          !isImport && VERSION_SOURCES[serverType].geyser
+          !isImport && offersGeyser(serverType, lists, allows, geyserVersions)
             ? t('setup.world.minecraftVersionGeyser')
             : undefined
         }

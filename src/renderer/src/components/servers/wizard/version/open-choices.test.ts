@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { changeWizardConfig, getInitialServerConfig, hasAllVersions } from '#shared/rules/wizard-config';
 import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
-import { choosingGame, hasServerFor, openChoices, problemIn } from './open-choices';
+import { choosingGame, hasServerFor, offersGeyser, openChoices, problemIn } from './open-choices';
 import { VERSION_SOURCES } from './sources';
 import type { VersionLists } from './useVersionLists';
 
@@ -99,4 +99,15 @@ test.each<[string, ServerType, VersionLists, boolean]>([
   ['there is no choice', 'bedrock', { games: {}, programs: [] }, true],
 ])('whether a server can be made where %s', (_case, type, lists, can) => {
   expect(hasServerFor(type, lists, '1.21.4')).toBe(can);
+});
+
+test.each<[string, ServerType, string[], string | undefined, boolean]>([
+  ['some versions let Bedrock players in', 'paper', ['1.20.4', '1.21.4'], '1.21.4', true],
+  ['the content leaves only an old one', 'paper', ['1.20.4'], undefined, false],
+  ['Geyser was not made for the only one yet', 'paper', ['26.1-snapshot-1'], '1.21.4', false],
+  ['the kind of server never does', 'forge', ['1.21.4'], undefined, false],
+])('cross-play is offered only where %s', (_case, type, allowed, supported, isOffered) => {
+  const games = [...GAMES, { version: '1.20.4', stable: true }];
+  const allows = (version: string) => allowed.includes(version);
+  expect(offersGeyser(type, listsOf(type, games), allows, supported)).toBe(isOffered);
 });

@@ -2,6 +2,7 @@ import {
   resolveMinecraftIdToProviderVersionList,
   type VersionFilter,
 } from '#shared/rules/content-compatibility';
+import { isGeyserCompatible } from '#shared/rules/geyser-compatibility';
 import type { VersionChoice } from '#shared/rules/loader-versions';
 import { choosingGameVersion } from '#shared/rules/wizard-config';
 import type { ServerType } from '#shared/types/server-record';
@@ -68,6 +69,17 @@ export function openChoices(
   });
   return changes.length > 0 ? Object.fromEntries(changes) : undefined;
 }
+
+/** Whether Bedrock players can be let in with one of the versions among which there is a choice. */
+export const offersGeyser = (
+  serverType: ServerType,
+  { games }: VersionLists,
+  allows: VersionFilter,
+  supported: string | undefined,
+): boolean =>
+  games.entries?.some(
+    ({ version }) => allows(version) && isGeyserCompatible(serverType, version, supported),
+  ) === true;
 
 export type ListProblem =
   | { readonly kind: 'unanswered'; readonly reason: unknown }
