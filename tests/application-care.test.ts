@@ -72,7 +72,8 @@ it('asks a newcomer once, tells what is new once, and saves changed settings tog
 it('says what is down, helps, and gives support a report', async () => {
   const status = productStatus();
   const reports = logReports();
-  const incident = { _id: 'i1', title: 'Friends appear offline', incidentSeverity: { name: 'Major Outage' } };
+  const title = `Friends appear offline ${'and wait '.repeat(100)}`;
+  const incident = { _id: 'i1', title, incidentSeverity: { name: 'Major Outage' } };
   status.state.overview = {
     overallStatus: { name: 'Degraded', priority: 2 },
     activeIncidents: [
@@ -84,6 +85,11 @@ it('says what is down, helps, and gives support a report', async () => {
   const { page } = await user.open({ env: world.env });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await page.getByRole('alert').getByText('Friends appear offline').waitFor();
+  const { x = Number.NaN } =
+    (await page.getByRole('alert').getByRole('button', { name: 'Close' }).boundingBox()) ?? {};
+  expect(x, 'a long title leaves room for the buttons').toBeLessThan(
+    await page.evaluate(() => window.innerWidth),
+  );
   await page.keyboard.press('F1');
   const help = page.getByRole('dialog', { name: 'Help & Support' });
   await help.getByText('VezorIvarive: Degraded').waitFor();

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { HostedBackend, userIdOf } from '../sandbox/backend';
+import type { StandIn } from '../sandbox/frame';
 import { installGame } from '../sandbox/game';
 import { webApi } from '../sandbox/stand-ins/web-api';
 import { TestUser } from './application';
@@ -19,6 +20,11 @@ export class People {
   readonly #homes = mkdtempSync(join(tmpdir(), 'homes-'));
   readonly cloud = new HostedBackend({ onMail: (email, code) => this.#codes.set(email, code) });
   #world: OutsideWorld | undefined;
+
+  /** Where new servers come from. */
+  get vendor(): StandIn | undefined {
+    return this.#world?.vendor;
+  }
 
   /** The folder in which somebody's servers are. */
   serversOf = (name: string): string => join(this.#homes, name, 'VezorIvarive');

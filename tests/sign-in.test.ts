@@ -60,7 +60,7 @@ it('a guest looks for public servers, signs in by code, changes the name, refuse
   await keyboard.type(code === '111111' ? '222222' : '111111');
   await keyboard.press('Enter');
   await page.getByText('Invalid or expired code').waitFor();
-  await keyboard.press('ControlOrMeta+A');
+  // What comes now takes the place of the refused code.
   await keyboard.insertText(`${code.slice(0, 3)} ${code.slice(3)}`);
   await keyboard.press('Enter');
   await page.getByText('Welcome back!').waitFor();

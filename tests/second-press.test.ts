@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { userIdOf } from '../sandbox/backend';
+import { People } from './people';
+
+let people: People;
+beforeEach(() => {
+  people = new People();
+});
+afterEach(() => people.leave());
+
+/** Presses the first button of a name, and once more in the same place when its row has had the time to go. */
+async function pressTwice(page: Page, name: string, isAnswered: () => Promise<unknown>): Promise<void> {
+  const { x = 0, y = 0, width = 0, height = 0 } =
+    (await page.getByRole('button', { name, exact: true }).first().boundingBox()) ?? {};
+  const press = () => page.mouse.click(x + width / 2, y + height / 2);
+  await press();
+  await isAnswered();
+  await page.waitForTimeout(500); // a faster second press is ignored everywhere
+  await press();
+  await page.mouse.move(5, 5);
+}
+
+it('a second press is not meant for the row that comes up below a rejected or cancelled one', async () => {
+  const page = await people.open('Mara', 'Cove');
+  for (const name of ['Ilja', 'Oleg']) {
+    const email = `${name.toLowerCase()}@example.org`;
+    await people.cloud.accounts.open(email);
+    await people.cloud.query('update users set username = $1 where id = $2', [name, userIdOf(email)]);
+    await people.cloud.query(
+      `insert into notifications (type, sender_id, receiver_id) values ('friends', $1, $2)`,
+      [userIdOf(email), userIdOf('mara@example.org')],
+    );
+  }
+  const requests = page.getByText('sent you a friend request');
+  await expect.poll(() => requests.count(), { timeout: 20_000 }).toBe(2);
+  const left = () => people.cloud.query('select id from notifications');
+  await pressTwice(page, 'Reject', () => expect.poll(async () => (await left()).length).toBe(1));
+  await expect.poll(() => requests.count()).toBe(1);
+  await page.waitForTimeout(500);
+  expect(await left()).toHaveLength(1);
+
+  people.vendor?.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 60_000 });
+  const underWay = page.getByRole('article').filter({ hasText: 'Installing' });
+  for (const count of [1, 2]) {
+    await page.getByRole('button', { name: 'Create Server' }).click();
+    await page.getByRole('menuitem', { name: 'Latest Vanilla Release' }).click();
+    await page.getByRole('button', { name: 'Servers', exact: true }).click();
+    await expect.poll(() => underWay.count(), { timeout: 20_000 }).toBe(count);
+  }
+  await page.screenshot({ path: '/tmp/pw-a.png' });
+  await pressTwice(page, 'Cancel', async () => { await page.waitForTimeout(2000); await page.screenshot({ path: '/tmp/pw-b.png' }); });
+  await page.waitForTimeout(1500);
+  expect(await underWay.count()).toBe(1);
+});
