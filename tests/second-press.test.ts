@@ -10,12 +10,16 @@ beforeEach(() => {
 afterEach(() => people.leave());
 
 /** Presses the first button of a name, and once more in the same place when its row has had the time to go. */
-async function pressTwice(page: Page, name: string, isAnswered: () => Promise<unknown>): Promise<void> {
-  const { x = 0, y = 0, width = 0, height = 0 } =
-    (await page.getByRole('button', { name, exact: true }).first().boundingBox()) ?? {};
+async function pressTwice(page: Page, name: string): Promise<void> {
+  const {
+    x = 0,
+    y = 0,
+    width = 0,
+    height = 0,
+  } = (await page.getByRole('button', { name, exact: true }).first().boundingBox()) ?? {};
   const press = () => page.mouse.click(x + width / 2, y + height / 2);
   await press();
-  await isAnswered();
+  await page.locator('li > [inert]').waitFor(); // it keeps its place
   await page.waitForTimeout(500); // a faster second press is ignored everywhere
   await press();
   await page.mouse.move(5, 5);
@@ -32,10 +36,10 @@ it('a second press is not meant for the row that comes up below a rejected or ca
       [userIdOf(email), userIdOf('mara@example.org')],
     );
   }
-  const requests = page.getByText('sent you a friend request');
+  const requests = page.getByRole('button', { name: 'Reject', exact: true });
   await expect.poll(() => requests.count(), { timeout: 20_000 }).toBe(2);
   const left = () => people.cloud.query('select id from notifications');
-  await pressTwice(page, 'Reject', () => expect.poll(async () => (await left()).length).toBe(1));
+  await pressTwice(page, 'Reject');
   await expect.poll(() => requests.count()).toBe(1);
   await page.waitForTimeout(500);
   expect(await left()).toHaveLength(1);
@@ -43,13 +47,11 @@ it('a second press is not meant for the row that comes up below a rejected or ca
   people.vendor?.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 60_000 });
   const underWay = page.getByRole('article').filter({ hasText: 'Installing' });
   for (const count of [1, 2]) {
-    await page.getByRole('button', { name: 'Create Server' }).click();
+    await page.getByRole('button', { name: 'Create Server' }).last().click();
     await page.getByRole('menuitem', { name: 'Latest Vanilla Release' }).click();
-    await page.getByRole('button', { name: 'Servers', exact: true }).click();
     await expect.poll(() => underWay.count(), { timeout: 20_000 }).toBe(count);
   }
-  await page.screenshot({ path: '/tmp/pw-a.png' });
-  await pressTwice(page, 'Cancel', async () => { await page.waitForTimeout(2000); await page.screenshot({ path: '/tmp/pw-b.png' }); });
-  await page.waitForTimeout(1500);
+  await pressTwice(page, 'Cancel');
+  await page.waitForTimeout(1500); // a second cancellation would have begun
   expect(await underWay.count()).toBe(1);
 });

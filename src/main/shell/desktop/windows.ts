@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { access } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { messageOf } from '#node/errors';
 import { runProgram, startProgram } from '#node/processes';
 import { APP_BRANDING } from '../../application';
 import type { Details } from '../native/companion';
@@ -22,7 +23,10 @@ export function createWindowsDesktop(): Desktop {
     async openLink(url) {
       // A parsed address holds no blanks or quotes, so that it reaches the handler as it stands.
       const args = ['url.dll,FileProtocolHandler', new URL(url).href];
-      await runProgram(systemProgram('System32', 'rundll32.exe'), args);
+      await runProgram(systemProgram('System32', 'rundll32.exe'), args).catch((error) => {
+        // It carries the arguments along into the log, and the address may sign its reader in.
+        throw new Error(messageOf(error));
+      });
     },
 
     async openPath(path) {

@@ -133,8 +133,7 @@ export function closeTunnels(serverId: string): Promise<void> {
   const server = getServerListSnapshot().find(({ id }) => id === serverId);
   // The user may have given it a tunnel while it ran.
   const added = (server?.tunnels ?? []).filter(
-    ({ tunnelId }) =>
-      holderOf(tunnelId) === undefined && getTunnelInfo(tunnelId)?.status === 'enabled',
+    ({ tunnelId }) => holderOf(tunnelId) === undefined && getTunnelInfo(tunnelId)?.status === 'enabled',
   );
   return closeAll([...heldBy(serverId), ...added.map(({ tunnelId }) => tunnelId)]);
 }

@@ -27,6 +27,7 @@ const table = [
 ];
 const backend = new StandIn('backend', { 'GET /rest/v1/mod_supported_versions': { json: table } }, (url) => ({
   backend: { url, anonymousKey: 'key' },
+  contentModProject: 'Lantern',
 }));
 const standIns = [vendor, backend, connectivity()];
 
@@ -151,6 +152,7 @@ it('tells for which versions there is companion content, and why that is not kno
   expect(await ask('get-mod-supported-versions')).toEqual({
     success: false,
     rows: [],
+    isPublished: true,
     error: expect.any(String),
   });
   backend.behave();
@@ -158,7 +160,7 @@ it('tells for which versions there is companion content, and why that is not kno
     { loader: 'paper', min: '1.20', max: '1.21.11' },
     { loader: 'fabric', min: '1.20.1', max: '1.21.4' },
   ];
-  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows });
+  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows, isPublished: true });
   backend.behave({ refuse: 400 });
-  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows });
+  expect(await ask('get-mod-supported-versions')).toEqual({ success: true, rows, isPublished: true });
 });
