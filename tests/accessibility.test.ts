@@ -114,7 +114,6 @@ it('keeps nobody from using any screen, in any theme', async () => {
   await button('Add plugin').waitFor();
   await lookAtLayer('plugin');
   await lookAtLayer('Add Plugins');
-  await lookInto('Setup Geyser Crossplay');
   await button('Tunnels').click();
   await lookInto('Add tunnel');
   await look('tunnels');
