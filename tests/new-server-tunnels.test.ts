@@ -71,6 +71,18 @@ it('promises no address from outside while the program for tunnels is missing, a
     .getByText(/Playit.gg is missing/)
     .waitFor();
   expect(await page.getByText('Reconnecting...').count()).toBe(0);
+  await page.keyboard.press('Escape');
+
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Continue to Dashboard').click();
+  await button('Tunnels').click();
+  await missing.waitFor();
+  service.account(KEY).hasConnected = false; // as for a new account
+  await button('Add tunnel').click();
+  await button('Continue').click();
+  await button('Create Tunnel').click();
+  const notice = page.locator('[data-sonner-toast]').getByText(/Playit.gg is missing/);
+  await notice.waitFor({ timeout: 8000 });
 });
 
 it('connects a voice chat at one press, and has the user choose where a tunnel exists', async () => {

@@ -1,5 +1,9 @@
 import { valueForGame } from '#shared/rules/game-settings';
-import { escapePropertyValueForFile } from '#shared/rules/server-properties';
+import {
+  escapePropertyValueForFile,
+  readsOnlyCharacterCodes,
+  withCharacterCodes,
+} from '#shared/rules/server-properties';
 import type { PropertyFields } from '#shared/types/control/sync';
 import { changeServerProperties, parsePropertiesText, readPropertyValue, splitPropertyLine } from '../files';
 
@@ -38,7 +42,7 @@ function mergeProperties(values: ReadonlyMap<string, string>, text: string): str
 /** Brings `server.properties` in line with the record and answers the keys that had another value. */
 export async function applyPropertyFields(
   request: PropertyFields,
-  gameVersion: string,
+  game: { readonly serverType: string; readonly version: string },
 ): Promise<readonly string[]> {
   if (request.skipServerProperties === true) return [];
   const changes = new Map<string, string>();
@@ -48,7 +52,8 @@ export async function applyPropertyFields(
       const value = request[field];
       if (value === undefined || value === null || typeof value === 'object') continue;
       const text = String(FLAGS.includes(field) ? Boolean(value) : value);
-      const written = escapePropertyValueForFile(valueForGame(key, text, gameVersion));
+      const plain = escapePropertyValueForFile(valueForGame(key, text, game.version));
+      const written = readsOnlyCharacterCodes(game) ? withCharacterCodes(plain) : plain;
       if (present.get(key) !== readPropertyValue(written)) changes.set(key, written);
     }
     return changes.size > 0 ? mergeProperties(changes, text) : text;

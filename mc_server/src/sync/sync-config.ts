@@ -88,7 +88,9 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     }
   };
 
-  const propertiesChanged = await run('properties', true, [], () => applyPropertyFields(request, version));
+  const propertiesChanged = await run('properties', true, [], () =>
+    applyPropertyFields(request, { serverType, version }),
+  );
   await run('properties', serverType === 'bedrock', undefined, () => alignTransport(config().serverDir));
 
   // A vanilla server with the content mod runs on Fabric: the vendor's jar would load its world without the mod.

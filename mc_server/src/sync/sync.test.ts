@@ -166,6 +166,7 @@ describe('the properties', () => {
       ['gamemode'],
       'difficulty=1\ngamemode=1',
     ],
+    ['motd=a', { version: '1.19.4', motd: '§6Café' }, ['motd'], 'motd=\\u00a76Caf\\u00e9'],
   ])('%j with %j change %j', async (before, request, changed, after) => {
     if (before) put(stage.serverDir, { 'server.properties': before });
     expect(await sync({ ...request, propsOnly: true })).toMatchObject({

@@ -403,8 +403,11 @@ it('changes the profile, and who has access to a server, with the rights of each
   expect(await owen.ask('cloud-remove-server-user', others)).toMatchObject({
     failure: { code: 'memberNotRemoved' },
   });
-  expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toEqual(done);
-  expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toMatchObject({ success: false });
+  // Also when the answer to the first attempt was lost.
+  for (const _attempt of [1, 2]) {
+    expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toEqual(done);
+  }
+  expect(await mara.ask('cloud-remove-server-user', { serverId, username: owenId })).toEqual(done);
   expect(await owen.ask('cloud-delete-server', { serverId })).toMatchObject({ error: 'Server not found' });
   expect(await mara.ask('cloud-delete-server', { serverId })).toEqual(done);
 });

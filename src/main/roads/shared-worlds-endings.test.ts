@@ -107,6 +107,47 @@ it('whoever deletes the own copy, or leaves, takes nothing along that was played
   await mara.stop('cove');
 });
 
+it('deletes no copy with play that is nowhere else: it is sent first, also where uploads are switched off', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const off = { cloudServerId: id, auto_upload_while_hosting: false, auto_upload_on_stop: false };
+  expect(await mara.ask('update-multihost-auto-upload-settings', off)).toMatchObject(works);
+  const query = { table: 'multihost_servers', filters: [{ column: 'id', operator: 'eq', value: id }] };
+  expect(await ilja.ask('FETCH_SUPABASE_WITH_CACHE', { query })).toMatchObject({
+    data: { fetchedEntries: [{ auto_upload_on_stop: false }] },
+  });
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening of Ilja');
+  await ilja.stop(serverId);
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(await ilja.list.removeServerByIdMain(serverId)).toEqual(works);
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(read(mara)).toBe('an evening of Ilja');
+  await mara.stop('cove');
+
+  // Both have played on from the same version.
+  const again = await addLocally(ilja, id);
+  expect(await ilja.start(again.serverId)).toMatchObject(works);
+  write(ilja, 'Ilja alone');
+  await ilja.stop(again.serverId);
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'Mara alone');
+  await mara.stop('cove');
+  expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove' })).toMatchObject(works);
+  await mara.settled();
+  expect(await ilja.list.removeServerByIdMain(again.serverId)).toMatchObject({
+    success: false,
+    failure: { code: 'unsentPlayHere' },
+  });
+  expect(read(ilja)).toBe('Ilja alone');
+  // The way on that the player is told.
+  expect(await ilja.start(again.serverId, { downloadBeforeStart: true })).toMatchObject(works);
+  expect(read(ilja)).toBe('Mara alone');
+  await ilja.stop(again.serverId);
+  expect(await ilja.list.removeServerByIdMain(again.serverId)).toEqual(works);
+  const [folder = ''] = keptBy(ilja);
+  expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('Ilja alone');
+});
+
 it('a member who is removed stops playing the world of the group, and can share the own copy', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject(works);
@@ -116,6 +157,10 @@ it('a member who is removed stops playing the world of the group, and can share 
   expect(JSON.stringify(ilja.runtime.getLogCacheForServer(serverId))).toContain(
     'not shared with you any more',
   );
+  const notices = ilja.page
+    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+    .filter(({ notes }) => notes?.some(({ code }) => code === 'notSharedWithYou'));
+  expect(notices).toMatchObject([{ localServerId: serverId, serverName: expect.stringMatching(/./) }]);
   expect(read(ilja)).toBe('never sent');
   expect(await mara.start('cove')).toMatchObject(works);
   await mara.stop('cove');

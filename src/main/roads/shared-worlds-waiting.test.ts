@@ -3,7 +3,7 @@ import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
-import { cloud, MARA, read, shareCove, worldOf, write } from './testing/shared-hosts';
+import { cloud, MARA, openHost, read, shareCove, worldOf, write } from './testing/shared-hosts';
 
 const works = { success: true };
 
@@ -34,6 +34,29 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('an evening without a network');
   await ilja.stop(serverId);
+});
+
+it.each(['stopped', 'running'])('sends the first version of a %s server as soon as it can', async (state) => {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  expect(await mara.start('cove')).toMatchObject(works);
+  if (state === 'stopped') await mara.stop('cove');
+  cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 'connection' });
+  const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
+  expect(linked).toMatchObject(works);
+  const told = () =>
+    mara.page
+      .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+      .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
+  await vi.waitFor(() => expect(told()).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+  cloud.behave();
+  const isSent = async () =>
+    expect(await worldOf(linked.data.id)).toMatchObject({
+      last: expect.any(Date),
+      host: state === 'running' ? userIdOf(MARA) : null,
+    });
+  await vi.waitFor(isSent, { timeout: 60_000 });
+  if (state === 'running') await mara.stop('cove');
 });
 
 it('of several backups of one version, only the chosen one is deleted', async () => {

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import {
   escapePropertyValueForFile,
   parseServerPropertiesRobust,
+  propertiesTextFor,
   serializeServerProperties,
   serializeServerPropertiesRobust,
   updateServerPropertiesRobust,
@@ -21,9 +22,22 @@ test.each([
   ['level-name=K\\u00fcste \\u4e16', 'Küste 世'],
   ['motd=false', false],
   ['motd=  The game drops blanks here', 'The game drops blanks here'],
+  ['motd=\\u00a76Caf\\u00E9 \\ud83d\\ude00 \\u0041', '§6Café 😀 \\u0041'],
+  ['level-seed=\\u00e9t\\u00e9', 'été'],
   ['motd=\\u00a76Gold\\nsecond line = fine ', '§6Gold\nsecond line = fine '],
 ])('%s reads as %j', (line, value) => {
   expect(Object.values(parseServerPropertiesRobust(line).properties)).toEqual([value]);
+});
+
+test.each([
+  ['1.19.4', 'fabric', '# é\nmotd=\\u00a76Caf\\u00e9 \\ud83d\\ude00 \\\\\\u00e9 \\u00e9\npvp=true'],
+  ['1.20', 'fabric', undefined],
+  ['24w14a', 'fabric', undefined],
+  ['', 'fabric', undefined],
+  ['1.19.83', 'bedrock', undefined],
+] as const)('letters for %s on %s are written as that game reads them', (version, serverType, expected) => {
+  const text = '# é\nmotd=§6Café 😀 \\\\é \\é\npvp=true';
+  expect(propertiesTextFor({ version, serverType }, text)).toBe(expected ?? text);
 });
 
 describe('an edit', () => {
@@ -65,7 +79,7 @@ describe('a value', () => {
     ['a backslash between blanks', 'a \\ b \\\\ c\n\\ d', 'a \\\\ b \\\\\\\\ c\\n\\\\ d'],
     ['blanks at its beginning, as the game writes them', '   Welcome', '\\   Welcome'],
     ['a backslash and a blank at its beginning', '\\ Welcome', '\\\\ Welcome'],
-    ['what only looks like a character code', '\\user \\u00e9', '\\\\user \\u00e9'],
+    ['what only looks like a character code', '\\user', '\\\\user'],
   ])('with %s stays one value and comes back', (_, value, written) => {
     expect(escapePropertyValueForFile(value)).toBe(written);
     const { lines, properties } = parseServerPropertiesRobust(

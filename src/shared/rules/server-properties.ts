@@ -1,3 +1,5 @@
+import { compareGameVersions } from './game-versions';
+
 /*
  * The text of a `server.properties`. Everybody who changes such a file goes through this model, so that comments,
  * blank lines, the order of keys and every value that nobody changed come through.
@@ -44,12 +46,36 @@ export function escapePropertyValueForFile(value: PropertyValue): string {
 /** The game drops the blanks before a value, unless a backslash stands before the first of them. */
 const withoutDroppedBlanks = (raw: string) => raw.replace(/^[ \t\f]+/, '').replace(/^\\(?=[ \t\f])/, '');
 
-/** A name as every version of the Java game reads it: older ones take other letters for two or three. */
-export const withCharacterCodes = (name: string): string =>
-  name.replace(/[^\x20-\x7e]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
+interface GameOfServer {
+  readonly serverType?: string;
+  readonly version?: string;
+}
+
+/** Before 1.20 the Java game reads the file in another encoding, and takes each letter beyond ASCII for two or three others. */
+export const readsOnlyCharacterCodes = ({ serverType, version = '' }: GameOfServer): boolean =>
+  serverType !== 'bedrock' && version !== '' && compareGameVersions(version, '1.20') < 0;
+
+/** Text as every version of the Java game reads it. A single backslash before a letter means nothing to the game. */
+export const withCharacterCodes = (text: string): string =>
+  text.replace(/(\\*)([\u0080-\uffff])/g, (_, backslashes: string, letter: string) => {
+    const code = letter.charCodeAt(0).toString(16).padStart(4, '0');
+    return `${backslashes.slice(backslashes.length % 2)}\\u${code}`;
+  });
+
+/** The text of a whole file, written so that the game of this server reads every letter. */
+export const propertiesTextFor = (server: GameOfServer, text: string): string =>
+  readsOnlyCharacterCodes(server)
+    ? text.replace(/^(?![ \t\f]*[#!]).+/gm, (line) => withCharacterCodes(line))
+    : text;
 
 const readCharacterCodes = (written: string): string =>
   written.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+
+/** Letters that older versions of the game need as codes. Those of ASCII stay, for they may mean something to the game. */
+const withLetters = (raw: string): string =>
+  raw.replace(/(?<!\\)((?:\\\\)*)\\u((?!00[0-7])[\da-f]{4})/gi, (_, before: string, code: string) => {
+    return before + String.fromCharCode(Number.parseInt(code, 16));
+  });
 
 const withSectionSigns = (raw: string) => raw.replace(/\\u00a7/gi, '§');
 
@@ -58,11 +84,11 @@ const MESSAGES: readonly string[] = ['motd', 'server-name'];
 
 function readValue(key: string, raw: string): PropertyValue {
   const trimmed = raw.trim();
-  if (key === 'level-seed') return readBackslashes(trimmed);
+  if (key === 'level-seed') return readBackslashes(withLetters(trimmed));
   if (/^(true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
   if (!MESSAGES.includes(key) && /^-?\d+(\.\d+)?$/.test(trimmed)) return Number(trimmed);
   if (key === 'level-name') return readBackslashes(readCharacterCodes(raw));
-  return readBackslashes(withSectionSigns(withoutDroppedBlanks(raw)).replaceAll('\\n', '\n'));
+  return readBackslashes(withLetters(withoutDroppedBlanks(raw)).replaceAll('\\n', '\n'));
 }
 
 function parseLine(original: string): PropertiesLine {

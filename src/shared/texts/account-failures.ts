@@ -25,7 +25,6 @@ export const ACCOUNT_FAILURES = {
   usersMissing: 'No user IDs provided',
   memberNotRemoved:
     'The member was not removed. Only the owner of a server can remove others, and nobody can remove its owner.',
-  serverNotLeft: 'You are no member of this server any more.',
   pictureNotAnImage: 'Invalid image format',
   pictureTooLarge: 'Image is too large',
   usernameTaken: 'The name {{username}} is taken. Choose another one.',

@@ -194,6 +194,7 @@ export const FAILURES = {
   backupNotDeleted: 'Failed to delete backup: {{detail}}',
   backupsNotListed: 'Failed to list backups: {{detail}}',
   backupNotThere: 'Backup file not found: {{path}}',
+  backupsFolderNotWritable: 'Backups cannot be written to {{folder}}. Choose another folder.',
   backupsInsideServer:
     'Backups cannot lie in the folder of {{server}}, because a restore replaces what is in there. Choose a place outside of {{folder}}.',
   backupOfOthers: '{{path}} does not lie among the backups of {{server}}. Move it there first.',

@@ -2,6 +2,7 @@
 export const GAME_ACCOUNT_FAILURES = {
   microsoftPageOpen: 'Authentication window is already open. Please complete or close the existing window.',
   microsoftPageClosed: 'The Microsoft page was closed before you were signed in. Sign in once more.',
+  microsoftUnreachable: 'Microsoft cannot be reached. Check your internet connection, or try again later.',
   microsoftRefuses: 'Microsoft has not signed you in: {{detail}}',
   networkInTheWay:
     'This network answers in place of the service. Hotels and schools often ask for a sign-in first: open any web page in your browser, sign in there, then try again.',

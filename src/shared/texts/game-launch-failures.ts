@@ -1,6 +1,7 @@
 /** Why the game did not start, or nobody may join with it. Part of the table of all failures. */
 export const GAME_LAUNCH_FAILURES = {
-  launcherMissing: 'PortableMC binary not found at: {{path}}',
+  launcherMissing:
+    'PortableMC binary not found at: {{path}}\nIt comes with VezorIvarive. Look whether an antivirus program has taken it away, and install VezorIvarive again.',
   launcherUnsupported: 'Unsupported platform: {{platform}}. Supported platforms are: win32, darwin, linux.',
   launcherAccountNotWritten: 'Failed to write PortableMC MSA database: {{detail}}',
   playerBanned: 'You are banned from this server.',

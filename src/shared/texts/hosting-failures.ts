@@ -32,6 +32,8 @@ export const HOSTING_FAILURES = {
     'Your group has not heard yet that you are done hosting: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
   lastPlayNotSent:
     'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked. Try again later.',
+  unsentPlayHere:
+    'The world on this computer has never been sent as it is now, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that you can delete this server.',
   sharedNeverFetched:
     'This world is not shared with you any more, and it was never downloaded to this computer. You can delete this server.',
 } as const;

@@ -9,4 +9,6 @@ export const UPDATE_FAILURES = {
     'Version {{version}} was not signed by the makers of this application and is not installed. Try again later.',
   updateDoesNotRun:
     'Version {{version}} does not run on this computer, so that the present one stays. {{detail}}',
+  updateEndedAtStart:
+    'Version {{version}} ended when it was started on this computer, so that the present one stays.',
 } as const;

@@ -2,10 +2,11 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { download } from '#node/download';
 import { messageOf } from '#node/errors';
-import { FailureError, failureOf, knownFailureOf, plainAnswer, refusalOf } from '#node/failure';
+import { errorOf, FailureError, failureOf, knownFailureOf, plainAnswer, refusalOf } from '#node/failure';
 import { JsonFile } from '#node/json-file';
 import { SingleFlight } from '#node/single-flight';
 import { type Step, walk } from '#node/steps';
+import type { Failure } from '#shared/texts/failures';
 import type {
   AppUpdateCheckResult,
   UpdateCourse,
@@ -50,7 +51,7 @@ interface Notes {
   /** Does not run here, if an older one reads this. Only the user may have it tried again. */
   readonly tried?: string;
   /** What went wrong with it, until the user was told. */
-  readonly problem?: string;
+  readonly failure?: Failure;
 }
 
 /** Long enough for the window to say what happens. */
@@ -114,11 +115,9 @@ export class Updater {
   async takeUp(): Promise<void> {
     await this.renewal.confirm();
     await rm(this.#archive, { force: true });
-    const { ready, tried, problem } = await this.#notes.read();
+    const { ready, tried, failure } = await this.#notes.read();
     const hasFailed = tried !== undefined && isNewer(tried, application.version);
-    if (hasFailed && problem) {
-      this.#tellError(new FailureError('updateDoesNotRun', { version: tried, detail: problem }));
-    }
+    if (hasFailed && failure) this.#tellError(errorOf(failure));
     const isWaiting = ready && isNewer(ready, application.version) && (await this.renewal.isPrepared(ready));
     // Another run of the application, with other user data, may have laid a newer one ready.
     await this.renewal.clear((version) => isNewer(version, application.version) && version !== tried);
@@ -175,12 +174,17 @@ export class Updater {
     if (!ready || !(await this.renewal.isPrepared(ready))) return;
     const restart = this.#isClosingForIt ? this.parts.startArguments() : undefined;
     // Noted first: this process may not live to see how it goes.
-    await this.#notes.update(() => ({ tried: ready, problem: 'It ended when it was started.' }));
+    const { failure } = new FailureError('updateEndedAtStart', { version: ready });
+    await this.#notes.update(() => ({ tried: ready, failure }));
     try {
       await this.renewal.install(ready, restart);
     } catch (error) {
       console.error(`[Updates] Version ${ready} was not installed:`, error);
-      await this.#notes.update(() => ({ tried: ready, problem: messageOf(error) }));
+      const { failure: unknown } = new FailureError('updateDoesNotRun', {
+        version: ready,
+        detail: messageOf(error),
+      });
+      await this.#notes.update(() => ({ tried: ready, failure: knownFailureOf(error) ?? unknown }));
     }
   }
 
@@ -230,7 +234,11 @@ export class Updater {
   /** Brings a newer version by itself, or tells the user of it. */
   async #offer(release: Release, course: UpdateCourse): Promise<void> {
     if (course === 'left') return;
-    if (course === 'offered') return sendToRenderer('UPDATE_AVAILABLE_MANUAL', infoOf(release));
+    if (course === 'offered') {
+      const { tried } = await this.#notes.read();
+      const hasFailedHere = tried === release.version;
+      return sendToRenderer('UPDATE_AVAILABLE_MANUAL', { ...infoOf(release), hasFailedHere });
+    }
     if (course === 'downloading') sendToRenderer('UPDATE_AVAILABLE');
     await this.#bring(release);
   }

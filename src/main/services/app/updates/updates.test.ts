@@ -230,8 +230,8 @@ it.each([
     const later = run();
     await later.takeUp();
     expect(await failureOf(page)).toEqual({
-      code: 'updateDoesNotRun',
-      values: { version: '99.0.0', detail: 'It ended when it was started.' },
+      code: 'updateEndedAtStart',
+      values: { version: '99.0.0' },
     });
     expect(readdirSync(join(folder, 'app')).sort()).toEqual(['node', 'vezorivarive']);
     page.said.length = 0;
@@ -239,7 +239,10 @@ it.each([
     await run().takeUp();
     expect(page.said).toEqual([]);
     await later.checkForUser();
-    await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+    const info = await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+    expect(info).toMatchObject({ latestVersion: '99.0.0', hasFailedHere: true });
+    expect(await later.startUpdate()).toEqual({ success: true });
+    expect(page.heard('UPDATE_DOWNLOADED')).toMatchObject([{ version: '99.0.0' }]);
   },
 );
 
@@ -382,7 +385,12 @@ it('offers the update when it may not download by itself', async () => {
     latestVersion: '99.0.0',
   });
   const info = await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
-  expect(info).toMatchObject({ latestVersion: '99.0.0', detectedManager: 'direct', updateCommand: '' });
+  expect(info).toMatchObject({
+    latestVersion: '99.0.0',
+    detectedManager: 'direct',
+    updateCommand: '',
+    hasFailedHere: false,
+  });
   expect(page.heard('UPDATE_DOWNLOADED')).toEqual([]);
 });
 

@@ -1,6 +1,7 @@
 import { FailureError, failureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import type { ContentSide } from '#shared/rules/content-fit';
+import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
 import { isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { Failure } from '#shared/texts/failures';
@@ -74,6 +75,11 @@ async function hasArrived(serverId: string, kind: ContentKind, added: ContentToA
   );
 }
 
+const askOfPlayers = (serverId: string, mod: ContentToAdd) =>
+  updateServerInList(serverId, ({ required_mods = [] }) => ({
+    required_mods: withClientMod(required_mods, mod),
+  }));
+
 /** Puts one file into the server and onto its list, in place of another version. Returns what is left to do by hand. */
 async function installOne(
   serverId: string,
@@ -106,7 +112,10 @@ async function installOne(
     const isThere = after.active.includes(added.fileName);
     const isOff = !isNeed && after.disabled.includes(added.fileName);
     if (!isThere && !isOff) {
-      if (older.length === 0) await takeBack();
+      if (older.some((row) => serverModListEntry(row))) return [];
+      await takeBack();
+      // A jar of the user's own, which players do not get from the server.
+      if (kind === 'mods' && !isGeyserOrFloodgate(added)) await askOfPlayers(serverId, added);
       return [];
     }
     // Other builds of it, which the service knows by what is in them, have gone with its arrival.
@@ -183,9 +192,7 @@ async function installUnlessThere(
   if (isNeed && (there || isGeyser)) {
     // What is added needs it on the players' side as well.
     if (there && kind === 'mods' && !isForPlayers(there as RequiredModRow)) {
-      await updateServerInList(serverId, ({ required_mods = [] }) => ({
-        required_mods: withClientMod(required_mods, mod),
-      }));
+      await askOfPlayers(serverId, mod);
     }
     return [];
   }

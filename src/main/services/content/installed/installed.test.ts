@@ -124,6 +124,24 @@ test('what a mod needs is needed by players, too, also when the server has it al
   ]);
 });
 
+test("players get what a mod needs, too, where the server has a jar of the user's own for it", async () => {
+  const folder = await stage.addServer('own-need', { serverType: 'fabric', version: '1.20.1' });
+  mkdirSync(join(folder, 'mods'), { recursive: true });
+  writeFileSync(join(folder, 'mods', 'My build.jar'), await zipOf({ 'fabric.mod.json': '{"id":"axles"}' }));
+  await sync('own-need');
+  for (const needing of [lantern('A'), lantern('B')]) {
+    expect(await install('own-need', [axles(), needing])).toEqual(installed);
+    await sync('own-need');
+    expect(jars(folder).on).toEqual(['My build.jar', needing.fileName]);
+    const { required_mods = [] } = await recordOf('own-need');
+    expect(required_mods.map(({ id, modScope }) => `${id} ${modScope}`).sort()).toEqual([
+      'AxlesMod client',
+      'Lantern1 undefined',
+      'My build server',
+    ]);
+  }
+});
+
 test('what is wanted is on record before the work, and as before when that fails', async () => {
   const folder = await stage.addServer('wish', { serverType: 'fabric', version: '1.20.1' });
   await install('wish', [axles()]);

@@ -44,3 +44,11 @@ it('signs in on the page of Microsoft, once at a time, and takes a closed window
   await expect(page.ask()).rejects.toThrow('does not have Minecraft');
   expect(await stage.pages()).toHaveLength(1);
 });
+
+it('opens no window while Microsoft cannot be reached', async () => {
+  const pages = () => ({ start: 'http://127.0.0.1:1/authorize', end: 'http://127.0.0.1:1/end' });
+  const open = vi.fn(openForeignWindow);
+  const page = new SignInWindow(open, { ...microsoftSignIn, pages });
+  for (const _ of ['first', 'again']) await expect(page.ask()).rejects.toThrow('Microsoft cannot be reached');
+  expect(open).not.toHaveBeenCalled();
+});

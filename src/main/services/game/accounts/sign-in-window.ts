@@ -1,7 +1,10 @@
+import { abortable } from '#node/cancellation';
 import { FailureError } from '#node/failure';
+import { request } from '#node/http';
 import { services } from '#node/services';
 import type { ForeignWindow, openForeignWindow } from '../../../shell';
 import type { MinecraftSignIn, SignedIn } from './microsoft';
+import { outsideTroubleOf } from './outside-trouble';
 
 /** Lets the user sign in on Microsoft's own pages. There is one such window at a time. */
 export class SignInWindow {
@@ -18,12 +21,9 @@ export class SignInWindow {
       throw new FailureError('microsoftPageOpen');
     }
     const { start, end } = this.signIn.pages();
-    this.#window = this.open({
-      url: start,
-      width: 520,
-      height: 700,
-      allowedHosts: services().microsoft.hosts,
-    });
+    this.#window = checkIsReachable(start).then(() =>
+      this.open({ url: start, width: 520, height: 700, allowedHosts: services().microsoft.hosts }),
+    );
     try {
       const window = await this.#window;
       const code = await codeFrom(window, end).finally(() => window.close());
@@ -31,6 +31,19 @@ export class SignInWindow {
     } finally {
       this.#window = undefined;
     }
+  }
+}
+
+const PATIENCE_MS = 10_000;
+
+/** Without a network, the window would show nothing but an error of the browser. Any answer will do. */
+async function checkIsReachable(page: string): Promise<void> {
+  const signal = AbortSignal.timeout(PATIENCE_MS);
+  try {
+    const { body } = await abortable(request(new URL(page).origin, { method: 'HEAD', signal }), signal);
+    await body.dump();
+  } catch (error) {
+    throw outsideTroubleOf(error) ?? new FailureError('microsoftUnreachable', undefined, { cause: error });
   }
 }
 

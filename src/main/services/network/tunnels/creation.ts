@@ -3,7 +3,13 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { TunnelCreation } from '#shared/types/contract/network/tunnels';
 import type { TunnelType } from '#shared/types/tunnels';
-import { classifyPlayitError, type PlayitAnswer, playitApiService, playitQueue } from '../tunnel-service';
+import {
+  classifyPlayitError,
+  type PlayitAnswer,
+  PlayitApiError,
+  playitApiService,
+  playitQueue,
+} from '../tunnel-service';
 import { getAgentId, getTunnelInfo, upsertTunnel } from './cache';
 import { chooseRegion } from './creation-region';
 import { tunnelFailureOf } from './failure';
@@ -65,7 +71,9 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
       hasTurn = true;
       return accept(wanted).catch((error) => {
         refusal = error;
-        throw error;
+        const failure = tunnelFailureOf(error);
+        if (failure.code !== 'tunnelProgramMissing') throw error;
+        throw new PlayitApiError(messageOf(error), { kind: 'deterministic', failure, cause: error });
       });
     },
     { retryOptions: { signal: limit.signal, maxRetries: 6 } },

@@ -2,10 +2,14 @@ import type { Failure } from '#shared/texts/failures';
 import { classifyPlayitError } from '../tunnel-service';
 import { tunnelsSnapshot } from './cache';
 
-/** What a player is told of a failure of anything that was done with tunnels. Who pays already has no plan to buy. */
+/** What a player is told of a failure of anything that was done with tunnels. */
 export function tunnelFailureOf(error: unknown): Failure {
   const { failure } = classifyPlayitError(error);
-  return failure.code === 'tunnelLimitReached' && tunnelsSnapshot().meta.hasPremium
-    ? { code: 'tunnelsAllUsed', values: {} }
-    : failure;
+  const { hasPremium, agentFailure } = tunnelsSnapshot().meta;
+  // Who pays already has no plan to buy.
+  if (failure.code === 'tunnelLimitReached' && hasPremium) return { code: 'tunnelsAllUsed', values: {} };
+  // The service waits for an agent that cannot come.
+  const isAgentMissing =
+    failure.code === 'tunnelAgentNotReady' && agentFailure?.code === 'tunnelProgramMissing';
+  return isAgentMissing ? agentFailure : failure;
 }

@@ -522,3 +522,16 @@ it('a picked tunnel for Bedrock players is used, also when none for Java players
   expect(tunnels.tunnelFailureOf(missing).code).toBe('tunnelLimitReached');
   expect(await linksOf('one')).toMatchObject([{ tunnelId: picked, mainBedrock: true }]);
 });
+
+it('names the missing program at once when the service waits for its agent', async () => {
+  account.hasConnected = false;
+  tunnels.setTunnelGlobalMeta({ agentFailure: { code: 'tunnelProgramMissing', values: { tried: 'bin' } } });
+  const begun = performance.now();
+  const answer = await tunnels.createAndPollForTunnelDetails({
+    tunnelType: 'minecraft-java',
+    localPort: 25565,
+  });
+  tunnels.setTunnelGlobalMeta({ agentFailure: null });
+  expect(answer).toMatchObject({ success: false, failure: { code: 'tunnelProgramMissing' } });
+  expect(performance.now() - begun).toBeLessThan(5000);
+});

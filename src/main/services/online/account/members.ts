@@ -34,17 +34,24 @@ export async function addMembers(
   return data ?? [];
 }
 
-/** Whoever has no right to do this deletes nothing, and the backend reports no error. */
-async function deleteMember(server_id: string, user_id: string): Promise<boolean> {
+/**
+ * Ends a membership. One that is gone already is what was wanted: the answer of an earlier attempt may be lost. Whoever
+ * has no right to do this deletes nothing, and the backend reports no error.
+ */
+export async function removeMember(server_id: string, user_id: string): Promise<void> {
   const client = await accountService();
-  const { data } = await withSupabaseRetry(() =>
+  const { data: deleted } = await withSupabaseRetry(() =>
     client.from(TABLE).delete().match({ server_id, user_id }).select('user_id'),
   );
-  return Boolean(data?.length);
-}
-
-export async function removeMember(serverId: string, userId: string): Promise<void> {
-  if (!(await deleteMember(serverId, userId))) throw new FailureError('memberNotRemoved');
+  if (deleted?.length) return;
+  const isFound = async (table: string, row: Readonly<Record<string, string>>) => {
+    const { data } = await withSupabaseRetry(() => client.from(table).select().match(row).limit(1));
+    return Boolean(data?.length);
+  };
+  const own = await ownId();
+  const mayRemove = user_id === own || (await isFound('servers', { id: server_id, owner: own }));
+  if (!mayRemove || (await isFound(TABLE, { server_id, user_id })))
+    throw new FailureError('memberNotRemoved');
 }
 
 /** Ends the membership of the user; of a server that they own, that of everybody, and its shared world with it. */
@@ -59,8 +66,8 @@ export async function leaveServer(server_id: string): Promise<void> {
     const query = { server_id };
     await askWebApi('/api/cloud/delete-server', { method: 'DELETE', query, what: 'Delete server' });
     for (const member of members) updateTableCache(TABLE, 'DELETE', { old: { ...member } });
-  } else if (!(await deleteMember(server_id, user_id))) {
-    throw new FailureError('serverNotLeft');
+  } else {
+    await removeMember(server_id, user_id);
   }
   updateTableCache(TABLE, 'DELETE', { old: { server_id, user_id } });
 }

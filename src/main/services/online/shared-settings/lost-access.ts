@@ -5,14 +5,27 @@ import { warnInConsole } from '../../servers/live';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { isAskedAsUser } from '../mirror';
+import { broadcastCloudTransferProgress, resolveCloudTransferServerName } from '../world-transfer';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './notes';
 import { isOwner } from './shared-files';
 
 /** The others can host from now on: the world would be played twice at the same time. */
-async function endGameOfGroup(serverId: string): Promise<void> {
+async function endGameOfGroup({ id: serverId, supabaseLocalServerId }: LinkedServer): Promise<void> {
   if (!isServerActive(serverId)) return;
-  warnInConsole(serverId, new FailureError('notSharedWithYou').failure);
+  const { failure } = new FailureError('notSharedWithYou');
+  warnInConsole(serverId, failure);
+  // Whoever plays does not look at the console.
+  broadcastCloudTransferProgress({
+    direction: 'upload',
+    supabaseServerId: supabaseLocalServerId,
+    localServerId: serverId,
+    serverName: await resolveCloudTransferServerName(supabaseLocalServerId, serverId),
+    phase: 'cancelled',
+    done: 0,
+    total: 0,
+    notes: [failure],
+  });
   await stopExistingServer(serverId, { withoutTasks: true });
 }
 
@@ -34,15 +47,16 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
     );
     if (!isCertain || !data || !(await isAskedAsUser())) return;
     const reachable = new Set(data.map(({ id }) => id));
-    for (const { id, supabaseLocalServerId, supabaseUserId } of servers) {
+    for (const server of servers) {
+      const { id, supabaseLocalServerId, supabaseUserId } = server;
       if (reachable.has(supabaseLocalServerId)) continue;
       let wasLinked = false;
-      await updateServerInList(id, (server) => {
-        wasLinked = server.supabaseUserId === supabaseUserId;
+      await updateServerInList(id, (current) => {
+        wasLinked = current.supabaseUserId === supabaseUserId;
         return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
       });
       await new SettingsNote(id).forget();
-      if (wasLinked && !isOwner(supabaseLocalServerId)) await endGameOfGroup(id);
+      if (wasLinked && !isOwner(supabaseLocalServerId)) await endGameOfGroup(server);
     }
   } catch (error) {
     console.warn(

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { AbortError, Deadline, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
@@ -15,7 +16,7 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
-import { checkServerIsHere, isOther, isWorldLost } from './lost-world';
+import { checkServerIsHere, isFirstDue, isOther, isWorldLost, unsentOf } from './lost-world';
 import { keepCloudVersion } from './name-version';
 import { type Candidate, type Claim, claimRole, releaseRole } from './role';
 import { TransferQueue } from './transfer-queue';
@@ -73,8 +74,6 @@ const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou
 
 /** Whether a transfer has failed because it is for others to go on with the world. */
 const isLost = (error: unknown): boolean => LOST.has(knownFailureOf(error)?.code ?? '');
-
-const eventOf = (error: unknown): TurnEvent => (isLost(error) ? 'lost' : 'failed');
 
 /** There is no copy here any more that could be sent. Whoever still has it elsewhere is asked when it is back. */
 const isCopyGone = (error: unknown): boolean =>
@@ -186,28 +185,31 @@ export class HostedWorld {
       if (choice !== 'cloud') throw new FailureError('unsentPlay');
     };
     await downloadWorld(world, { signal, confirm });
+    await this.#note({ isFirst: undefined });
     await this.parts.complete?.(world, signal);
   }
 
   /**
    * A game runs already, from before the application was started or the world was shared. Without the role, it ends: it
-   * cannot be brought up to date while it plays.
+   * cannot be brought up to date while it plays. Before the first upload it plays on: nobody else can.
    */
-  async join({ isFirst = false } = {}): Promise<void> {
+  async join(): Promise<void> {
     this.#starts += 1;
     this.#happens('enter');
     const world = await this.#world();
-    const { role } = await world.note.read();
+    const noted = await world.note.read();
+    const isFirst = isFirstDue(noted);
     const claim = await this.#claim('hosting');
     if (claim.is === 'ours' && isFirst) await this.#noteReady();
     this.#happens('arrived');
-    if (claim.is === 'refused' || !(role === 'ready' || isFirst)) this.#happens('lost');
+    const isRefused = claim.is === 'refused' && (claim.isGone || !isFirst);
+    if (isRefused || !(noted.role === 'ready' || isFirst)) this.#happens('lost');
   }
 
   /** Ends the game when somebody else has the world. No answer changes nothing. */
   async checkRole(): Promise<void> {
     const claim = await this.#claim('hosting');
-    if (claim.is === 'refused') this.#happens('lost');
+    if (claim.is === 'refused') this.#happens(await this.#eventOf(refusalOf(claim)));
   }
 
   /** No game writes to the copy any more. The role goes back once everything has arrived in the cloud. */
@@ -238,20 +240,61 @@ export class HostedWorld {
   }
 
   /**
-   * This copy is about to go, or the right to send it: what was played here reaches the others first, and then the role
-   * goes back. Fails when it could not be sent.
+   * This copy is about to go, or the right to send it: what was played here reaches the others first, whatever is sent
+   * otherwise, and then the role goes back. Fails when it could not be sent. Where others have gone on, only a copy that
+   * stays may keep for itself what it has.
    */
-  async handOver(): Promise<void> {
+  async handOver({ staysHere }: { readonly staysHere: boolean }): Promise<void> {
     const world = await this.parts.find();
     if (!world || (await isWorldLost(world).catch(isCopyGone))) return;
     try {
-      await this.#settle();
+      await this.#settle().catch(async (error) => {
+        // Otherwise there may be nothing here that they do not have.
+        if ((await this.#eventOf(error)) === 'failed') throw error;
+      });
+      const unsent = await unsentOf(world);
+      if (unsent === 'play') await this.upload();
+      if (unsent === 'other world') throw new FailureError('sharedWorldMovedOn');
     } catch (error) {
-      if (!isCopyGone(error) && !isLost(error)) {
+      const code = knownFailureOf(error)?.code;
+      const isOwnNow = code === 'notSharedWithYou' || (staysHere && isLost(error));
+      if (!isOwnNow && code === 'sharedWorldMovedOn') {
+        throw new FailureError('unsentPlayHere', {}, { cause: error });
+      }
+      if (!isOwnNow && !isCopyGone(error)) {
         throw new FailureError('lastPlayNotSent', { detail: messageOf(error) }, { cause: error });
       }
     }
     await this.leaveNow();
+  }
+
+  /** While a game runs. Nobody else can play before the first upload, and so it does not wait for the next one. */
+  async uploadFirst(): Promise<void> {
+    for (let attempt = 1; this.#turn === 'hosting' && (await this.#isFirstDue()); attempt++) {
+      try {
+        await this.upload();
+        if (attempt > 1) this.parts.onWait?.();
+      } catch (error) {
+        console.error('[Shared worlds] The first upload waits:', messageOf(error));
+        if (attempt === 1) {
+          this.parts.onWait?.({ code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
+        }
+        await pause(computeDelayMs(attempt, RETRY), undefined, { ref: false });
+      }
+    }
+  }
+
+  async #isFirstDue(): Promise<boolean> {
+    return isFirstDue((await (await this.parts.find())?.note.read()) ?? {});
+  }
+
+  /** Before the first upload, others have the role only until they hear that they cannot play yet. */
+  async #eventOf(error: unknown): Promise<TurnEvent> {
+    if (isCopyGone(error)) return 'sent';
+    if (!isLost(error)) return 'failed';
+    const isElsewhere = knownFailureOf(error)?.code === 'hostedElsewhere';
+    const isShort = isElsewhere && (await this.#isFirstDue().catch(() => false));
+    return isShort ? 'failed' : 'lost';
   }
 
   /** Sends what has changed. While no game runs here, the role is taken for that alone. */
@@ -265,7 +308,8 @@ export class HostedWorld {
       return uploaded;
     } catch (error) {
       // Otherwise the last upload is due anyway, or will be.
-      if (this.#turn === 'away' || isLost(error)) this.#happens(isCopyGone(error) ? 'sent' : eventOf(error));
+      const event = await this.#eventOf(error);
+      if (this.#turn === 'away' || event === 'lost') this.#happens(event);
       throw error;
     }
   }
@@ -281,11 +325,12 @@ export class HostedWorld {
       throw new FailureError('ownerUploadsFirst');
     }
     // Put there since the game has ended: whoever starts one is asked.
-    if (this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await isOther(world))) {
+    const isNewest = cloud === version;
+    if (isNewest && this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await isOther(world))) {
       await keepCloudVersion(world.cloudServerId, cloud);
     }
     // A start need not wait for the end of this upload.
-    if (cloud === version) await this.#noteReady();
+    if (isNewest) await this.#noteReady();
     return uploadWorld(world, {
       signal,
       confirmRole: (asked) => this.#holdRole('uploading', asked),
@@ -400,9 +445,9 @@ export class HostedWorld {
     this.#leaving ??= this.#settle()
       .then(
         (): TurnEvent => 'sent',
-        (error): TurnEvent => {
+        async (error): Promise<TurnEvent> => {
           if (!isAbort(error)) console.error('[Shared worlds] The last upload waits:', messageOf(error));
-          const event = isCopyGone(error) ? 'sent' : eventOf(error);
+          const event = await this.#eventOf(error);
           if (event === 'failed' && start === this.#starts) this.#wait('sharedPlayWaits', error);
           return event;
         },
@@ -429,8 +474,9 @@ export class HostedWorld {
     if (!world) return;
     // Of an earlier run of the application: it may still save.
     if (await gameRunningIn(world.folder)) throw new Error(`A game still runs in ${world.folder}`);
-    const { role, post } = await world.note.read();
-    if (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId)) {
+    const noted = await world.note.read();
+    const { role, post } = noted;
+    if (isFirstDue(noted) || (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId))) {
       await this.#transfers.run('last upload', (signal) => this.#upload(signal));
     } else if (role && post) {
       await this.#transfers.run('last answer', async (signal) =>

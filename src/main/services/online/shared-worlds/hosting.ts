@@ -3,12 +3,13 @@ import { FailureError } from '#node/failure';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerListSnapshot, getServerRecord } from '../../servers/list';
-import { warnInConsole } from '../../servers/live';
+import { getCachedServerStatus, warnInConsole } from '../../servers/live';
 import { isServerActive, type Run, stopExistingServer, tellStage } from '../../servers/running';
 import type { Account } from '../account';
 import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
 import { settleMerge } from '../world-files';
+import { isFirstDue } from './lost-world';
 import { prepareAlone, setUpCopy } from './preparation';
 import { isHeldHere, releaseRole } from './role';
 import {
@@ -83,10 +84,23 @@ export function startAutoCloudBackup(serverId: string): void {
 
 /** A game that was found running has not gone through the start. */
 export async function keepUploading({ serverId, record }: Run): Promise<void> {
-  if (!isShared(record)) return;
+  if (isShared(record)) await joinRunning(serverId);
+}
+
+async function joinRunning(serverId: string): Promise<void> {
   const world = hostedWorldOf(serverId);
   if (world.turn !== 'hosting') await world.join();
   startAutoCloudBackup(serverId);
+  void world.uploadFirst().catch((error) => console.error('[Shared worlds]', error));
+}
+
+/** Sends the world of a server that was just shared, and tries again until it has arrived. */
+export async function beginSharing(serverId: string): Promise<void> {
+  const isRunning = ['online', 'starting'].includes(getCachedServerStatus(serverId)?.status ?? '');
+  if (isRunning) return joinRunning(serverId);
+  const world = hostedWorldOf(serverId);
+  world.leave();
+  await world.leaveNow();
 }
 
 /** The game is gone. Nobody waits for the upload of what was played. */
@@ -101,9 +115,10 @@ export function leaveWorld({ serverId, server }: Run): void {
 export async function takeUpWorlds({ user, data, signal }: Account): Promise<void> {
   await data;
   for (const server of sharedServers({ userId: user.id })) {
-    const { role } = await worldNotes.of(server.id).read();
+    const noted = await worldNotes.of(server.id).read();
+    const isDue = noted.role !== undefined || isFirstDue(noted);
     // The end of a left-over game comes to the same.
-    if (role && !isServerActive(server.id) && !signal.aborted) hostedWorldOf(server.id).leave();
+    if (isDue && !isServerActive(server.id) && !signal.aborted) hostedWorldOf(server.id).leave();
   }
   const stop = onRowChange('multihost_servers', async (changes) => {
     for (const { new: row } of changes) {
@@ -126,7 +141,7 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
 
 /** The files of a copy are about to be deleted: what was played on it may be nowhere else yet. */
 export async function handOverRemoved(server: StoredServer): Promise<void> {
-  if (isShared(server)) await hostedWorldOf(server.id).handOver();
+  if (isShared(server)) await hostedWorldOf(server.id).handOver({ staysHere: false });
 }
 
 /** The user is about to leave a group. What was played here reaches the others first, and they can host at once. */
@@ -134,7 +149,7 @@ export async function leaveGroup(userId: string, cloudServerId: string): Promise
   for (const { id, name } of sharedServers({ userId, cloudServerId })) {
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
-    await hostedWorldOf(id).handOver();
+    await hostedWorldOf(id).handOver({ staysHere: true });
   }
 }
 

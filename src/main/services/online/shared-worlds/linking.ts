@@ -5,7 +5,6 @@ import { FailureError } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
-import { getCachedServerStatus } from '../../servers/live';
 import { askWebApi, backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser, updateTableCache } from '../mirror';
 import { showServers } from '../server-rows';
@@ -16,9 +15,17 @@ import {
   shareableText,
 } from '../shared-settings';
 import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
-import { leaveGroup, startAutoCloudBackup, stopAutoCloudBackup } from './hosting';
+import { beginSharing, leaveGroup, stopAutoCloudBackup } from './hosting';
 import { releaseRole } from './role';
-import { copyOf, forgetWorld, hostedWorldOf, isOwnerOf, isShared, sharedServers } from './shared-servers';
+import {
+  copyOf,
+  forgetWorld,
+  hostedWorldOf,
+  isOwnerOf,
+  isShared,
+  sharedServers,
+  worldNotes,
+} from './shared-servers';
 
 const WORLDS = 'multihost_servers';
 
@@ -41,9 +48,6 @@ async function settingsOf({ serverPath = '', serverType }: StoredServer) {
   });
   return Object.fromEntries(await Promise.all(entries));
 }
-
-const isRunning = (serverId: string): boolean =>
-  ['online', 'starting'].includes(getCachedServerStatus(serverId)?.status ?? '');
 
 /** Whether the row by which others see a server is somebody else's, or gone. False on doubt. */
 async function isRowLost(cloudServerId: string): Promise<boolean> {
@@ -96,6 +100,10 @@ export async function linkServer(serverId: string): Promise<string> {
     },
   );
   if (!isShared(server)) await forgetWorld(server);
+  if (!server.multihostSetupPending) {
+    // First: however this ends, the world is sent when the application starts again.
+    await worldNotes.of(serverId).update((stored) => ({ ...stored, isFirst: true }));
+  }
   await updateServerInList(serverId, {
     supabaseUserId: userId,
     lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,
@@ -106,7 +114,7 @@ export async function linkServer(serverId: string): Promise<string> {
     (error) => console.warn('[LINK_SERVER_FULL] The metadata follows later:', messageOf(error)),
   );
   await readWorld(cloudServerId).catch((error) => console.warn('[LINK_SERVER_FULL]', messageOf(error)));
-  void uploadFirst(serverId).catch((error) =>
+  void beginSharing(serverId).catch((error) =>
     console.error('[LINK_SERVER_FULL] The first upload waits:', messageOf(error)),
   );
   return cloudServerId;
@@ -119,15 +127,6 @@ async function readWorld(cloudServerId: string): Promise<void> {
       query: { table, filters: [{ column, operator: 'eq', value: cloudServerId }] },
     });
   await Promise.all([rowsOf(WORLDS, 'id'), rowsOf('multihost_server_users', 'server_id')]);
-}
-
-async function uploadFirst(serverId: string): Promise<void> {
-  const world = hostedWorldOf(serverId);
-  if (isRunning(serverId)) {
-    await world.join({ isFirst: true });
-    startAutoCloudBackup(serverId);
-  }
-  await world.upload();
 }
 
 /** Ends the sharing of a world. Its owner ends it for everybody; somebody else only here. */

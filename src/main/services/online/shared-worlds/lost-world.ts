@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { FailureError } from '#node/failure';
-import { isWorldReplaced, listWorld, lookAt } from '../world-files';
+import { isWorldReplaced, listWorld, lookAt, type WorldNote } from '../world-files';
 import type { SharedWorld } from '../world-transfer';
 
 const isWorld = (path: string): boolean => path.endsWith('/level.dat');
@@ -27,6 +27,25 @@ const isOwnWork = (name: string): boolean => /^\.|\.(?:json|properties)$/.test(n
 export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
   if (!(await isWorldLost(copy)) || !(await readdir(copy.folder)).every(isOwnWork)) return;
   throw new FailureError('sharedWorldLost', { folder: copy.folder });
+}
+
+/** Whether nobody else can play before this copy has been sent. */
+export const isFirstDue = ({ isFirst, version }: WorldNote): boolean =>
+  isFirst === true && version === undefined;
+
+/** What the copy has that was never sent: files that are others now, or gone, or even another world in their place. */
+export async function unsentOf({
+  folder,
+  isShared,
+  note,
+}: SharedWorld): Promise<'play' | 'other world' | undefined> {
+  const noted = await note.read();
+  if (isFirstDue(noted)) return 'play';
+  const files = Object.entries(noted.files ?? {});
+  if (files.length === 0) return undefined;
+  const local = await listWorld(folder, isShared);
+  if (isWorldReplaced(local, noted)) return 'other world';
+  return files.some(([path, ms]) => local.files.get(path)?.ms !== ms) ? 'play' : undefined;
 }
 
 /** Whether the player has put another world in the place of the one of the group, as far as the folder can be read. */

@@ -14,8 +14,15 @@ export async function nameCloudVersion(cloudServerId: string, name?: string): Pr
   return Date.parse(entry?.timestamp ?? '');
 }
 
-/** Before the copy here replaces this version for everybody. */
+const BEFORE = 'Before local changes';
+
+/** Before the copy here replaces this version for everybody. Once is enough, however often that is tried. */
 export async function keepCloudVersion(cloudServerId: string, version: number | undefined): Promise<void> {
-  const kept = await nameCloudVersion(cloudServerId, 'Before local changes');
+  const client = await accountService();
+  const { data } = await withSupabaseRetry(() =>
+    client.from('backups').select('timestamp').match({ server_id: cloudServerId, name: BEFORE }),
+  );
+  if (data?.some(({ timestamp }) => Date.parse(timestamp) === version)) return;
+  const kept = await nameCloudVersion(cloudServerId, BEFORE);
   if (kept !== version) throw new FailureError('cloudVersionNotKept');
 }

@@ -1,17 +1,9 @@
 import { FailureError } from '#node/failure';
 import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
 import { getServerRecord } from '../../servers/list';
-import {
-  folderHashOf,
-  isWorldReplaced,
-  listWorld,
-  missingPrepared,
-  planDownload,
-  sharedFilesOf,
-} from '../world-files';
+import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
-import type { HostedCopy } from './hosted-world';
-import { isWorldLost } from './lost-world';
+import { isWorldLost, unsentOf } from './lost-world';
 import {
   copyOf,
   hostedWorldOf,
@@ -34,16 +26,6 @@ const UNLINKED_SYNC_STATE: MultihostSyncState = {
   canUpload: false,
   canDownload: false,
 };
-
-/** What the copy has that was never sent: files that are others now, or gone, or even another world in their place. */
-async function unsentOf({ folder, isShared: isSharedFile, note }: HostedCopy) {
-  const noted = await note.read();
-  const files = Object.entries(noted.files ?? {});
-  if (files.length === 0) return undefined;
-  const local = await listWorld(folder, isSharedFile);
-  if (isWorldReplaced(local, noted)) return 'other world';
-  return files.some(([path, ms]) => local.files.get(path)?.ms !== ms) ? 'play' : undefined;
-}
 
 /** What the user may do with a world, as far as this computer knows. Whoever does it asks again. */
 export async function getMultihostSyncState(serverId: string): Promise<MultihostSyncState> {

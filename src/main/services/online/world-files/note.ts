@@ -25,6 +25,8 @@ export interface WorldNote {
   readonly known?: KnownFiles;
   /** The user wants the copy here to replace the one in the cloud, however different it is. */
   readonly isChosen?: boolean;
+  /** The world of the group begins with this copy, which has never arrived in the cloud yet. */
+  readonly isFirst?: boolean;
   /** Files that were made on this computer when it joined, and that nobody needs to get. */
   readonly made?: Versions;
   readonly post?: NotedPost;

@@ -23,7 +23,7 @@ export async function noteUpload(folder: string, note: WorldNoteFile): Promise<v
     const kept = Object.entries(stored.known ?? {}).filter(([path, file]) => file.ms === files[path]);
     // What was changed meanwhile is still known by what was sent of it.
     const known = { ...Object.fromEntries(kept), ...sent, ...stamped };
-    return { ...stored, version: ms, files, known, isChosen: undefined, post: undefined };
+    return { ...stored, version: ms, files, known, isChosen: undefined, isFirst: undefined, post: undefined };
   });
 }
 

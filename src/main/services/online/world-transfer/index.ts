@@ -8,6 +8,7 @@ export {
   broadcastCloudTransferProgress,
   broadcastMultihostSetupProgress,
   onTransferProgress,
+  resolveCloudTransferServerName,
 } from './progress';
 export type { OwnEvents } from './report';
 export { settlePost } from './settle-post';

@@ -5,12 +5,12 @@ import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
 import { normalizeDir } from '#node/folders/journal';
 import { isThere } from '#node/folders/tree';
 import { worldTypeOf } from '#shared/rules/game-settings';
-import { compareGameVersions } from '#shared/rules/game-versions';
 import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables, stripMinecraftFormatting } from '#shared/rules/motd';
 import { buildPreparePluginRows, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
 import { requiredModsOf } from '#shared/rules/required-mods';
 import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
 import { generateDefaultServerName, normalizeServerName } from '#shared/rules/server-names';
+import { readsOnlyCharacterCodes } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { SelectedPlugin, ServerRecord, ServerType } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -171,12 +171,11 @@ export function withContent<Server extends ServerRecord>(server: Server, request
 }
 
 /** What the list of servers in the game shows of a new one. */
-export function nameProperties({ name, serverType, version = '' }: ServerRecord) {
+export function nameProperties(server: ServerRecord) {
+  const { name, serverType } = server;
   const motd = formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: name, serverType });
-  // Before 1.20 the game reads this file in another encoding, and shows the sign of a code as two letters.
-  const isSignRead = !(compareGameVersions(version, '1.20') < 0);
   return {
-    motd: isSignRead ? motd : stripMinecraftFormatting(motd),
+    motd: readsOnlyCharacterCodes(server) ? stripMinecraftFormatting(motd) : motd,
     ...(serverType === 'bedrock' && { 'server-name': name }),
   };
 }

@@ -53,6 +53,16 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
   expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
 });
 
+it('says so when no backups can be written to the chosen place', async () => {
+  await stage.addServer('a');
+  const before = await stage.stored();
+  await makeFiles(place('file'));
+  expect(await moveBackups(place('file', 'inside'))).toMatch(
+    /^refused: Backups cannot be written to .*inside\. Choose another folder\./,
+  );
+  expect(await stage.stored()).toEqual(before);
+});
+
 it('leaves the backups where they are rather than take them into the folder of their server', async () => {
   await stage.addServer('a');
   await symlink(place('servers', 'a', 'world'), place('way-in'));

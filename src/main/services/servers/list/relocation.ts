@@ -1,3 +1,4 @@
+import { mkdtemp, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { errorOf, FailureError } from '#node/failure';
@@ -7,7 +8,7 @@ import type { FolderJournal } from '#node/folders/journal';
 import { makeWay, moveFolder, noSource } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
 import { GAME_NOTE } from '#node/game-process';
-import { exists, isWithin } from '#node/places';
+import { exists, isWithin, makeFolder } from '#node/places';
 import { createServerId, isServerNameDuplicate, toServerFolderName } from '#shared/rules/server-names';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
@@ -40,6 +41,16 @@ async function checkIsOutside(backups: string, server: StoredServer): Promise<vo
   const [place, whole] = await Promise.all([backups, folder].map(placeInTime));
   if (isWithin(backups, folder) || isWithin(place ?? backups, whole ?? folder)) {
     throw new FailureError('backupsInsideServer', { server: server.name, folder });
+  }
+}
+
+/** Only the attempt tells for certain, on any system. */
+async function checkTakesBackups(folder: string): Promise<void> {
+  try {
+    await makeFolder(folder);
+    await rmdir(await mkdtemp(join(folder, '.vezorivarive-')));
+  } catch (error) {
+    throw new FailureError('backupsFolderNotWritable', { folder }, { cause: error });
   }
 }
 
@@ -91,8 +102,10 @@ export class ServerRelocation {
 
   async moveBackups(serverId: string, newParent: string): Promise<Servers> {
     const server = await this.#find(serverId);
-    const target = join(checkedParent(newParent, 'backup'), `${toServerFolderName(server.name)}-backups`);
+    const parent = checkedParent(newParent, 'backup');
+    const target = join(parent, `${toServerFolderName(server.name)}-backups`);
     await checkIsOutside(target, server);
+    await checkTakesBackups(parent);
     return holdingFolder(server, async () => {
       const store = () => this.list.update(serverId, { backupPath: target });
       const present = server.backupPath || join(folderOf(server), 'backups');

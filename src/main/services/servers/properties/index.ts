@@ -9,17 +9,19 @@ import {
   type ParsedServerProperties,
   type PropertyValue,
   parseServerPropertiesRobust,
+  propertiesTextFor,
   serializeServerPropertiesRobust,
   updateServerPropertiesRobust,
 } from '#shared/rules/server-properties';
+import type { ServerRecord } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { askService, getMcConnectionForDir, McServerHttpError } from '../control-service';
-import { getServersPath } from '../list';
+import { getServerRecord, getServersPath } from '../list';
 
 type ServerProperties = ParsedServerProperties['properties'];
 
 /** A server on the list, or one that is being created. */
-interface ServerFolder {
+interface ServerFolder extends Pick<Partial<ServerRecord>, 'serverType' | 'version'> {
   readonly id: string;
   readonly serverPath: string;
 }
@@ -56,7 +58,9 @@ export async function readServerProperties(serverPath: string): Promise<string> 
 class ChangedMeanwhile extends Error {}
 
 /** `before`: the text that the new one was made of. When another one stands there by now, nothing is written. */
-async function write({ id, serverPath }: ServerFolder, content: string, before?: string): Promise<void> {
+async function write(server: ServerFolder, text: string, before?: string): Promise<void> {
+  const { id, serverPath } = server;
+  const content = propertiesTextFor((await getServerRecord(id)) ?? server, text);
   await inAnsweringFolder(serverPath, () => access(serverPath)); // a folder that is gone must not come back
   const service = getMcConnectionForDir(serverPath);
   if (service) {

@@ -49,6 +49,16 @@ const heard = (id: string) =>
     .heard<{ serverId: string; properties: object }>('SERVER_PROPERTIES_UPDATED')
     .findLast(({ serverId }) => serverId === id)?.properties;
 
+it('writes letters so that an older game reads them, and shows them as they were typed', async () => {
+  const { id, serverPath, file } = await addServer('old', 'motd=\\u00A7aHello\n');
+  await list.updateServerInList(id, { serverType: 'fabric', version: '1.19.4' });
+  await write(serverPath, 'motd=§6Café\n');
+  expect(await readFile(file, 'utf8')).toBe('motd=\\u00a76Caf\\u00e9\n');
+  expect(heard(id)).toEqual({ motd: '§6Café' });
+  await service.updateServerProperties({ id, serverPath }, { 'max-players': 7 });
+  expect(await readFile(file, 'utf8')).toContain('motd=\\u00a76Caf\\u00e9\n');
+});
+
 it('reads and writes the properties of a server for the window, and no other files', async () => {
   const { id, serverPath, file } = await addServer('edited');
   expect(await read(serverPath)).toEqual({ success: true, value: { content: '' } });

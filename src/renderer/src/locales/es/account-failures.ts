@@ -26,7 +26,6 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
   usersMissing: 'No has elegido a nadie',
   memberNotRemoved:
     'No se ha quitado al miembro. Solo el propietario de un servidor puede quitar a otros, y nadie puede quitar al propietario.',
-  serverNotLeft: 'Ya no eres miembro de este servidor.',
   pictureNotAnImage: 'El formato de la imagen no es válido',
   pictureTooLarge: 'La imagen es demasiado grande',
   usernameTaken: 'El nombre {{username}} ya está ocupado. Elige otro.',

@@ -192,6 +192,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   backupNotDeleted: 'No se pudo eliminar la copia de seguridad: {{detail}}',
   backupsNotListed: 'No se pudieron leer las copias de seguridad: {{detail}}',
   backupNotThere: 'No se encontró la copia de seguridad: {{path}}',
+  backupsFolderNotWritable: 'No se pueden guardar copias de seguridad en {{folder}}. Elige otra carpeta.',
   backupsInsideServer:
     'Las copias de seguridad no pueden estar en la carpeta de {{server}}, porque una restauración reemplaza su contenido. Elige un lugar fuera de {{folder}}.',
   backupOfOthers: '{{path}} no está entre las copias de seguridad de {{server}}. Muévela allí primero.',

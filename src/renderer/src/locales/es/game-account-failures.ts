@@ -5,6 +5,8 @@ export const esGameAccountFailures: Translated<typeof GAME_ACCOUNT_FAILURES> = {
   microsoftPageOpen: 'La ventana de inicio de sesión ya está abierta. Complétala o ciérrala.',
   microsoftPageClosed:
     'La página de Microsoft se cerró antes de que iniciaras sesión. Vuelve a iniciar sesión.',
+  microsoftUnreachable:
+    'No se puede conectar con Microsoft. Comprueba tu conexión a internet o inténtalo más tarde.',
   microsoftRefuses: 'Microsoft no ha iniciado tu sesión: {{detail}}',
   networkInTheWay:
     'Esta red responde en lugar del servicio. Los hoteles y las escuelas suelen pedir antes un inicio de sesión: abre cualquier página web en tu navegador, inicia sesión allí e inténtalo de nuevo.',

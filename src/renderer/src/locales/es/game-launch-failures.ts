@@ -2,7 +2,8 @@ import type { GAME_LAUNCH_FAILURES } from '#shared/texts/game-launch-failures';
 import type { Translated } from '../catalogue';
 
 export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
-  launcherMissing: 'No se encuentra el programa PortableMC en: {{path}}',
+  launcherMissing:
+    'No se encuentra el programa PortableMC en: {{path}}\nForma parte de VezorIvarive. Comprueba si un antivirus lo ha retirado e instala VezorIvarive de nuevo.',
   launcherUnsupported: 'Sistema no compatible: {{platform}}. Los compatibles son: win32, darwin, linux.',
   launcherAccountNotWritten: 'No se pudo escribir el archivo de cuentas de PortableMC: {{detail}}',
   playerBanned: 'Estás expulsado de este servidor.',

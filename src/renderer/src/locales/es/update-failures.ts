@@ -12,4 +12,6 @@ export const esUpdateFailures: Translated<typeof UPDATE_FAILURES> = {
     'La versión {{version}} no está firmada por los creadores de esta aplicación y no se instala. Inténtalo más tarde.',
   updateDoesNotRun:
     'La versión {{version}} no funciona en este ordenador, así que se mantiene la actual. {{detail}}',
+  updateEndedAtStart:
+    'La versión {{version}} se cerró al iniciarla en este ordenador, así que se mantiene la actual.',
 };

@@ -15,6 +15,8 @@ export interface UpdateInfo {
   /** To be typed into a terminal; empty where the application renews itself. */
   readonly updateCommand: string;
   readonly downloadUrl: string;
+  /** The application went back to the present version, and tries this one again only when the user wants it. */
+  readonly hasFailedHere?: boolean;
 }
 
 /** Why a check has failed: in English for logs, and for the window to put into words. */

@@ -103,9 +103,11 @@ function DirectUpdate({ info, onStarted }: WayProps) {
   };
   return (
     <>
-      <p>{t('update.directDisabledNotice')}</p>
+      <p>{t(info.hasFailedHere ? 'update.failedHereNotice' : 'update.directDisabledNotice')}</p>
       <Button variant="main" loading={isUpdating} onClick={() => void update()}>
-        {t(isUpdating ? 'update.startingUpdate' : 'update.updateNow')}
+        {t(
+          isUpdating ? 'update.startingUpdate' : info.hasFailedHere ? 'update.tryAgain' : 'update.updateNow',
+        )}
       </Button>
       {isUpdating && progress && <Progress label={t('update.startingUpdate')} value={progress.percent} />}
       <Download info={info} text={t('update.manual')} />

@@ -72,9 +72,13 @@ function TunnelTableRow({ tunnel, onPick }: RowProps) {
         <Badge shortens>{t(TYPE_BADGES[tunnel.tunnelType ?? 'minecraft-java'])}</Badge>
       </Cell>
       <Cell id={`${id}-server`} title={use.linkedServerName ?? undefined}>
-        <span className={cx('truncate', !use.isLinked && 'text-muted')}>
-          {use.linkedServerName ?? t('tunnels.typeDialog.table.noServerLinked')}
-        </span>
+        {use.linkedServerName ? (
+          <ServerName name={use.linkedServerName} isMuted={!use.isLinked} />
+        ) : (
+          <span className={cx('truncate', !use.isLinked && 'text-muted')}>
+            {t('tunnels.typeDialog.table.noServerLinked')}
+          </span>
+        )}
         {use.isInUse && (
           <span className="shrink-0 whitespace-pre text-danger">{t('tunnels.typeDialog.table.inUse')}</span>
         )}
@@ -95,6 +99,24 @@ function TunnelTableRow({ tunnel, onPick }: RowProps) {
         )}
       </Cell>
     </div>
+  );
+}
+
+/** So much of a long name stays at its end, by which servers with names of one kind are told apart. */
+const ENDING_LETTERS = 8;
+
+function ServerName({ name, isMuted }: { readonly name: string; readonly isMuted: boolean }) {
+  const letters = Array.from(name);
+  const colour = isMuted && 'text-muted';
+  if (letters.length <= 2 * ENDING_LETTERS) return <span className={cx('truncate', colour)}>{name}</span>;
+  return (
+    <>
+      <span className="sr-only">{name}</span>
+      <span aria-hidden className={cx('flex min-w-0 whitespace-pre', colour)}>
+        <span className="truncate">{letters.slice(0, -ENDING_LETTERS).join('')}</span>
+        <span className="shrink-0">{letters.slice(-ENDING_LETTERS).join('')}</span>
+      </span>
+    </>
   );
 }
 

@@ -84,7 +84,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const tunnels = useTunnelsStore((state) => state.tunnels);
   const isLinked = useTunnelsStore(isAccountLinked);
-  const { accountStatus, connectionState } = useTunnelsStore((state) => state.meta);
+  const { accountStatus, connectionState, agentFailure } = useTunnelsStore((state) => state.meta);
   const servers = useServerListStore((state) => state.servers);
   const creations = useTunnelCreations();
   const limits = usePlayitLimits();
@@ -213,6 +213,11 @@ export function ServerTunnelsManagement({ server }: TabProps) {
             <div className="flex flex-col gap-3 p-4">
               {hasLegacyTunnels && <Notice tone="warning" title={t('tunnels.legacyUdpWarning')} />}
               <GeyserConfigBanner geyser={geyser} />
+              {agentFailure && !obstacle && (
+                <Notice tone="error" title={t('setup:serverStartup.onlyInYourNetwork')}>
+                  {failureText(agentFailure)}
+                </Notice>
+              )}
               {obstacle && rows.length > 0 && <Notice tone="warning" title={obstacle} />}
               {rows.length === 0 &&
                 (obstacle ? (

@@ -166,10 +166,13 @@ export const moveBackups = (serverId: string, location: string): Promise<void> =
       description: t('dashboard:backups.transferringBackups', { path }),
     });
     try {
-      await host().ipc.invoke(IPC_CHANNELS.UPDATE_BACKUP_PATH, { serverId, newBackupPath: path });
+      const request = { serverId, newBackupPath: path };
+      const servers = await host().ipc.invoke(IPC_CHANNELS.UPDATE_BACKUP_PATH, request);
+      // They lie in a folder of their own inside the chosen one.
+      const { backupPath = path } = servers.find(({ id }) => id === serverId) ?? {};
       toast.success(t('dashboard:backups.locationUpdated'), {
         id,
-        description: t('dashboard:backups.locationUpdatedDesc', { path }),
+        description: t('dashboard:backups.locationUpdatedDesc', { path: backupPath }),
       });
     } catch (error) {
       toastFailure(t('dashboard:backups.failedToMoveLocation'), error, { id });

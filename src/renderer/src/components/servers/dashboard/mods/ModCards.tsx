@@ -43,7 +43,7 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
                 source={mod.source}
                 versionNumber={mod.versionNumber}
                 isModpack={mod.isModpack}
-                alsoOnServer={side === 'client' && mod.isOnServer}
+                alsoOnServer={side === 'client' && mod.isOnServer && mod.isEnabled}
                 installing={isInstalling}
                 enabled={side === 'client' || mod.isEnabled}
                 {...(side === 'server' &&

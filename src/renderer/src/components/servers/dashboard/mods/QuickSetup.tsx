@@ -89,6 +89,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   const reason = supported
     ? t('mods.management.geyserNotSupportedWithLabel', { label: supported })
     : t('mods.management.geyserNotSupported');
+  const hasGeyser = canHaveGeyser(serverType, version);
   const buttonOf = (kind: QuickSetupKind, obstacle?: string) => {
     const { picture, label } = LOOKS[kind];
     return (
@@ -103,7 +104,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
             onClick={() => void setUp(kind)}
           >
             <BlockPicture {...picture} className="size-4 rounded-sm" />
-            <span className="@max-[27.5rem]:hidden">{t(label)}</span>
+            <span className={hasGeyser ? '@max-[27.5rem]:hidden' : '@max-[13rem]:hidden'}>{t(label)}</span>
           </Button>
         </span>
       </Tooltip>
@@ -112,7 +113,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   return (
     // The labels stand where the tabs beside them leave room, in any language.
     <div className="@container flex min-w-20 flex-1 justify-end">
-      {canHaveGeyser(serverType, version) && buttonOf('geyser', fitsGeyser ? undefined : reason)}
+      {hasGeyser && buttonOf('geyser', fitsGeyser ? undefined : reason)}
       {buttonOf('voicechat')}
       <TunnelTypeDialog
         fixedType
