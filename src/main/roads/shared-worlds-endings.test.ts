@@ -97,9 +97,8 @@ it('whoever deletes the own copy, or leaves, takes nothing along that was played
   const again = await addLocally(ilja, id);
   expect(await ilja.start(again.serverId)).toMatchObject(works);
   write(ilja, 'the last evening of Ilja');
-  expect(await ilja.ask('cloud-remove-server-user', { serverId: id, username: userIdOf(ILJA) })).toEqual(
-    works,
-  );
+  const leave = () => ilja.ask('cloud-remove-server-user', { serverId: id, username: userIdOf(ILJA) });
+  expect(await Promise.all([leave(), leave()])).toEqual([works, works]);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(ilja.runtime.getCachedServerStatus(again.serverId)?.status).toBe('offline');
   expect(await mara.start('cove')).toMatchObject(works);
@@ -112,7 +111,7 @@ it('deletes no copy with play that is nowhere else: it is sent first, also where
   const off = { cloudServerId: id, auto_upload_while_hosting: false, auto_upload_on_stop: false };
   expect(await mara.ask('update-multihost-auto-upload-settings', off)).toMatchObject(works);
   const query = { table: 'multihost_servers', filters: [{ column: 'id', operator: 'eq', value: id }] };
-  expect(await ilja.ask('FETCH_SUPABASE_WITH_CACHE', { query })).toMatchObject({
+  expect(await ilja.ask(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, { query })).toMatchObject({
     data: { fetchedEntries: [{ auto_upload_on_stop: false }] },
   });
   expect(await ilja.start(serverId)).toMatchObject(works);

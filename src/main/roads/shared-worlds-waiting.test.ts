@@ -1,9 +1,11 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
-import { cloud, MARA, openHost, read, shareCove, worldOf, write } from './testing/shared-hosts';
+import { cloud, MARA, openHost, read, shareCove, web, worldOf, write } from './testing/shared-hosts';
 
 const works = { success: true };
 
@@ -36,27 +38,46 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   await ilja.stop(serverId);
 });
 
-it.each(['stopped', 'running'])('sends the first version of a %s server as soon as it can', async (state) => {
-  const mara = await openHost(MARA);
-  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
-  expect(await mara.start('cove')).toMatchObject(works);
-  if (state === 'stopped') await mara.stop('cove');
-  cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 'connection' });
-  const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
-  expect(linked).toMatchObject(works);
-  const told = () =>
-    mara.page
-      .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-      .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
-  await vi.waitFor(() => expect(told()).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
-  cloud.behave();
-  const isSent = async () =>
-    expect(await worldOf(linked.data.id)).toMatchObject({
-      last: expect.any(Date),
-      host: state === 'running' ? userIdOf(MARA) : null,
-    });
-  await vi.waitFor(isSent, { timeout: 60_000 });
-  if (state === 'running') await mara.stop('cove');
+it.each(['stopped', 'running', 'signed out'])(
+  'sends the first version as soon as it can: %s',
+  async (state) => {
+    const mara = await openHost(MARA);
+    await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+    expect(await mara.start('cove')).toMatchObject(works);
+    if (state !== 'running') await mara.stop('cove');
+    cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 'connection' });
+    const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
+    expect(linked).toMatchObject(works);
+    const told = () =>
+      mara.page
+        .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+        .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
+    await vi.waitFor(() => expect(told()).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+    if (state === 'signed out') await mara.ask('AUTH_SIGN_OUT');
+    cloud.behave();
+    if (state === 'signed out') await mara.signIn(MARA);
+    const isSent = async () =>
+      expect(await worldOf(linked.data.id)).toMatchObject({
+        last: expect.any(Date),
+        host: state === 'running' ? userIdOf(MARA) : null,
+      });
+    await vi.waitFor(isSent, { timeout: 60_000 });
+    if (state === 'running') await mara.stop('cove');
+  },
+);
+
+it('keeps the version that a new world replaces once, however often its upload fails', async () => {
+  const { id, mara } = await shareCove();
+  renameSync(join(mara.folder, 'cove/world'), join(mara.folder, 'old-world'));
+  mkdirSync(join(mara.folder, 'cove/world'));
+  writeFileSync(join(mara.folder, 'cove/world/level.dat'), 'a new world');
+  write(mara, 'a new diary');
+  web.behave({ route: 'PUT /objects/*', refuse: 403 });
+  for (const _attempt of [1, 2]) {
+    expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove' })).toMatchObject({ success: false });
+  }
+  const kept = await cloud.query('select name from backups where server_id = $1', [id]);
+  expect(kept).toEqual([{ name: 'Before local changes' }]);
 });
 
 it('of several backups of one version, only the chosen one is deleted', async () => {
@@ -66,7 +87,9 @@ it('of several backups of one version, only the chosen one is deleted', async ()
   }
   const entries = () =>
     cloud.query<CloudBackupEntry>(
-      'select id, name, created_by, server_id, to_json("timestamp") as timestamp from backups order by name',
+      `select id, name, created_by, server_id, to_json("timestamp") as timestamp from backups
+        where server_id = $1 order by name`,
+      [id],
     );
   const [a, b] = await entries();
   expect([a?.timestamp, a?.created_by]).toEqual([b?.timestamp, userIdOf(MARA)]);
