@@ -34,7 +34,7 @@ export default defineConfig({
           name: 'application',
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
-          maxWorkers: 3,
+          maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },
       },

@@ -162,7 +162,8 @@ test('a package runs where it is unpacked, and renews itself with servers and se
 test('a failed update is told, and one that is ready waits for servers, old and new', async () => {
   const serverPath = await writeServer({ startOnAppLaunch: true });
   mkdirSync(join(user.userData, 'updates'));
-  const tried = { tried: '98.0.0', problem: 'It ended with 3' };
+  const failure = { code: 'updateEndedAtStart', values: { version: '98.0.0' } };
+  const tried = { tried: '98.0.0', failure };
   writeFileSync(join(user.userData, 'updates', 'notes.json'), JSON.stringify(tried));
   const whole = readFileSync(next);
   writeFileSync(next, whole.subarray(0, whole.length / 2));
@@ -171,7 +172,7 @@ test('a failed update is told, and one that is ready waits for servers, old and 
   const program = join(application, 'vezorivarive');
   const { application: running, page } = await user.open({ program, env: world.env });
   const says = (text: string | RegExp) => page.getByText(text).first().waitFor();
-  await says(/Update failed: Version 98\.0\.0 does not run on this computer.*It ended with 3/);
+  await says(/Update failed: Version 98\.0\.0/);
   await says(/Update failed: (?!Version)/);
   await says('Online');
 

@@ -1,4 +1,5 @@
 import type { ServerRecord } from '#shared/types/server-record';
+import { until } from '../../../stores/until';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { serverOfTunnel } from './tunnel-use';
@@ -16,14 +17,5 @@ export function haveTunnelsGone({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>)
         present.some((tunnel) => tunnel.tunnelId === tunnelId) && !serverOfTunnel(servers, tunnelId),
     );
   };
-  if (areGone()) return Promise.resolve(true);
-  return new Promise((resolve) => {
-    const answer = (outcome: boolean) => {
-      clearTimeout(timer);
-      stop();
-      resolve(outcome);
-    };
-    const timer = setTimeout(() => answer(false), PATIENCE_MS);
-    const stop = useTunnelsStore.subscribe(() => areGone() && answer(true));
-  });
+  return until(useTunnelsStore, areGone, PATIENCE_MS);
 }

@@ -1,10 +1,12 @@
 import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { ServerRecord } from '#shared/types/server-record';
+import { until } from '../../../stores/until';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { needsPremium } from '../add/kind-choices';
 import { computePlayitLimits } from '../limits/playit-limits';
 import { addTunnel, moveTunnel } from '../tab/tunnel-work';
+import { fetchAgentData } from '../tunnel-requests';
 
 /** What runs beside a Java server and has a tunnel of its own, with what the server's record calls that one. */
 const MAIN_FLAGS = { nethernet: 'mainBedrock', 'mc-simple-voice-chat': 'mainVoiceChat' } as const;
@@ -19,6 +21,19 @@ export function hasCompanionTunnel(serverId: string, kind: CompanionTunnelType):
   return tunnels.some(
     (link) => link[MAIN_FLAGS[kind]] === true && knownTunnel(link.tunnelId)?.tunnelType === kind,
   );
+}
+
+/** The account is read in the first seconds after the start. A silent service is not waited for any longer. */
+const ACCOUNT_MS = 5000;
+
+/** Reads what the account may have, and waits for the account when the application has only just started. */
+export async function readAllowances(): Promise<void> {
+  const isKnown = () => {
+    const { hasPremium, accountStatus, agentFailure } = useTunnelsStore.getState().meta;
+    return hasPremium !== undefined || accountStatus === 'unlinked' || Boolean(agentFailure);
+  };
+  await until(useTunnelsStore, isKnown, ACCOUNT_MS);
+  await fetchAgentData().catch(() => {});
 }
 
 /** Whether the user decides: there is one already that would do, or the account gives no other one. */

@@ -10,10 +10,11 @@ import { TunnelTypeDialog } from '../../../network/add/TunnelTypeDialog';
 import {
   hasCompanionTunnel,
   makeCompanionTunnel,
+  readAllowances,
   shouldPromptForQuickSetupTunnel,
   takeCompanionTunnel,
 } from '../../../network/quick-setup/companion-tunnels';
-import { deleteTunnel, fetchAgentData } from '../../../network/tunnel-requests';
+import { deleteTunnel } from '../../../network/tunnel-requests';
 import { Button } from '../../../ui/Button';
 import { BlockPicture } from '../../../ui/pictures/BlockPicture';
 import { Tooltip } from '../../../ui/Tooltip';
@@ -50,7 +51,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       const failure = isInstalled(server) ? undefined : obstacleOf?.(server);
       if (failure) throw { failure };
       // What a tunnel takes is asked before anything is installed. A silent service is no reason to install nothing.
-      await fetchAgentData().catch(() => {});
+      await readAllowances();
       const hasTunnel = hasCompanionTunnel(server.id, tunnelType);
       if (!hasTunnel && shouldPromptForQuickSetupTunnel(tunnelType)) {
         setChosen(kind);

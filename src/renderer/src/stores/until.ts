@@ -1,0 +1,17 @@
+interface Followed {
+  subscribe(listener: () => void): () => void;
+}
+
+/** Resolves as soon as something is so in a store, and with false when that takes too long. */
+export function until(store: Followed, isSo: () => boolean, patienceMs: number): Promise<boolean> {
+  if (isSo()) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const answer = (outcome: boolean) => {
+      clearTimeout(timer);
+      unfollow();
+      resolve(outcome);
+    };
+    const timer = setTimeout(() => answer(false), patienceMs);
+    const unfollow = store.subscribe(() => isSo() && answer(true));
+  });
+}
