@@ -66,12 +66,13 @@ export async function makePackages({
   mkdirSync(out, { recursive: true });
   const work = mkdtempSync(join(out, '.work-'));
   const missing = new Set();
-  const made = new Set();
+  const feeds = new Set();
   let isWell = true;
 
   const make = async (system, { kind, ending, pack, needs, missing: what, isSigned }) => {
     const file = join(out, nameStart(system) + ending);
     rmSync(file, { force: true }); // one of an earlier day would pass for today's
+    feeds.add(feedName(system, version));
     const needed = needs?.() ?? {};
     if (Object.values(needed).includes(undefined)) return missing.add(`${what}, for ${ending.slice(1)}`);
     const place = join(work, `${system}-${kind}`);
@@ -83,7 +84,6 @@ export async function makePackages({
     rmSync(place, { recursive: true });
     say(`${basename(file)}: ${megabytes(sizeOf(file))}, installed ${installed}`);
     if (isSigned && !signer()) missing.add('the signature of Windows and macOS (VEZORIVARIVE_SIGNER)');
-    made.add(feedName(system, version));
   };
 
   const build = join(work, 'build');
@@ -100,12 +100,13 @@ export async function makePackages({
         ),
     );
     await Promise.all(jobs);
-    for (const name of made) {
+    for (const name of feeds) {
       const sharing = Object.keys(SYSTEMS).filter((system) => feedName(system, version) === name);
       const files = readdirSync(out).filter((file) =>
         sharing.some((system) => file.startsWith(nameStart(system))),
       );
-      writeFeed(out, { name, version, files: files.sort().map((file) => join(out, file)) });
+      if (files.length === 0) rmSync(join(out, name), { force: true });
+      else writeFeed(out, { name, version, files: files.sort().map((file) => join(out, file)) });
     }
   } finally {
     rmSync(work, { recursive: true, force: true });

@@ -25,7 +25,8 @@ afterEach(async () => {
   await world.stop();
 });
 
-it('makes, cancels, changes and moves tunnels, and asks before it takes one from a running server', async () => {
+/** The window of somebody with two servers. */
+async function openWithServers() {
   const servers = ['Friday', 'Sunday'].map((name) => ({
     id: name.toLowerCase(),
     name,
@@ -37,6 +38,11 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
   const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
+  return { page, button };
+}
+
+it('makes, cancels, changes and moves tunnels, and asks before it takes one from a running server', async () => {
+  const { page, button } = await openWithServers();
   const { tunnels } = service.account(KEY);
   const openTab = async (server: string) => {
     await button(server).press('Enter');
@@ -90,17 +96,7 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
 });
 
 it('leaves the player alone after a deleted server and a cancelled link', async () => {
-  const servers = ['Friday', 'Sunday'].map((name) => ({
-    id: name.toLowerCase(),
-    name,
-    serverPath: join(user.home, 'servers', name),
-    serverType: 'vanilla',
-    ram: 256,
-  }));
-  for (const { serverPath } of servers) await installGame(serverPath);
-  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
-  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const { page, button } = await openWithServers();
 
   await button('Friday').press('Enter');
   await button('Tunnels').click();

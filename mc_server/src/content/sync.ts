@@ -71,7 +71,7 @@ export async function syncRequiredMods({
   const libraries = loaderApisOf(options).map(({ projectId }) => ({ source: 'modrinth', projectId }));
   return syncJars(MODS, jars, {
     ...options,
-    removesStaleJars: known.length > 0 && !skipStaleJarRemoval,
+    removesStaleJars: listed.length > 0 && !skipStaleJarRemoval,
     isKept: (jar) => libraries.some((library) => isSameProject(jar, library)),
   });
 }

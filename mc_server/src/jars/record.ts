@@ -4,6 +4,7 @@ import { digestOf } from '#node/download';
 import { readModIds } from '#node/jar-identity';
 import { JsonFile } from '#node/json-file';
 import { createLimiter } from '#node/limiter';
+import { exists } from '#node/places';
 import type { ContentRecord, InstalledJar, JarChange, LeavingJar } from '#shared/types/content-record';
 import { config } from '../configuration';
 import { logWarn } from '../log';
@@ -78,13 +79,22 @@ const placeOf = (path: string) => join(config().serverDir, path);
 /** A jar that is switched off lies in a folder beside, and is noted as if it were not. */
 const pathsOf = (path: string): readonly string[] => [path, path.replace('/', '-disabled/')];
 
+/** Of a jar that is there, but that another program holds: it may be any. */
+const UNREADABLE = 'unreadable';
+
+/** Undefined only where no jar lies. */
+async function digestAt(path: string): Promise<string | undefined> {
+  const place = placeOf(path);
+  return (await digestOf(place)) ?? ((await exists(place)) ? UNREADABLE : undefined);
+}
+
 type EndedChange = JarChange & { readonly isDone: boolean };
 
 async function settle(file: JsonFile<ContentRecord>, changes: readonly JarChange[]): Promise<void> {
   const ended: EndedChange[] = [];
   for (const change of changes) {
     const { path, jar, leaving = [] } = change;
-    const digests = await Promise.all(pathsOf(path).map((place) => digestOf(placeOf(place))));
+    const digests = await Promise.all(pathsOf(path).map(digestAt));
     const isDone = jar ? digests.includes(jar.sha512) : digests.every((digest) => digest === undefined);
     if (isDone) await removeLeaving(leaving);
     ended.push({ ...change, isDone });
@@ -115,9 +125,10 @@ async function end(file: JsonFile<ContentRecord>, changes: readonly EndedChange[
     const stuck: LeavingJar[] = [];
     for (const leaving of change.leaving ?? []) {
       const listed = listedPath(leaving.path);
-      const digests = await Promise.all(pathsOf(listed).map((place) => digestOf(placeOf(place))));
+      const digests = await Promise.all(pathsOf(listed).map(digestAt));
       if (digests.every((digest) => digest === undefined)) gone.add(listed);
-      if (digests[pathsOf(listed).indexOf(leaving.path)] === leaving.sha512) stuck.push(leaving);
+      const left = digests[pathsOf(listed).indexOf(leaving.path)];
+      if (left === leaving.sha512 || left === UNREADABLE) stuck.push(leaving);
     }
     if (change.jar && stuck.length > 0) unfinished.push({ ...change, leaving: stuck });
   }

@@ -60,12 +60,13 @@ function show(request: DialogRequest | undefined): void {
 
 function hide(name: RoutedDialog): void {
   const state = stateOf(name);
-  if (state?.open) change(name, { ...state, open: false });
+  if (!state?.open) return;
+  if (name === 'login' && !account()) isLinkAwaited = false;
+  change(name, { ...state, open: false });
 }
 
 export function closeDialog(name: RoutedDialog): void {
   if (!stateOf(name)?.open) return;
-  if (name === 'login' && !account()) isLinkAwaited = false;
   if (location.hash && hasAddress(name)) leaveAddress();
   hide(name);
 }

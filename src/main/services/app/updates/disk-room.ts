@@ -1,5 +1,5 @@
 import { statfs } from 'node:fs/promises';
-import { codeOf } from '#node/errors';
+import { isDiskFull } from '#node/errors';
 import { FailureError } from '#node/failure';
 
 /** Servers that run at the moment save their worlds, often on the same disk. */
@@ -16,6 +16,4 @@ export async function diskRoomAt(folder: string): Promise<(bytes: number) => voi
 
 /** The system's own words for a full disk help no player. */
 export const namingFullDisk = (error: unknown): unknown =>
-  ['ENOSPC', 'EDQUOT'].includes(codeOf(error) ?? '')
-    ? new FailureError('gameDiskFull', undefined, { cause: error })
-    : error;
+  isDiskFull(error) ? new FailureError('gameDiskFull', undefined, { cause: error }) : error;

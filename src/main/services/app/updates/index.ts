@@ -2,6 +2,7 @@
  * New versions of the application. Where it can renew itself, it brings them and changes places with them when it is
  * closed; elsewhere it tells the user how. The order of the steps stands in `src/main/roads/update.ts`.
  */
+import { messageOf } from '#node/errors';
 import { FailureError, refusalOf } from '#node/failure';
 import { services } from '#node/services';
 import type { ManualUpdateCheckResult } from '#shared/types/contract/app/updates';
@@ -59,7 +60,9 @@ export function registerUpdateHandlers(parts: UpdaterParts): void {
 export async function followUpdates(): Promise<void> {
   if (!application.isPackaged) return;
   const own = await updater;
-  await own?.takeUp();
+  await own
+    ?.takeUp()
+    .catch((error) => console.warn('[Updates] What an earlier update left stays:', messageOf(error)));
   if (!services().updates.feed) return;
   const check = async (trigger: Trigger) =>
     own ? own.runAutoUpdateCheck(trigger) : offerByHand(await checkForManualUpdate(false, trigger));

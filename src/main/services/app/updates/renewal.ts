@@ -125,10 +125,12 @@ export class Exchange implements Renewal {
     const present = await this.#present();
     // Another run may have put a newer one in place just now.
     if (present && present !== application.version) return;
+    const isFirstUpdate =
+      present && (await exists(this.#old)) && (await this.#present(this.#old)) === undefined;
     await remove(this.#old);
     await remove(this.#trial);
-    if (!present || (await isRunning(dirname(this.program)))) return;
-    // The version that was unpacked by hand lies around the program, perhaps among things of the user.
+    if (!isFirstUpdate || (await isRunning(dirname(this.program)))) return;
+    // The version that was unpacked by hand lies around the program. Later, such names may be the user's own.
     for (const name of await namesIn(join(this.#versions, present))) {
       if (name !== basename(this.program)) await remove(join(dirname(this.program), name));
     }
@@ -156,9 +158,9 @@ export class Exchange implements Renewal {
   }
 
   /** The version that the start script leads to; undefined for one that was unpacked by hand, and for an AppImage. */
-  async #present(): Promise<string | undefined> {
+  async #present(program = this.program): Promise<string | undefined> {
     if (this.ending === '.AppImage') return undefined;
-    return /^exec .*\.versions\/([^/]+)\//m.exec(await readFile(this.program, 'utf8'))?.[1];
+    return /^exec .*\.versions\/([^/]+)\//m.exec(await readFile(program, 'utf8'))?.[1];
   }
 
   /** The application lies in a folder of its own within the archive. */

@@ -15,7 +15,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { getCfModFilesMerged } from './curseforge';
 import { searchCurseForge } from './curseforge-search';
-import { recentVersions } from './modrinth';
+import { MOST_VERSIONS, recentVersions } from './modrinth';
 import { searchModrinth } from './modrinth-search';
 
 const PLUGIN_LOADERS = ['paper', 'spigot', 'bukkit', 'folia', 'waterfall', 'velocity'];
@@ -42,11 +42,16 @@ const pagesOf = (total: number, limit: number): number => Math.max(1, Math.ceil(
 
 /** The newest file for the searched version of the game or, without one, the newest of all. */
 async function latestFileOf(projectId: string, mcVersion: string): Promise<PluginSearchRow['latestFile']> {
-  const versions = await recentVersions(projectId, { loaders: PLUGIN_LOADERS_PAPER }).catch((error) => {
-    console.warn(`[Modrinth] The versions of ${projectId} are not known:`, messageOf(error));
-    return [];
-  });
-  const version = versions.find(({ game_versions }) => game_versions.includes(mcVersion)) ?? versions[0];
+  const read = (game_versions?: readonly string[]) =>
+    recentVersions(projectId, { loaders: PLUGIN_LOADERS_PAPER, game_versions }).catch((error) => {
+      console.warn(`[Modrinth] The versions of ${projectId} are not known:`, messageOf(error));
+      return [];
+    });
+  const versions = await read();
+  let fitting = versions.find(({ game_versions }) => game_versions.includes(mcVersion));
+  // What is for an older game lies behind the newest hundred.
+  if (!fitting && mcVersion && versions.length === MOST_VERSIONS) [fitting] = await read([mcVersion]);
+  const version = fitting ?? versions[0];
   if (!version) return undefined;
   const { filename = '', url } = primaryFileOf(version) ?? {};
   return { versionId: version.id, fileName: filename, fileUrl: url, gameVersion: version.game_versions[0] };

@@ -1,4 +1,4 @@
-import { codeOf } from '#node/errors';
+import { codeOf, isDiskFull } from '#node/errors';
 import { FailureError } from '#node/failure';
 
 /** `requestJson` has got a page instead of data, or somebody without the right certificate has answered. */
@@ -8,7 +8,7 @@ const isForeignAnswer = (error: Error): boolean =>
 /** A full disk or a network that asks for a sign-in of its own, wherever in the causes of an error it shows. */
 export function outsideTroubleOf(error: unknown): FailureError | undefined {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
-    if (['ENOSPC', 'EDQUOT'].includes(codeOf(cause) ?? '')) {
+    if (isDiskFull(cause)) {
       return new FailureError('gameDiskFull', undefined, { cause: error });
     }
     if (isForeignAnswer(cause)) return new FailureError('networkInTheWay', undefined, { cause: error });

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { AbortError, Deadline, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
@@ -6,6 +5,7 @@ import { gameRunningIn } from '#node/game-process';
 import { computeDelayMs } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
 import type { Failure } from '#shared/texts/failures';
+import { waitForBackend } from '../backend';
 import { chooseLocal, settleMerge, type WorldNote } from '../world-files';
 import {
   downloadWorld,
@@ -185,7 +185,6 @@ export class HostedWorld {
       if (choice !== 'cloud') throw new FailureError('unsentPlay');
     };
     await downloadWorld(world, { signal, confirm });
-    await this.#note({ isFirst: undefined });
     await this.parts.complete?.(world, signal);
   }
 
@@ -270,7 +269,9 @@ export class HostedWorld {
 
   /** While a game runs. Nobody else can play before the first upload, and so it does not wait for the next one. */
   async uploadFirst(): Promise<void> {
-    for (let attempt = 1; this.#turn === 'hosting' && (await this.#isFirstDue()); attempt++) {
+    const start = this.#starts;
+    const isWanted = () => start === this.#starts && this.#turn === 'hosting';
+    for (let attempt = 1; isWanted() && (await this.#isFirstDue()); attempt++) {
       try {
         await this.upload();
         if (attempt > 1) this.parts.onWait?.();
@@ -279,7 +280,7 @@ export class HostedWorld {
         if (attempt === 1) {
           this.parts.onWait?.({ code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
         }
-        await pause(computeDelayMs(attempt, RETRY), undefined, { ref: false });
+        await waitForBackend(computeDelayMs(attempt, RETRY));
       }
     }
   }

@@ -102,7 +102,10 @@ export async function linkServer(serverId: string): Promise<string> {
   if (!isShared(server)) await forgetWorld(server);
   if (!server.multihostSetupPending) {
     // First: however this ends, the world is sent when the application starts again.
-    await worldNotes.of(serverId).update((stored) => ({ ...stored, isFirst: true }));
+    await worldNotes.of(serverId).update((stored) => ({
+      ...stored,
+      isFirst: stored.version === undefined ? true : undefined,
+    }));
   }
   await updateServerInList(serverId, {
     supabaseUserId: userId,

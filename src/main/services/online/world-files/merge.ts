@@ -169,7 +169,13 @@ async function exchange(
   const { version, files } = plan;
   const known = await knownFilesOf(folder, files, (await note.read()).known, contents);
   const current = { version, files, known, made, merge: begun.id };
-  await note.update((stored) => ({ ...stored, ...current, isChosen: undefined, post: undefined }));
+  await note.update((stored) => ({
+    ...stored,
+    ...current,
+    isChosen: undefined,
+    isFirst: undefined,
+    post: undefined,
+  }));
   for (const place of foldersOf(replaced).reverse()) await rmdir(join(folder, place)).catch(() => {});
 }
 

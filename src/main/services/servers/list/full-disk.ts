@@ -1,9 +1,7 @@
 import { lstat, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, messageOf } from '#node/errors';
+import { isDiskFull, messageOf } from '#node/errors';
 import { exists } from '#node/places';
-
-export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(error) ?? '');
 
 /** What a server does without, or makes again. */
 const SPARE = new Set(['logs', 'crash-reports', 'cache']);

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { abortableSleep, TimeoutError } from '#node/cancellation';
-import { messageOf } from '#node/errors';
+import { isDiskFull, messageOf } from '#node/errors';
 import { FailureError, refusalOf } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { type FolderJournal, removeFolder } from '#node/folders/journal';
@@ -10,7 +10,7 @@ import { exists } from '#node/places';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn, isSameFolder } from './folders';
-import { isDiskFull, storeInFreedRoom } from './full-disk';
+import { storeInFreedRoom } from './full-disk';
 import { hasGame, holdingFolder, type ServerRuntime } from './runtime';
 import type { ServerList } from './server-list';
 

@@ -56,7 +56,8 @@ export function Toaster() {
       <Sonner
         // Dialogs have their buttons below and their cross at the top right.
         position={isInDialog ? 'top-center' : place}
-        expand
+        // One below the other, they would cover what a dialog says.
+        expand={!isInDialog}
         gap={8}
         offset={{
           top: isInDialog ? 8 : 20,

@@ -25,9 +25,9 @@ export function SeasonalOverlay() {
     () =>
       onEasterEgg((type) => {
         if (type === 'ink-splat') setSplat(Date.now());
-        if (type === 'birthday') setBurst(Date.now());
+        if (type === 'birthday' && !isStill) setBurst(Date.now());
       }),
-    [],
+    [isStill],
   );
   const isBursting = burst !== undefined && !isStill;
   if (!season && splat === undefined && !isBursting) return null;

@@ -15,17 +15,26 @@ interface NetworkStatusState {
   readonly runCheck: (targetHost?: string) => Promise<NetworkDiagnosis | null>;
 }
 
+/** A closed notice comes back only with other news. */
+const withStatus =
+  (currentStatus: NetworkDiagnosis) =>
+  (before: NetworkStatusState): Partial<NetworkStatusState> => ({
+    currentStatus,
+    dismissed: before.dismissed && before.currentStatus?.state === currentStatus.state,
+  });
+
 export const useNetworkStatusStore = create<NetworkStatusState>()((set) => ({
   currentStatus: null,
   dismissed: false,
   isChecking: false,
-  setStatus: (currentStatus) => set({ currentStatus, dismissed: false }),
+  setStatus: (currentStatus) => set(withStatus(currentStatus)),
   dismissBanner: () => set({ dismissed: true }),
   runCheck: async (targetHost) => {
     set({ isChecking: true });
     try {
       const currentStatus = await host().diagnoseNetwork(targetHost);
-      set({ currentStatus, dismissed: false, isChecking: false });
+      set(withStatus(currentStatus));
+      set({ isChecking: false });
       return currentStatus;
     } catch {
       set({ isChecking: false });
@@ -49,7 +58,7 @@ const LOOK_AGAIN_MS = 60_000;
 
 /**
  * Hears what the host finds out by itself, and looks whenever this computer joins or leaves a network, or is in none at
- * the start. The host tells of trouble only, and not of its end: for as long as some is shown, this looks again. The
+ * the start. The host tells of trouble only, and not of its end: for as long as there is some, this looks again. The
  * returned function ends it.
  */
 export function followNetwork(): () => void {
@@ -60,8 +69,8 @@ export function followNetwork(): () => void {
   addEventListener('offline', look);
   if (!navigator.onLine) look();
   const timer = setInterval(() => {
-    const state = useNetworkStatusStore.getState();
-    if (selectNetworkTrouble(state) && !state.isChecking) look();
+    const { currentStatus, isChecking } = useNetworkStatusStore.getState();
+    if (currentStatus && currentStatus.state !== 'online' && !isChecking) look();
   }, LOOK_AGAIN_MS);
   return () => {
     endEvents();

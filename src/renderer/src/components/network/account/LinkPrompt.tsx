@@ -37,7 +37,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.LINK_PLAYIT_ACCOUNT, { accountSetupCode });
       if (answer.agent_over_limit) {
-        close();
+        if (!isCancelled()) close();
         onOverLimit(answer.agent_secret_key);
       } else if (answer.success) {
         toast(t('tunnels.playitAccount.toasts.accountLinked'), {
