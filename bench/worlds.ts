@@ -28,9 +28,10 @@ const regionPath = (number: number) => `world/region/r.${number}.0.mca`;
 const smallPath = (number: number) => `world/${number % 2 ? 'stats' : 'playerdata'}/${number}.dat`;
 const small = () => randomBytes(2000).toString('hex');
 
+/** Flushed, so that whoever is measured next does not wait for this. */
 function write(folder: string, path: string, content: string | Buffer): void {
   mkdirSync(dirname(join(folder, path)), { recursive: true });
-  writeFileSync(join(folder, path), content);
+  writeFileSync(join(folder, path), content, { flush: true });
 }
 
 /** What an evening changes. */
@@ -152,7 +153,7 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
         bareUp.push(yardstick.up);
         bareDown.push(yardstick.down);
       };
-      // Whoever comes first has the disk still busy with the files that were just written.
+      // Each goes first as often as the other.
       if (run % 2 === 0) await runBare();
       up.push(await took(mara.upload));
       down.push(await took(ilja.download));

@@ -51,13 +51,16 @@ as $$
   )
 $$;
 
+create function rules.member_servers() returns setof uuid
+language sql stable security definer set search_path = ''
+as $$
+  select server_id from public.multihost_server_users where user_id = auth.uid() and role <> 'guest'
+$$;
+
 create function rules.is_member(server uuid) returns boolean
 language sql stable security definer set search_path = ''
 as $$
-  select exists (
-    select from public.multihost_server_users
-    where server_id = server and user_id = auth.uid() and role <> 'guest'
-  )
+  select server in (select rules.member_servers())
 $$;
 
 alter table public.servers enable row level security;

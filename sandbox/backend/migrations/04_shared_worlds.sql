@@ -131,9 +131,11 @@ create table public.multihost_storage_blobs (
 );
 alter table public.files enable row level security;
 alter table public.multihost_storage_blobs enable row level security;
-create policy "of members" on public.files for select to authenticated using (rules.is_member(server_id));
+-- A world has thousands of rows here: who asks is looked up once, not for each of them.
+create policy "of members" on public.files for select to authenticated
+  using (server_id in (select rules.member_servers()));
 create policy "of members" on public.multihost_storage_blobs for select to authenticated
-  using (rules.is_member(server_id));
+  using (server_id in (select rules.member_servers()));
 
 -- Shares the world of a server. Called again after a lost answer, it changes nothing.
 create function public.create_multihost_server_transaction_dev(

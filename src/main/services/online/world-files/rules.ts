@@ -97,18 +97,25 @@ const BEDROCK_LOGS = '(?!worlds/)(?:.*/)?[^/]*\\.log(?:/|$)';
 /** A file that is being written, before it takes its name. */
 const UNFINISHED = '(?:.*/)?[^/]*\\.\\d+-[0-9a-f]{8}\\.tmp$';
 
+/** What a pattern names, without the signs for "anywhere" and "a folder". */
+const nameIn = (pattern: string) => pattern.replace(/^\*\*\/|\/$/g, '');
+
 /** A pattern as an expression for paths in which folders have a slash at their end. */
 function expressionOf(pattern: string): string {
-  const name = pattern.replace(/^\*\*\//, '').replace(/\/$/, '');
-  const isAnywhere = !name.includes('/');
-  const text = escapeRegex(name).replaceAll('\\*', '[^/]*');
-  return `${isAnywhere ? '(?:.*/)?' : ''}${text}${pattern.endsWith('/') ? '/' : '(?:/|$)'}`;
+  const text = escapeRegex(nameIn(pattern)).replaceAll('\\*', '[^/]*');
+  return `${text}${pattern.endsWith('/') ? '/' : '(?:/|$)'}`;
 }
 
-const matcherOf = (...expressions: readonly string[]) => new RegExp(`^(?:${expressions.join('|')})`, 'i');
+/** One expression for all patterns: every file of a world is held against it. */
+function matcherOf(patterns: readonly string[], ...expressions: readonly string[]): RegExp {
+  const isAnywhere = (pattern: string) => !nameIn(pattern).includes('/');
+  const anywhere = patterns.filter(isAnywhere).map(expressionOf).join('|');
+  const rooted = patterns.filter((pattern) => !isAnywhere(pattern)).map(expressionOf);
+  return new RegExp(`^(?:${[`(?:.*/)?(?:${anywhere})`, ...rooted, ...expressions].join('|')})`, 'i');
+}
 
-const JAVA = matcherOf(...[...COMMON, ...OF_JAVA].map(expressionOf), UNFINISHED);
-const BEDROCK = matcherOf(...[...COMMON, ...OF_BEDROCK].map(expressionOf), BEDROCK_LOGS, UNFINISHED);
+const JAVA = matcherOf([...COMMON, ...OF_JAVA], UNFINISHED);
+const BEDROCK = matcherOf([...COMMON, ...OF_BEDROCK], BEDROCK_LOGS, UNFINISHED);
 
 /** Answers for a path whether it is shared; folders have a slash at their end. */
 export type IsShared = (path: string) => boolean;
