@@ -231,6 +231,8 @@ export const FAILURES = {
     '{{name}} is there already, as your own file {{file}}, and a server does not take it twice. Remove {{file}} first.',
   sameJarThere:
     '{{file}} holds {{name}}, which is there already as {{other}}, and a server does not take it twice. Remove {{other}} first.',
+  sameJarTwice:
+    '{{file}} and {{other}} both hold {{name}}, and a server does not take it twice. Choose only one of them.',
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:
     '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',

@@ -256,12 +256,17 @@ test('a file of the user does not come beside the same plugin, however either is
   expect(await install('own-twice', [lantern('B')])).toEqual(installed);
   const path = join(stage.folder, 'Lamps-5.jar');
   writeFileSync(path, await zipOf({ 'plugin.yml': 'name: Lantern-Lights\nversion: 5' }));
-  const add = () => ask('import-server-mod-files', { serverId: 'own-twice', filePaths: [path] });
+  const add = (...more: readonly string[]) =>
+    ask('import-server-mod-files', { serverId: 'own-twice', filePaths: [path, ...more] });
   const values = { file: 'Lamps-5.jar', name: 'Lantern-Lights', other: 'lantern-lights-2.1.0.jar' };
   expect(await add()).toMatchObject({ failure: { code: 'sameJarThere', values } });
   expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
 
   rmSync(join(folder, 'plugins', 'lantern-lights-2.1.0.jar'));
+  const newer = join(stage.folder, 'Lamps-6.jar');
+  writeFileSync(newer, await zipOf({ 'plugin.yml': 'name: lantern-lights\nversion: 6' }));
+  expect(await add(newer)).toMatchObject({ failure: { code: 'sameJarTwice' } });
+  expect(jars(folder, 'plugins').on).toEqual([]);
   expect(await add()).toMatchObject(done);
   expect(await install('own-twice', [lantern('B')])).toMatchObject({ failure: { code: 'sameContentThere' } });
   expect(jars(folder, 'plugins').on).toEqual(['Lamps-5.jar']);

@@ -96,10 +96,12 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
     if (other !== undefined) jarName(other);
     for (const path of paths) await checkJar(path);
     checkFolderIsFree(server.record);
-    for (const path of paths) {
-      const name = jarName(path);
-      const [same] = await findSameJars(server.serverPath, server.kind, { path, name });
-      if (same) throw new FailureError('sameJarThere', { file: name, name: same.id, other: same.file });
+    const own = paths.map((path) => ({ path, name: jarName(path) }));
+    const [same] = await findSameJars(server.serverPath, server.kind, own);
+    if (same) {
+      const isChosen = own.some(({ name }) => name === same.file);
+      const values = { file: same.own, name: same.id, other: same.file };
+      throw new FailureError(isChosen ? 'sameJarTwice' : 'sameJarThere', values);
     }
     try {
       for (const path of paths) await addJar(path, server.serverPath, server.kind);

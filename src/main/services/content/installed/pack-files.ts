@@ -1,4 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
+import { abortable, throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import { isModpackRow, keyOf } from '#shared/rules/installed-content';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { updateServerInList } from '../../servers/list';
@@ -63,13 +65,31 @@ async function findClientFile(rows: Rows): Promise<number | undefined> {
   )?.id;
 }
 
+/** CurseForge may take its time, and what the record says is worth an answer without it. */
+const PATIENCE_MS = 15_000;
+
+/** Answers nothing when CurseForge fails, or not in good time. */
+export async function inGoodTime<Found>(
+  lookup: Promise<Found>,
+  signal?: AbortSignal,
+): Promise<Found | undefined> {
+  const patience = AbortSignal.timeout(PATIENCE_MS);
+  try {
+    return await abortable(lookup, signal ? AbortSignal.any([signal, patience]) : patience);
+  } catch (error) {
+    throwIfAborted(signal);
+    console.warn('[Mods] The pack for players stays as the server names it:', messageOf(error));
+    return undefined;
+  }
+}
+
 /** What players are to have, also where the server's record names only the pack that the server was made from. */
-export async function alignRequiredModsCfClientPack(rows: Rows): Promise<Rows> {
-  const clientFile = await findClientFile(rows);
+export async function alignRequiredModsCfClientPack(rows: Rows, signal?: AbortSignal): Promise<Rows> {
+  const clientFile = await inGoodTime(findClientFile(rows), signal);
   return clientFile ? withClientFile(rows, clientFile) : rows;
 }
 
-/** Fills in what the record does not say of its pack's files. Nobody waits for it, and without CurseForge it stays as it is. */
+/** Fills in what the record does not say of its pack's files. Without CurseForge it stays as it is. */
 export async function completePackRows(serverId: string): Promise<void> {
   const { required_mods = [] } = (await findServer(serverId)).record;
   const clientFile = await findClientFile(required_mods);

@@ -1,19 +1,11 @@
-import { abortable } from '#node/cancellation';
-import { messageOf } from '#node/errors';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
-import { completePackRows } from './pack-files';
-
-/** CurseForge may take its time, and what the record says is worth an answer without it. */
-const PACK_LOOKUP_MS = 15_000;
+import { completePackRows, inGoodTime } from './pack-files';
 
 /** What a server runs and its players need, with the pack for the players where CurseForge knows one. */
 export async function getRequiredClientMods(serverId: string): Promise<readonly RequiredModRow[]> {
   if (!(await getServerRecord(serverId))?.required_mods) return [];
-  const patience = AbortSignal.timeout(PACK_LOOKUP_MS);
-  await abortable(completePackRows(serverId), patience).catch((error) =>
-    console.warn('[Mods] The pack for players stays as the server names it:', messageOf(error)),
-  );
+  await inGoodTime(completePackRows(serverId));
   return (await getServerRecord(serverId))?.required_mods ?? [];
 }
 

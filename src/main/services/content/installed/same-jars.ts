@@ -11,30 +11,42 @@ interface OwnJar {
 }
 
 interface SameJar {
+  /** The user's file, and the other one, by their names on the server. */
+  readonly own: string;
   readonly file: string;
   /** What both say they are. */
   readonly id: string;
 }
 
-/** The jars of a server, switched on and under other names, that are the same mod or plugin as a file of the user. */
+/** Files of the user that are the same mod or plugin as another one of theirs, or as one that is switched on there. */
 export async function findSameJars(
   serverPath: string,
   kind: ContentKind,
-  { path, name }: OwnJar,
+  own: readonly OwnJar[],
 ): Promise<readonly SameJar[]> {
-  const [id] = await readModIds(path);
-  if (id === undefined) return [];
   const limit = createLimiter(8); // a pack may have hundreds
+  const identify = (jars: readonly OwnJar[]) =>
+    Promise.all(
+      jars.map(({ path, name }) =>
+        limit(async () => ({ file: name, id: (await readModIds(path))[0] ?? '' })),
+      ),
+    );
+  const mine = (await identify(own)).filter(({ id }) => id !== '');
+  if (mine.length === 0) return [];
   const { active } = await readJars(serverPath, kind);
-  const others = active.filter((file) => file.toLowerCase() !== name.toLowerCase());
-  const found = others.map((file) =>
-    limit(async () => {
-      const [other] = await readModIds(join(serverPath, kind, file));
-      // Servers do not tell plugins apart by their capitals.
-      return other?.toLowerCase() === id.toLowerCase() ? [{ file, id }] : [];
-    }),
+  const isMine = (file: string) => own.some(({ name }) => name.toLowerCase() === file.toLowerCase());
+  const others = active.filter((file) => !isMine(file));
+  const all = [
+    ...mine,
+    ...(await identify(others.map((name) => ({ path: join(serverPath, kind, name), name })))),
+  ];
+  // Servers do not tell plugins apart by their capitals.
+  const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+  return mine.flatMap(({ file: name, id }) =>
+    all.flatMap((other) =>
+      !isSame(other.file, name) && isSame(other.id, id) ? [{ own: name, file: other.file, id }] : [],
+    ),
   );
-  return (await Promise.all(found)).flat();
 }
 
 /**
@@ -49,11 +61,9 @@ export async function giveWayToOwnJars(
 ): Promise<readonly string[]> {
   const { jars } = await readContentRecord(serverPath);
   const isOurs = (file: string) => !own.includes(file) && jars.some(({ path }) => path === `${kind}/${file}`);
-  const gone = new Set<string>();
-  for (const name of own) {
-    const same = await findSameJars(serverPath, kind, { path: join(serverPath, kind, name), name });
-    for (const { file } of same) if (isOurs(file)) gone.add(file);
-  }
+  const files = own.map((name) => ({ path: join(serverPath, kind, name), name }));
+  const same = await findSameJars(serverPath, kind, files);
+  const gone = new Set(same.map(({ file }) => file).filter(isOurs));
   for (const fileName of gone) {
     const body = { fileName };
     await (kind === 'mods'

@@ -8,7 +8,7 @@ import { replaceFile } from '#node/safe-file';
 import { findJavaCompatibility, runsWithJavaFrom } from '#shared/rules/java-compatibility';
 import type { OnStage } from '#shared/texts/stages';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
-import type { RequiredModRow, StoredServer } from '#shared/types/server-record';
+import type { StoredServer } from '#shared/types/server-record';
 import { alignRequiredModsCfClientPack } from '../../content/installed';
 import { backendClient } from '../../online/backend';
 import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
@@ -104,29 +104,14 @@ async function ownServer({
   );
 }
 
-const PACK_LOOKUP_MS = 15_000;
-
-/** Some servers name only the pack that they were made from, which is none for players. */
-async function modsForPlayers(
-  { requiredMods }: ClientLaunchOptions,
-  signal: AbortSignal,
-): Promise<readonly RequiredModRow[]> {
-  const rows = Array.isArray(requiredMods) ? requiredMods : [];
-  const patience = AbortSignal.any([signal, AbortSignal.timeout(PACK_LOOKUP_MS)]);
-  return abortable(alignRequiredModsCfClientPack(rows), patience).catch((error) => {
-    throwIfAborted(signal);
-    console.warn('[LaunchClient] The pack for players stays as the server names it:', messageOf(error));
-    return rows;
-  });
-}
-
 export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<void> {
   const { options, wanted, onStage } = launch;
   const { id, serverPath } = (await ownServer(options)) ?? {};
   const instanceDir = await settleInstanceDir(options, id);
   throwIfAborted(signal);
   launch.instanceDir = instanceDir;
-  const requiredMods = await modsForPlayers(options, signal);
+  const rows = Array.isArray(options.requiredMods) ? options.requiredMods : [];
+  const requiredMods = await alignRequiredModsCfClientPack(rows, signal);
   await validateClientMods({ ...wanted, serverPath, instanceDir, requiredMods }, onStage, signal);
 }
 

@@ -1,11 +1,10 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { updateServerInList } from '../../servers/list';
-import { warnInConsole } from '../../servers/live';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { isAskedAsUser } from '../mirror';
-import { broadcastCloudTransferProgress, resolveCloudTransferServerName } from '../world-transfer';
+import { tellPlayer } from '../world-transfer';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './notes';
 import { isOwner } from './shared-files';
@@ -13,19 +12,9 @@ import { isOwner } from './shared-files';
 /** The others can host from now on: the world would be played twice at the same time. */
 async function endGameOfGroup({ id: serverId, supabaseLocalServerId }: LinkedServer): Promise<void> {
   if (!isServerActive(serverId)) return;
+  const world = { serverId, cloudServerId: supabaseLocalServerId };
   const { failure } = new FailureError('notSharedWithYou');
-  warnInConsole(serverId, failure);
-  // Whoever plays does not look at the console.
-  broadcastCloudTransferProgress({
-    direction: 'upload',
-    supabaseServerId: supabaseLocalServerId,
-    localServerId: serverId,
-    serverName: await resolveCloudTransferServerName(supabaseLocalServerId, serverId),
-    phase: 'cancelled',
-    done: 0,
-    total: 0,
-    notes: [failure],
-  });
+  await tellPlayer(world, { direction: 'upload', phase: 'cancelled' }, [failure]);
   await stopExistingServer(serverId, { withoutTasks: true });
 }
 

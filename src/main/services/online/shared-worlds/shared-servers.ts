@@ -9,7 +9,7 @@ import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache } from '../mirror';
 import { settleMerge, sharedFilesOf, WorldNotes } from '../world-files';
-import { broadcastCloudTransferProgress } from '../world-transfer';
+import { tellPlayer } from '../world-transfer';
 import { type HostedCopy, HostedWorld } from './hosted-world';
 import { completeCopy } from './preparation';
 
@@ -80,19 +80,13 @@ export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
   return data !== null;
 }
 
-/** In the window at once, and in the console, where it stays. */
+/** `why`: what a world waits for. Without it the waiting is over. */
 async function tellWait(serverId: string, why?: Failure): Promise<void> {
-  if (why) warnInConsole(serverId, why);
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return;
-  if (!why) {
-    // Live changes may take longer to come back than the connection.
-    await readWorldRow(server.supabaseLocalServerId).catch(() => {});
-    return;
-  }
-  const { name: serverName, supabaseLocalServerId: supabaseServerId } = server;
-  const about = { direction: 'upload', supabaseServerId, localServerId: serverId, serverName } as const;
-  broadcastCloudTransferProgress({ ...about, phase: 'failed', done: 0, total: 0, notes: [why] });
+  // Live changes may take longer to come back than the connection.
+  if (!why) await readWorldRow(server.supabaseLocalServerId).catch(() => {});
+  else await tellPlayer(copyOf(server), { direction: 'upload', phase: 'failed' }, [why]);
 }
 
 const worlds = new Map<string, HostedWorld>();

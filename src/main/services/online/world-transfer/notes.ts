@@ -1,8 +1,29 @@
 import type { Failure } from '#shared/texts/failures';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { warnInConsole } from '../../servers/live';
 import type { Merged } from '../world-files';
 import { broadcastCloudTransferProgress, resolveCloudTransferServerName } from './progress';
 import type { SharedWorld } from './shared-world';
+
+type About = Pick<CloudTransferProgressEvent, 'direction' | 'phase'>;
+
+/** Tells the player something about a shared world: in the window at once, and in the console, where it stays. */
+export async function tellPlayer(
+  { serverId, cloudServerId }: Pick<SharedWorld, 'serverId' | 'cloudServerId'>,
+  about: About,
+  notes: readonly Failure[],
+): Promise<void> {
+  for (const note of notes) warnInConsole(serverId, note);
+  broadcastCloudTransferProgress({
+    ...about,
+    supabaseServerId: cloudServerId,
+    localServerId: serverId,
+    serverName: await resolveCloudTransferServerName(cloudServerId, serverId),
+    done: 0,
+    total: 0,
+    notes,
+  });
+}
 
 /** So many names are enough to find the others. */
 const NAMED = 5;
@@ -14,9 +35,9 @@ export interface Outcome extends Merged {
   readonly leftOut: readonly string[];
 }
 
-/** Tells the player what a transfer that has worked left behind: in the window at once, and in the console, where it stays. */
+/** Tells the player what a transfer that has worked left behind. */
 export async function tellOutcome(
-  { serverId, cloudServerId }: SharedWorld,
+  world: SharedWorld,
   direction: 'upload' | 'download',
   { setAside, leftOut }: Outcome,
 ): Promise<void> {
@@ -27,21 +48,9 @@ export async function tellOutcome(
     const code = direction === 'upload' ? 'sharedFilesNotSent' : 'sharedFilesNotStored';
     notes.push({ code, values: { files } });
   }
-  const isNew = (note: Failure) => !told.has(`${serverId} ${JSON.stringify(note)}`);
-  const fresh = notes.filter(isNew);
+  const keyOf = (note: Failure) => `${world.serverId} ${JSON.stringify(note)}`;
+  const fresh = notes.filter((note) => !told.has(keyOf(note)));
   if (fresh.length === 0) return;
-  for (const note of fresh) {
-    told.add(`${serverId} ${JSON.stringify(note)}`);
-    warnInConsole(serverId, note);
-  }
-  broadcastCloudTransferProgress({
-    direction,
-    supabaseServerId: cloudServerId,
-    localServerId: serverId,
-    serverName: await resolveCloudTransferServerName(cloudServerId, serverId),
-    phase: direction === 'upload' ? 'uploading' : 'downloading',
-    done: 0,
-    total: 0,
-    notes: fresh,
-  });
+  for (const note of fresh) told.add(keyOf(note));
+  await tellPlayer(world, { direction, phase: direction === 'upload' ? 'uploading' : 'downloading' }, fresh);
 }

@@ -229,6 +229,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{name}} ya está ahí, como tu propio archivo {{file}}, y un servidor no lo admite dos veces. Elimina primero {{file}}.',
   sameJarThere:
     '{{file}} contiene {{name}}, que ya está ahí como {{other}}, y un servidor no lo admite dos veces. Elimina primero {{other}}.',
+  sameJarTwice:
+    '{{file}} y {{other}} contienen {{name}}, y un servidor no lo admite dos veces. Elige solo uno de los dos.',
   fabricApiNeeded: 'Fabric API no se puede desactivar en servidores Fabric',
   jarNotDeleted:
     'No se pudo eliminar {{file}}, quizá porque {{server}} lo está usando. Detén el servidor y elimínalo de nuevo.',
