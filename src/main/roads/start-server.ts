@@ -11,6 +11,7 @@ import { showServers } from '../services/online/server-rows';
 import { hostWorld, keepUploading } from '../services/online/shared-worlds';
 import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
+import { buildServerContentProps } from '../services/servers/creation';
 import { updateServerInList } from '../services/servers/list';
 import {
   addLogLineToCache,
@@ -150,7 +151,12 @@ export const serverIsOnline: readonly Step<Run>[] = [
   },
   {
     name: 'analytics',
-    run: ({ serverId }) => void analyticsService.track('server_start_succeeded', { serverId }),
+    run: async ({ serverId, record }) =>
+      analyticsService.track('server_start_succeeded', {
+        serverId,
+        ...(await buildServerContentProps(record)),
+      }),
+    waited: 'no',
   },
   {
     // Before this they would lead to whatever listens there.

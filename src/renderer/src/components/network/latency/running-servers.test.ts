@@ -1,7 +1,10 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
-import { getServerPingTargetId } from './running-servers';
+import { useServerListStore } from '../../../stores/useServerListStore';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { followRunningServers, getServerPingTargetId } from './running-servers';
 
 const tunnel = (tunnelId: string, tunnelType: TunnelType, region: string) =>
   ({ tunnelId, tunnelType, region }) as TunnelInfo;
@@ -26,3 +29,15 @@ it.each([
     expect(getServerPingTargetId({ id: 'one', serverType, tunnels }, TUNNELS)).toBe(expected);
   },
 );
+
+it('measures the way into a running server again once its tunnel is known', () => {
+  const testPlayitTarget = vi.fn(async () => ({ latencyAvg: 20 }));
+  vi.stubGlobal('window', { hostBridge: { testPlayitTarget } });
+  const end = followRunningServers();
+  const server: Partial<ServerRecord> = { id: 'one', name: 'One', tunnels: ALL };
+  useServerListStore.getState().setServers([server as ServerRecord]);
+  useServerStatusStore.getState().updateStatus('one', { status: 'online' });
+  useTunnelsStore.getState().setTunnels(TUNNELS);
+  end();
+  expect(testPlayitTarget.mock.calls).toEqual([['GlobalAnycast'], ['Europe']]);
+});

@@ -30,12 +30,23 @@ export function getServerPingTargetId(
   return getTunnelPingTargetId(way?.tunnel?.region);
 }
 
-/** Measures the way into each server as it starts, so that it is known when somebody looks. */
-export const followRunningServers = (): (() => void) =>
-  useServerStatusStore.subscribe(({ statuses }, { statuses: before }) => {
-    for (const [id, { status }] of statuses) {
-      if (!isRunning(status) || isRunning(before.get(id)?.status)) continue;
-      const server = useServerListStore.getState().servers.find((each) => each.id === id);
-      if (server) void runTargetTest(getServerPingTargetId(server, useTunnelsStore.getState().tunnels));
+/** Measures the way into each running server, so that it is known when somebody looks: as it starts, and when it changes. */
+export function followRunningServers(): () => void {
+  const measure = (isMeant = (_serverId: string) => true) => {
+    const { statuses } = useServerStatusStore.getState();
+    for (const server of useServerListStore.getState().servers) {
+      if (!isRunning(statuses.get(server.id)?.status) || !isMeant(server.id)) continue;
+      void runTargetTest(getServerPingTargetId(server, useTunnelsStore.getState().tunnels));
     }
-  });
+  };
+  const ends = [
+    useServerStatusStore.subscribe((_, { statuses }) =>
+      measure((id) => !isRunning(statuses.get(id)?.status)),
+    ),
+    useServerListStore.subscribe((now, before) => now.servers !== before.servers && measure()),
+    useTunnelsStore.subscribe((now, before) => now.tunnels !== before.tunnels && measure()),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
