@@ -14,8 +14,8 @@ export const serverJsonImpliesGeyserCrossplayIntent = ({
 }: Content): boolean =>
   required_mods.some(isGeyserOrFloodgate) ||
   selectedPlugins.some(
-    ({ slug, projectId, fileName }) =>
-      slug.toLowerCase() === 'geyser' || /geyser/i.test(`${projectId} ${fileName}`),
+    // Old rows may lack any of them.
+    ({ slug, projectId, fileName }) => /^geyser$/i.test(slug) || /geyser/i.test(`${projectId} ${fileName}`),
   );
 
 /** A Java server that Bedrock players join, too. */

@@ -58,4 +58,14 @@ export const RESOURCE_PACK_FAILURES = {
   resourcePackUploadFailed: 'Upload failed (HTTP {{status}}).{{detail}}',
   resourcePackPartFailed: 'Chunk upload failed (HTTP {{status}}).{{detail}}',
   resourcePackDeleteFailed: 'Delete failed (HTTP {{status}}).{{detail}}',
+
+  /** What has become of a pack that players were offered. */
+  resourcePackTakenAway: '{{pack}} was removed from this server.',
+  resourcePackForbiddenSince:
+    '"{{pack}}" was removed by an administrator for copyright or compliance reasons and has been cleared from this server. Please upload a different pack.',
+  resourcePackExpired:
+    '"{{pack}}" expired and no local copy exists, so it was cleared. Please upload the pack again.',
+  resourcePackRenewed:
+    'Your resource pack expired and was re-uploaded automatically. Restart the server if it is running so players receive the new pack URL.',
+  resourcePackNotRenewed: 'Automatic resource pack re-upload failed: {{detail}}',
 } as const;

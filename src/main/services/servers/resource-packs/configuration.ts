@@ -108,14 +108,18 @@ export async function deleteHostedPack(pack: ResourcePackRecord, serverId: strin
   await deletePack(pack.id, token);
 }
 
-export const tellChange = (change: ResourcePackChange): void =>
-  sendToRenderer('resource-pack-changed', change);
+export const tellChange = (
+  serverId: string,
+  reason: ResourcePackChange['reason'],
+  { message, failure }: FailureError,
+): void => sendToRenderer('resource-pack-changed', { serverId, reason, message, failure });
 
 /** Takes a pack from a server. One that has taken its place meanwhile stays. */
 export const clearPack = (
   serverId: string,
   packId: string,
-  told: Pick<ResourcePackChange, 'reason' | 'message'>,
+  reason: ResourcePackChange['reason'],
+  told: FailureError,
 ): Promise<void> =>
   inTurn(serverId, async () => {
     const server = await getServerRecord(serverId);
@@ -130,7 +134,7 @@ export const clearPack = (
     if (serverPath) await rm(localPackOf({ serverPath }), { force: true }).catch(() => {});
     const isShared = getServerListSnapshot().some(({ resourcePack }) => resourcePack?.id === packId);
     if (!isShared) await forgetToken(packId).catch(() => {});
-    tellChange({ serverId, ...told });
+    tellChange(serverId, reason, told);
   });
 
 /** Earlier versions kept the token in the record. */

@@ -19,10 +19,8 @@ async function removeResourcePack(serverId: string): Promise<PlainResult> {
     const { resourcePack } = server;
     if (!resourcePack) throw new FailureError('resourcePackNoneThere');
     await deleteHostedPack(resourcePack, serverId);
-    await clearPack(serverId, resourcePack.id, {
-      reason: 'removed-by-user',
-      message: `${resourcePack.packName} was removed from this server.`,
-    });
+    const told = new FailureError('resourcePackTakenAway', { pack: resourcePack.packName });
+    await clearPack(serverId, resourcePack.id, 'removed-by-user', told);
     return { success: true };
   } catch (error) {
     return refusalOf(error);
@@ -31,19 +29,10 @@ async function removeResourcePack(serverId: string): Promise<PlainResult> {
 
 async function uploadAgain(serverId: string, archive: string): Promise<void> {
   const answer = await uploadResourcePack(serverId, archive);
-  if (answer.success) {
-    tellChange({
-      serverId,
-      reason: 'reuploaded',
-      message:
-        'Your resource pack expired and was re-uploaded automatically. Restart the server if it is running so players receive the new pack URL.',
-    });
-  } else if (!('cancelled' in answer)) {
-    tellChange({
-      serverId,
-      reason: 'reupload-failed',
-      message: `Automatic resource pack re-upload failed: ${answer.error}`,
-    });
+  if (answer.success) tellChange(serverId, 'reuploaded', new FailureError('resourcePackRenewed'));
+  else if (!('cancelled' in answer)) {
+    const told = new FailureError('resourcePackNotRenewed', { detail: answer.error });
+    tellChange(serverId, 'reupload-failed', told);
   }
 }
 
@@ -58,19 +47,15 @@ export async function reconcileResourcePack(serverId: string): Promise<void> {
   const server = await getServerRecord(serverId);
   const pack = server?.resourcePack;
   if (!server?.serverPath || pack?.id !== asked.id) return;
+  const named = { pack: pack.packName };
   if (status === 'removed') {
-    await clearPack(serverId, pack.id, {
-      reason: 'removed-by-admin',
-      message: `"${pack.packName}" was removed by an administrator for copyright or compliance reasons and has been cleared from this server. Please upload a different pack.`,
-    });
+    const told = new FailureError('resourcePackForbiddenSince', named);
+    await clearPack(serverId, pack.id, 'removed-by-admin', told);
     return;
   }
   const copy = localPackOf({ serverPath: server.serverPath });
   if (!pack.localPath || !(await exists(copy))) {
-    await clearPack(serverId, pack.id, {
-      reason: 'expired-cleared',
-      message: `"${pack.packName}" expired and no local copy exists, so it was cleared. Please upload the pack again.`,
-    });
+    await clearPack(serverId, pack.id, 'expired-cleared', new FailureError('resourcePackExpired', named));
   } else if (!isUploading(serverId)) {
     await uploadAgain(serverId, copy);
   }

@@ -63,4 +63,12 @@ export const esResourcePackFailures: Translated<typeof RESOURCE_PACK_FAILURES> =
   resourcePackUploadFailed: 'La subida falló (HTTP {{status}}).{{detail}}',
   resourcePackPartFailed: 'La subida de una parte falló (HTTP {{status}}).{{detail}}',
   resourcePackDeleteFailed: 'La eliminación falló (HTTP {{status}}).{{detail}}',
+  resourcePackTakenAway: '{{pack}} se quitó de este servidor.',
+  resourcePackForbiddenSince:
+    'Un administrador retiró «{{pack}}» por derechos de autor o por incumplir las normas, y ya no está en este servidor. Sube otro paquete.',
+  resourcePackExpired:
+    '«{{pack}}» caducó y no hay ninguna copia en este equipo, así que se quitó. Vuelve a subir el paquete.',
+  resourcePackRenewed:
+    'Tu paquete de recursos caducó y se volvió a subir automáticamente. Si el servidor está en marcha, reinícialo para que los jugadores reciban la nueva dirección.',
+  resourcePackNotRenewed: 'El paquete de recursos caducó y no se pudo volver a subir: {{detail}}',
 };

@@ -35,7 +35,10 @@ export interface ResourcePackChange {
     | 'expired-cleared'
     | 'reuploaded'
     | 'reupload-failed';
+  /** In English. */
   readonly message: string;
+  /** The same, for the user's language. */
+  readonly failure: Failure;
 }
 
 export type ResourcePackUploadAnswer =

@@ -12,16 +12,7 @@ import { ServerControlButtons } from '../shared/ServerControlButtons';
 import { ServerIcon } from '../shared/ServerIcon';
 import { ServerStatusBadge } from '../shared/ServerStatusBadge';
 import { useServerMenu } from '../shared/useServerMenu';
-
-/** The modpack that a server plays, by the first name that is known of it. */
-function modpackNameOf({
-  required_mods: mods = [],
-  isModpack,
-  serverType,
-}: ServerRecord): string | undefined {
-  const named = mods.find(({ type, name }) => type.toLowerCase() === 'modpack' && name.trim());
-  return named?.name.trim() ?? (isModpack ? formatServerTypeLabel(serverType) : undefined);
-}
+import { modpackNameOf } from './modpack-name';
 
 interface Props {
   readonly server: ServerRecord;

@@ -7,6 +7,7 @@ import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
 import { waitsForAgreement } from '../../../stores/useNoticeStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
 import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
 import { tunnelNeedsOf } from '../creation/tunnel-needs';
 import { useTunnelChoice } from '../creation/useTunnelChoice';
@@ -70,7 +71,7 @@ export function useQuickCreate(): QuickCreate {
       const hasFailed = install.phase === 'failed';
       toast[hasFailed ? 'error' : 'success'](config.serverName, {
         description: t(hasFailed ? 'localServers.installationFailed' : 'stages:minecraftReady'),
-        action: { label: t('common.open'), onClick: open },
+        action: { label: t('common.open'), onClick: () => void navigateWithDashboardLeaveGuard(open) },
         duration: TOAST_MS,
       });
     } catch (error) {

@@ -12,7 +12,7 @@ const CPU = 'var(--accent)';
 /** As far from the accent as a colour can be that is no sign of a state. */
 const MEMORY = 'oklch(from var(--accent) l c calc(h + 110))';
 
-const CLOCK = { hour: '2-digit', minute: '2-digit', second: '2-digit', hour12: false } as const;
+const CLOCK = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
 const formatTime = (timestamp: number) => new Intl.DateTimeFormat('en-US', CLOCK).format(timestamp);
 const formatDateAndTime = (timestamp: number) =>
   new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', ...CLOCK }).format(timestamp);

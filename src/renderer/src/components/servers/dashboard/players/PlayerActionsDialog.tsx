@@ -5,6 +5,7 @@ import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { useBusy } from '../../../../hooks/useBusy';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { useStartObstacle } from '../../../online/shared-world/useSharedWorld';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Field } from '../../../ui/Field';
@@ -35,6 +36,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
     isBedrock: server.serverType === 'bedrock',
     isRunning: useLiveStatus(server.id, ({ status }) => status === 'online') ?? false,
     hasWhitelist: useHasWhitelist(server.id),
+    isHostedElsewhere: useStartObstacle(server) === 'serverControl.inUse',
   };
   const { name } = player;
   const labelOf = ({ id }: PlayerAction) => t(`players.actions.${id}.label`);

@@ -17,6 +17,7 @@ import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { useStartObstacle } from '../../../online/shared-world/useSharedWorld';
 import { Badge } from '../../../ui/Badge';
 import { Button } from '../../../ui/Button';
 import { EmptyState } from '../../../ui/EmptyState';
@@ -67,6 +68,7 @@ export function PlayersManagement({ server }: TabProps) {
   const online = useOnlineNames(server.id);
   const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online') ?? false;
   const hasWhitelist = useHasWhitelist(server.id);
+  const isHostedElsewhere = useStartObstacle(server) === 'serverControl.inUse';
   const isRefreshing = useIsRefreshing(server.id);
   const run = useBulkRun(server.id);
   useRegularRefresh(server.id);
@@ -121,15 +123,20 @@ export function PlayersManagement({ server }: TabProps) {
         } as const,
       ],
     ),
-    { kind: 'separator', id: 'data' } as const,
-    {
-      kind: 'action',
-      id: 'delete',
-      label: t('players.actions.removePlayerData'),
-      icon: <Trash2 aria-hidden />,
-      danger: true,
-      onSelect: () => setOpen('delete'),
-    } as const,
+    // The files of whoever hosts the world replace those here.
+    ...(isHostedElsewhere
+      ? []
+      : [
+          { kind: 'separator', id: 'data' } as const,
+          {
+            kind: 'action',
+            id: 'delete',
+            label: t('players.actions.removePlayerData'),
+            icon: <Trash2 aria-hidden />,
+            danger: true,
+            onSelect: () => setOpen('delete'),
+          } as const,
+        ]),
   ];
 
   return (

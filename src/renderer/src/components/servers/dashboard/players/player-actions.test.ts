@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { actionsFor } from './player-actions';
 
-const JAVA = { isBedrock: false, isRunning: true, hasWhitelist: false };
+const JAVA = { isBedrock: false, isRunning: true, hasWhitelist: false, isHostedElsewhere: false };
 const GUEST = { id: '1', name: 'Mara', isOp: false, isWhitelisted: false, isBanned: false, isOnline: true };
 
 it.each([
@@ -14,6 +14,12 @@ it.each([
     { ...GUEST, isOp: true, isWhitelisted: true, isBanned: true, isOnline: false },
     { ...JAVA, hasWhitelist: true },
     'unban deop unwhitelist delete',
+  ],
+  [
+    'somebody on a world that another member hosts',
+    { ...GUEST, isBanned: true },
+    { ...JAVA, hasWhitelist: true, isHostedElsewhere: true },
+    'whitelist op',
   ],
 ])('offers for %s what makes sense', (_, player, place, expected) => {
   expect(

@@ -24,6 +24,8 @@ export interface ActionPlace {
   readonly isBedrock: boolean;
   readonly isRunning: boolean;
   readonly hasWhitelist: boolean;
+  /** Another member of the group plays its world at the moment. */
+  readonly isHostedElsewhere: boolean;
 }
 
 type ActionId = 'kick' | 'whitelist' | 'op' | 'ban' | 'unban' | 'deop' | 'unwhitelist' | 'banip' | 'delete';
@@ -34,6 +36,8 @@ export interface PlayerAction {
   readonly tone?: 'starting' | 'online' | 'danger';
   /** It hurts: its last button is red. */
   readonly isGrave?: boolean;
+  /** Left to whoever hosts the world. */
+  readonly isForHost?: boolean;
   /** Whether a reason reaches the player. A server that is off notes a ban without one. */
   readonly takesReason?: (place: ActionPlace) => boolean;
   readonly isOffered: (player: ActionTarget, place: ActionPlace) => boolean;
@@ -47,6 +51,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     id: 'kick',
     icon: UserX,
     isGrave: true,
+    isForHost: true,
     takesReason: () => true,
     isOffered: ({ isOnline }) => isOnline,
     run: (server, { name }, reason) => sendAway(server, 'kick', name, reason),
@@ -69,6 +74,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     icon: Ban,
     tone: 'danger',
     isGrave: true,
+    isForHost: true,
     takesReason: ({ isRunning }) => isRunning,
     isOffered: ({ isBanned }, { isBedrock }) => !isBedrock && !isBanned,
     run: ({ id }, { name }, reason) =>
@@ -78,6 +84,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     id: 'unban',
     icon: Undo2,
     tone: 'online',
+    isForHost: true,
     isOffered: ({ isBanned }) => isBanned,
     run: ({ id }, { name }) => changeList(id, 'unban', name),
   },
@@ -100,6 +107,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     icon: Gavel,
     tone: 'danger',
     isGrave: true,
+    isForHost: true,
     takesReason: () => true,
     isOffered: ({ isOnline }, { isBedrock }) => !isBedrock && isOnline,
     run: (server, { name }, reason) => sendAway(server, 'ban-ip', name, reason),
@@ -108,6 +116,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     id: 'delete',
     icon: Trash2,
     isGrave: true,
+    isForHost: true,
     // The files bear the id.
     isOffered: ({ id }) => id !== '',
     run: ({ id: serverId }, { id, name }) => deleteData(serverId, id, name),
@@ -115,4 +124,6 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
 ];
 
 export const actionsFor = (player: ActionTarget, place: ActionPlace): readonly PlayerAction[] =>
-  PLAYER_ACTIONS.filter(({ isOffered }) => isOffered(player, place));
+  PLAYER_ACTIONS.filter(
+    ({ isForHost, isOffered }) => !(isForHost && place.isHostedElsewhere) && isOffered(player, place),
+  );

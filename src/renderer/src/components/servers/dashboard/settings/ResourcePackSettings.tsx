@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import type { ResourcePackChange } from '#shared/types/contract/servers/resource-packs';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { ChangedDot } from '../../../ui/ChangedDot';
@@ -30,10 +31,10 @@ export function ResourcePackSettings() {
 
   useEffect(
     () =>
-      host().ipc.on(IPC_CHANNELS.RESOURCE_PACK_CHANGED, ({ serverId, reason, message }) => {
-        if (serverId !== id || !message) return;
-        const tell = BAD_NEWS.includes(reason) ? toast.error : toast;
-        tell(t('resourcePack.title'), { description: message });
+      host().ipc.on(IPC_CHANNELS.RESOURCE_PACK_CHANGED, (change) => {
+        if (change.serverId !== id) return;
+        const tell = BAD_NEWS.includes(change.reason) ? toast.error : toast;
+        tell(t('resourcePack.title'), { description: failureText(change) });
       }),
     [id, t],
   );

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import type { ServerRecord } from '../types/server-record';
+import { isGeyserServer } from './crossplay';
+
+const record = (fields: object) => ({ id: 'a', serverType: 'paper', ...fields }) as ServerRecord;
+
+it.each([
+  ['a plugin by its short name', { selectedPlugins: [{ slug: 'Geyser' }] }, true],
+  ['a plugin by its file alone', { selectedPlugins: [{ fileName: 'Geyser-Spigot.jar' }] }, true],
+  ['another plugin without a short name', { selectedPlugins: [{ projectId: 'x' }] }, false],
+  ['a mod', { serverType: 'fabric', required_mods: [{ name: 'Floodgate' }] }, true],
+  ['a Bedrock server', { serverType: 'bedrock', selectedPlugins: [{ slug: 'geyser' }] }, false],
+])('knows Geyser in %s', (_, fields, expected) => {
+  expect(isGeyserServer(record(fields))).toBe(expected);
+});
