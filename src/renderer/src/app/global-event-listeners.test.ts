@@ -112,14 +112,6 @@ it('what the host tells of its servers reaches the stores', async () => {
   expect(propertiesOf('b')).toBeUndefined();
 });
 
-it('a lost account for tunnels is told on every screen', async () => {
-  const { toast } = await import('sonner');
-  listen();
-  const reason = 'The agent was deleted.';
-  host.emit('playit-agent-invalidated', { reason });
-  expect(toast.getToasts()).toMatchObject([{ type: 'error', description: reason }]);
-});
-
 describe('the host’s wish to show the window', () => {
   const agreed = () => host.heard.filter((channel) => channel === 'RENDERER_OK_TO_SHOW').length;
 

@@ -1,5 +1,3 @@
-import i18next from 'i18next';
-import { toast } from 'sonner';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -13,7 +11,6 @@ import { notificationAnnouncer } from '../components/online/friends/announce-not
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
-import { t } from '../locales/i18n';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
@@ -47,12 +44,6 @@ function onSupabaseCacheUpdated(snapshot: CacheSnapshot): void {
   useSupabaseCacheStore.getState().setSnapshot(snapshot);
   announceNotifications(snapshot);
 }
-
-/** All servers have lost their public addresses. The host gives the reason in English. */
-const onPlayitAgentInvalidated = ({ reason }: { readonly reason: string }) =>
-  toast.error(t('tunnels.playitAgentInvalidated'), {
-    description: (i18next.language === 'en' && reason) || t('tunnels.playitAgentInvalidatedDesc'),
-  });
 
 /** Changes that come before the answer say more than the answer. */
 async function readRecentlyJoined(): Promise<void> {
@@ -93,7 +84,6 @@ export function initializeGlobalEventListeners(): () => void {
         useTunnelsStore.getState().setTunnels(tunnels, meta),
       ),
     );
-    until(ipc.on(IPC_CHANNELS.PLAYIT_AGENT_INVALIDATED, onPlayitAgentInvalidated));
     until(ipc.on(IPC_CHANNELS.SUPABASE_CACHE_UPDATED, onSupabaseCacheUpdated));
     until(ipc.on(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, useRecentlyJoinedStore.getState().setServers));
     until(
