@@ -66,3 +66,15 @@ it('tells somebody with a paid plan whose tunnels are all in use of other ways t
   await button('Link to a different existing account').click();
   await page.getByRole('dialog', { name: 'Link Playit.gg Account' }).waitFor();
 });
+
+it('tells somebody whose computer the service has thrown out, and leads to the account', async () => {
+  const key = 'sandbox-free-gone';
+  const { page, button } = await openWith(key);
+  await button('Tunnels').click();
+  await page.getByText('UDP: 0/4').first().waitFor();
+  service.revoke(key);
+  await button('Refresh tunnel list').click();
+  const notice = page.locator('[data-sonner-toast]').filter({ hasText: 'Playit Agent Invalidated' });
+  await notice.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('dialog').getByText('No Account Linked').waitFor();
+});

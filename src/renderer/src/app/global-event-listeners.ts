@@ -6,6 +6,7 @@ import { quitApplication } from '../components/app/quit-application';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
 import { followClientLaunch } from '../components/game/client-launch';
 import { onMinecraftAccounts } from '../components/game/minecraft-accounts';
+import { tellAccountIsLost } from '../components/network/account/lost-account';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
@@ -84,6 +85,7 @@ export function initializeGlobalEventListeners(): () => void {
         useTunnelsStore.getState().setTunnels(tunnels, meta),
       ),
     );
+    until(ipc.on(IPC_CHANNELS.PLAYIT_AGENT_INVALIDATED, tellAccountIsLost));
     until(ipc.on(IPC_CHANNELS.SUPABASE_CACHE_UPDATED, onSupabaseCacheUpdated));
     until(ipc.on(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, useRecentlyJoinedStore.getState().setServers));
     until(

@@ -21,7 +21,20 @@ interface Release {
   readonly project_id: string;
   readonly date_published?: string;
   readonly game_versions?: readonly string[];
-  readonly files?: readonly { readonly filename: string; readonly url: string; readonly primary?: boolean }[];
+  readonly files?: readonly {
+    readonly filename: string;
+    readonly url: string;
+    readonly primary?: boolean;
+    readonly hashes?: { readonly sha512?: string };
+  }[];
+}
+
+const PICTURE_MS = 5000;
+
+/** The mod works without. */
+async function pictureOf(project: string): Promise<string | undefined> {
+  const told = await requestJson(project, { timeoutMs: PICTURE_MS }).catch(() => undefined);
+  return (told as { readonly icon_url?: string | null } | undefined)?.icon_url ?? undefined;
 }
 
 async function findMod(
@@ -35,9 +48,12 @@ async function findMod(
     game_versions: JSON.stringify([mcVersion]),
     include_changelog: 'false',
   });
-  const url = `${services().modrinth}/v2/project/${slug}/version?${query}`;
-  const releases = (await reliableRetry(() => requestJson(url), { maxRetries: 2 })) as readonly Release[];
-  const [newest] = releases
+  const project = `${services().modrinth}/v2/project/${slug}`;
+  const [releases, picture] = await Promise.all([
+    reliableRetry(() => requestJson(`${project}/version?${query}`), { maxRetries: 2 }),
+    pictureOf(project),
+  ]);
+  const [newest] = (releases as readonly Release[])
     .filter(({ files }) => files?.length)
     .sort((one, other) => (other.date_published ?? '').localeCompare(one.date_published ?? ''));
   const file = newest?.files?.find(({ primary }) => primary) ?? newest?.files?.[0];
@@ -51,6 +67,8 @@ async function findMod(
     source: 'modrinth',
     fileName: file.filename,
     fileUrl: file.url,
+    sha512: file.hashes?.sha512,
+    icon_url: picture,
     mcVersion,
     supportedMcVersions: newest.game_versions ?? [mcVersion],
     loader,

@@ -136,7 +136,12 @@ it('knows whom Geyser serves, and finds its mods for exactly one version or none
     success: true,
     mods: [
       { slug: 'geyser', fileName: 'geyser-fabric-Geyser-2.4.3-b690.jar', supportedMcVersions: ['1.21.1'] },
-      { slug: 'floodgate', loader: 'fabric', fileUrl: expect.stringMatching(/^http/) },
+      {
+        slug: 'floodgate',
+        loader: 'fabric',
+        fileUrl: expect.stringMatching(/^http/),
+        sha512: expect.any(String),
+      },
     ],
   });
   expect(await modsFor('1.21.8')).toEqual({ success: true, mods: [] });

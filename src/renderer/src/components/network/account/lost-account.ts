@@ -1,0 +1,12 @@
+import { toast } from 'sonner';
+import { openDialog } from '../../../lib/dialog-events';
+import { t } from '../../../locales/i18n';
+
+/** The service knows this computer no more: until the user links an account again, nobody comes in from outside. */
+export function tellAccountIsLost(): void {
+  toast.error(t('tunnels.playitAgentInvalidated'), {
+    description: t('tunnels.playitAgentInvalidatedDesc'),
+    duration: Number.POSITIVE_INFINITY, // it may happen while nobody looks
+    action: { label: t('sidebar.settings'), onClick: () => openDialog('settings') },
+  });
+}
