@@ -10,6 +10,7 @@ import type { Desktop } from '../../../shell';
 import { text } from '../../../texts';
 import { analyzeFoundPack } from './found-pack';
 import { analyzeModrinthPack } from './modrinth-pack';
+import { checkPackFile } from './pack-file';
 import { analyzeServerPack } from './server-pack';
 
 export { segmentsOf, withoutWrappers } from './wrapper-folders';
@@ -81,6 +82,23 @@ export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): 
       return { canceled: false, analysis: await analyzeChosen(path) };
     } catch (error) {
       return { canceled: false, ...refusalOf(error) };
+    }
+  });
+  handle(IPC_CHANNELS.SELECT_MODPACK_FILE, async () => {
+    try {
+      const [path] = await desktop.chooseFiles({
+        kind: 'file',
+        title: text('main.fileDialog.selectModpack'),
+        filters: [
+          { name: 'Supported Packs', extensions: ['mrpack', 'zip'] },
+          { name: 'Modrinth Modpack', extensions: ['mrpack'] },
+          { name: 'Server Pack (Zip)', extensions: ['zip'] },
+        ],
+      });
+      if (path === undefined) throw new Error(text('main.fileDialog.noFileSelected'));
+      return { valid: true, ...(await checkPackFile(path)) };
+    } catch (error) {
+      return { valid: false, ...refusalOf(error) };
     }
   });
   handle(IPC_CHANNELS.VALIDATE_SERVER_PACK_ZIP, async (_event, request) => {

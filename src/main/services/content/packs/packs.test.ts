@@ -97,6 +97,64 @@ describe('the file of a modpack', () => {
   });
 });
 
+describe('a picked file', () => {
+  const index = {
+    formatVersion: 1,
+    game: 'minecraft',
+    versionId: '2',
+    name: 'Deep Caves',
+    files: [{ path: 'mods/a.jar' }],
+    dependencies: { minecraft: '1.21.1' },
+  };
+  const pick = async (name: string, files: Readonly<Record<string, string>>) => {
+    picked = [await put(name, files)];
+    return ask('select-modpack-file');
+  };
+
+  it.each<[name: string, files: Readonly<Record<string, string>>, answer: object]>([
+    [
+      'a.MRPACK',
+      { 'modrinth.index.json': JSON.stringify(index) },
+      { name: 'Deep Caves', minecraftVersion: '1.21.1' },
+    ],
+    ['Gates.zip', { 'Config/a.toml': '' }, { name: 'Gates' }],
+    ['Gates.zip', { 'Gates/run.sh': '' }, { name: 'Gates' }],
+  ])('%s with %j makes a server', async (name, files, answer) => {
+    expect(await pick(name, files)).toEqual({ valid: true, path: picked[0], ...answer });
+  });
+
+  it.each<[change: object, error: string]>([
+    [{ game: undefined }, 'Missing required field: game'],
+    [{ formatVersion: '1' }, 'Unsupported formatVersion'],
+    [{ game: 'chess' }, 'Not a Minecraft modpack'],
+    [{ files: {} }, 'Invalid files array'],
+    [{ dependencies: undefined }, 'Missing dependencies object with Minecraft version'],
+    [{ dependencies: {} }, 'Missing or invalid Minecraft version in dependencies'],
+    [{ files: [{ path: 'mods/../../a' }] }, 'Invalid file path in files array'],
+    [{ files: [{ path: 'C:\\a' }] }, 'Invalid file path in files array'],
+  ])('an index with %j makes none', async (change, error) => {
+    const content = JSON.stringify({ ...index, ...change });
+    expect(await pick('a.mrpack', { 'modrinth.index.json': content })).toMatchObject({ valid: false, error });
+  });
+
+  it('that is no pack is refused with a reason', async () => {
+    expect(await ask('select-modpack-file')).toMatchObject({ valid: false, error: 'No file selected' });
+    for (const [name, files, error] of [
+      ['a.rar', { a: '' }, 'Unsupported file type selected'],
+      [
+        'a.zip',
+        { 'inner/server.properties': '' },
+        expect.stringMatching(/^Zip does not look like a server pack/),
+      ],
+      ['a.mrpack', { 'inner/modrinth.index.json': '{}' }, 'modrinth.index.json not found'],
+      ['a.mrpack', { 'modrinth.index.json': '{' }, 'Invalid modrinth.index.json JSON'],
+      ['a.mrpack', { 'modrinth.index.json': '[]' }, 'modrinth.index.json not found or invalid'],
+    ] as const) {
+      expect(await pick(name, files)).toMatchObject({ valid: false, error });
+    }
+  });
+});
+
 describe('a pack in a catalogue', () => {
   it('tells what it was made with, whatever the catalogue says', async () => {
     const standIns = [modrinth(), webApi(), connectivity()];

@@ -141,11 +141,13 @@ it('one press adds Geyser with Floodgate, and connects a voice chat and tells it
   expect(await slugs()).toEqual(['geyser', 'floodgate']);
 
   const filePath = join(stage.folder, 'press', VOICE);
-  const request = { serverId: 'press' };
-  expect(await stage.page.ask('write-svc-voicechat-server-properties', request)).toEqual({
-    success: true,
-    filePath,
+  const connect = (address = {}) =>
+    stage.page.ask('write-svc-voicechat-server-properties', { serverId: 'press', ...address });
+  expect(await connect({ localPort: 0, voiceHost: '203.0.113.7:28454' })).toMatchObject({
+    success: false,
+    error: 'Invalid local UDP port',
   });
+  expect(await connect()).toEqual({ success: true, filePath });
   expect(read('press', VOICE)).toContain('voice_host=203.0.113.7:28454');
   await expect
     .poll(async () => (await stage.list.getServerRecord('press'))?.required_mods, { timeout: 20_000 })

@@ -2,7 +2,7 @@
  * Players of a server talk to each other through Simple Voice Chat, which listens on a port of its own. Its settings
  * follow that port and its tunnel; the control service writes them.
  */
-import { refusalOf } from '#node/failure';
+import { errorOf, failureOf, refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { connectVoiceChat } from './add';
@@ -17,7 +17,7 @@ export function registerVoiceChatHandlers(): void {
       const given = address.voiceHost === undefined ? undefined : address;
       return { success: true, filePath: await connectVoiceChat(serverId, given) };
     } catch (error) {
-      return refusalOf(error);
+      return refusalOf(errorOf(failureOf(error), { cause: error }));
     }
   });
 }

@@ -44,7 +44,20 @@ export type ModpackAnalysis =
   | { readonly canceled: false; readonly analysis: ChosenPack }
   | ({ readonly canceled: false; readonly analysis?: undefined } & PackRefusal);
 
+/** A file of which a server can be made. */
+export interface PackFile {
+  readonly path: string;
+  readonly name: string;
+  /** A server pack does not tell. */
+  readonly minecraftVersion?: string;
+}
+
 export interface PackRequests {
+  /** The user picks a ".mrpack" or a server pack in a dialog, and hears at once whether it can be used. */
+  SELECT_MODPACK_FILE: Request<
+    [],
+    ({ readonly valid: true } & PackFile) | ({ readonly valid: false } & PackRefusal)
+  >;
   VALIDATE_SERVER_PACK_ZIP: Request<
     [{ readonly path: string }],
     { readonly ok: true; readonly analysis: PackAnalysis } | ({ readonly ok: false } & PackRefusal)

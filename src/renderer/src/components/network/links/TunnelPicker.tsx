@@ -5,7 +5,7 @@ import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
 import { addressText } from './tunnel-address';
-import { TYPE_BADGES } from './tunnel-badges';
+import { SHORT_TYPE_BADGES } from './tunnel-badges';
 import { type TunnelUse, useTunnelStatus } from './tunnel-use';
 
 interface Props {
@@ -69,7 +69,7 @@ function TunnelTableRow({ tunnel, onPick }: RowProps) {
         className="absolute inset-0 rounded-[inherit]"
       />
       <Cell id={`${id}-type`}>
-        <Badge shortens>{t(TYPE_BADGES[tunnel.tunnelType ?? 'minecraft-java'])}</Badge>
+        <Badge shortens>{t(SHORT_TYPE_BADGES[tunnel.tunnelType ?? 'minecraft-java'])}</Badge>
       </Cell>
       <Cell id={`${id}-server`} title={use.linkedServerName ?? undefined}>
         {use.linkedServerName ? (

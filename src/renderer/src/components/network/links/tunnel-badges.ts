@@ -9,3 +9,13 @@ export const TYPE_BADGES = {
   'raw-tcp': 'tunnels.row.badgeRawTcp',
   'raw-tcp-udp': 'tunnels.row.badgeRawTcpUdp',
 } as const satisfies Record<TunnelType, string>;
+
+/** The same where they stand in a narrow column. */
+export const SHORT_TYPE_BADGES = {
+  'minecraft-java': 'tunnels.typeDialog.badges.java',
+  nethernet: 'tunnels.typeDialog.badges.nethernet',
+  'minecraft-bedrock': 'tunnels.typeDialog.badges.rawUdp',
+  'mc-simple-voice-chat': 'tunnels.typeDialog.badges.voice',
+  'raw-tcp': 'tunnels.typeDialog.badges.tcp',
+  'raw-tcp-udp': 'tunnels.typeDialog.badges.tcpUdp',
+} as const satisfies Record<TunnelType, string>;

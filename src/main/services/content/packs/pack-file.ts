@@ -1,0 +1,80 @@
+import { basename, extname, posix, win32 } from 'node:path';
+import { ZipReader } from '#node/zip-reader';
+import type { PackFile } from '#shared/types/contract/content/packs';
+import { text } from '../../../texts';
+import { segmentsOf } from './wrapper-folders';
+
+const INDEX = 'modrinth.index.json';
+const REQUIRED_FIELDS = ['formatVersion', 'game', 'versionId', 'name', 'files'];
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function parseIndex(content: string): Fields {
+  let index: unknown;
+  try {
+    index = JSON.parse(content);
+  } catch (cause) {
+    throw new Error(`Invalid ${INDEX} JSON`, { cause });
+  }
+  if (!isFields(index)) throw new Error(`${INDEX} not found or invalid`);
+  return index;
+}
+
+/** Packs come from anybody, and their files are put into the folder of a server by these paths. */
+const staysInside = (file: unknown): boolean =>
+  isFields(file) &&
+  typeof file.path === 'string' &&
+  !posix.isAbsolute(file.path) &&
+  !win32.isAbsolute(file.path) &&
+  !segmentsOf(file.path).includes('..');
+
+/** Fails with the first thing that keeps a server from being made of the pack. */
+function checkIndex(content: string): Pick<PackFile, 'name' | 'minecraftVersion'> {
+  const index = parseIndex(content);
+  const missing = REQUIRED_FIELDS.find((field) => !(field in index));
+  if (missing) throw new Error(`Missing required field: ${missing}`);
+  const { formatVersion, game, name, files, dependencies } = index;
+  if (formatVersion !== 1) throw new Error('Unsupported formatVersion');
+  if (game !== 'minecraft') throw new Error('Not a Minecraft modpack');
+  if (!Array.isArray(files)) throw new Error('Invalid files array');
+  if (!isFields(dependencies)) throw new Error('Missing dependencies object with Minecraft version');
+  const { minecraft } = dependencies;
+  if (typeof minecraft !== 'string' || minecraft === '') {
+    throw new Error('Missing or invalid Minecraft version in dependencies');
+  }
+  if (!files.every(staysInside)) throw new Error('Invalid file path in files array');
+  return { name: String(name), minecraftVersion: minecraft };
+}
+
+async function checkModrinthPack(zip: ZipReader): Promise<Pick<PackFile, 'name' | 'minecraftVersion'>> {
+  const entry = zip.entries.find(({ path, isFolder }) => path === INDEX && !isFolder);
+  if (!entry) throw new Error(text('main.fileDialog.modrinthIndexNotFound'));
+  return checkIndex((await zip.read(entry)).toString());
+}
+
+const isOfServer = (path: string): boolean =>
+  /^(?:mods|config)(?:\/|$)/.test(path) || path === 'server.properties' || /\.(?:bat|sh)$/.test(path);
+
+function checkServerPack(zip: ZipReader): void {
+  if (zip.entries.some(({ path }) => isOfServer(segmentsOf(path).join('/').toLowerCase()))) return;
+  throw new Error(
+    'Zip does not look like a server pack (expected mods/, config/, server.properties, or a start script)',
+  );
+}
+
+/** Tells whether a server can be made of a file, and what the pack is called. Nothing of it is unpacked. */
+export async function checkPackFile(path: string): Promise<PackFile> {
+  const kind = extname(path).toLowerCase();
+  if (kind !== '.mrpack' && kind !== '.zip') throw new Error('Unsupported file type selected');
+  const zip = await ZipReader.open(path);
+  try {
+    if (kind === '.mrpack') return { path, ...(await checkModrinthPack(zip)) };
+    checkServerPack(zip);
+    return { path, name: basename(path, '.zip') };
+  } finally {
+    await zip.close();
+  }
+}
