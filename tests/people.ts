@@ -41,7 +41,7 @@ export class People {
   }
 
   /** Opens the application of somebody who is signed in and has a server, if one is named. */
-  async open(name: string, serverName?: string): Promise<Page> {
+  async open(name: string, serverName?: string, env: NodeJS.ProcessEnv = {}): Promise<Page> {
     const user = new TestUser();
     this.#users.push(user);
     this.#world ??= await OutsideWorld.start(user, [this.cloud, webApi(undefined, this.cloud)]);
@@ -63,7 +63,8 @@ export class People {
       };
       writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
     }
-    const { page } = await user.open({ env: { ...this.#world.env, HOME: join(this.#homes, name) } });
+    const home = { HOME: join(this.#homes, name) };
+    const { page } = await user.open({ env: { ...this.#world.env, ...home, ...env } });
     await page.getByText('Not logged in').waitFor();
     await this.signIn(page, name);
     return page;

@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runProgram } from '#node/processes';
 import { VirtualDisplay } from '../sandbox/display';
 import { TestBus } from '../src/main/shell/desktop/linux/stand-ins';
 import { Panel } from '../src/main/shell/desktop/linux/test-panel';
 import { TestUser } from './application';
+import { People } from './people';
 
 let user: TestUser;
 let display: VirtualDisplay;
@@ -26,12 +27,14 @@ function desktopOf(screen: VirtualDisplay, address: string) {
   return { env, isShown };
 }
 
+const choosing = (panel: Panel) => async (label: string) =>
+  panel.click((await panel.menu()).find((entry) => String(entry.label).startsWith(label))?.id);
+
 it('closes to the tray when the user wants that, and comes back and ends from there', async () => {
   const panel = await Panel.open(bus);
   const { env, isShown } = desktopOf(display, bus.address);
   const { application, page } = await user.open({ env });
-  const choose = async (label: string) =>
-    panel.click((await panel.menu()).find((entry) => String(entry.label).startsWith(label))?.id);
+  const choose = choosing(panel);
   await application.until(() => expect(panel.items).toHaveLength(1));
   await expect.poll(isShown).toBe(true);
 
@@ -61,3 +64,31 @@ it('stays within reach where the desktop has no tray, and a second start brings 
   application.process.kill('SIGTERM');
   expect(await application.exited).toBe(0);
 });
+
+it('shows what it waits for when it is quit from the tray, so that the user can skip it', async () => {
+  const people = new People();
+  onTestFinished(() => people.leave());
+  const panel = await Panel.open(bus);
+  const { env, isShown } = desktopOf(display, bus.address);
+  const page = await people.open('Mara', 'Cove', env);
+  const share = () =>
+    page.evaluate(() => window.hostBridge.ipc.invoke('LINK_SERVER_FULL', { localServerId: 'Cove' }));
+  // The account must know of the server first.
+  await expect.poll(share, { timeout: 30_000 }).toMatchObject({ success: true });
+  const started = await page.evaluate(() =>
+    window.hostBridge.ipc.invoke('start-existing-server', { serverId: 'Cove' }),
+  );
+  expect(started).toMatchObject({ success: true });
+  await page.evaluate(() => window.hostBridge.ipc.invoke('apply-close-behavior-and-close', 'tray'));
+  await expect.poll(isShown).toBe(false);
+
+  people.cloud.behave({ delayMs: 1500 });
+  await choosing(panel)('Quit');
+  await expect.poll(isShown, { timeout: 30_000 }).toBe(true);
+  const skip = page.getByRole('button', { name: 'Skip waiting' });
+  await skip.waitFor();
+  await page.reload(); // one that comes up in the middle of it knows as well
+  await skip.click();
+  people.cloud.behave();
+  await expect.poll(isShown, { timeout: 30_000 }).toBe(false);
+}, 120_000);

@@ -141,12 +141,11 @@ async function copiesOf(
   for (const { suffix, inner, since26 } of DIMENSIONS) {
     const beside = join(dirname(source), folderNameOf(worldName) + suffix);
     if (!(await isOwnFolder(beside))) continue;
-    if (countsByYears(gameVersion)) copies.push({ from: beside, folder: name, inner: since26 });
+    const nested = join(beside, inner);
+    const content = (await isOwnFolder(nested)) ? nested : beside;
+    if (countsByYears(gameVersion)) copies.push({ from: content, folder: name, inner: since26 });
     else if (serverType === 'paper') copies.push({ from: beside, folder: name + suffix, inner: '' });
-    else {
-      const nested = join(beside, inner);
-      copies.push({ from: (await isOwnFolder(nested)) ? nested : beside, folder: name, inner });
-    }
+    else copies.push({ from: content, folder: name, inner });
   }
   return copies;
 }

@@ -58,8 +58,8 @@ describe('a world', () => {
   test.each([
     ['paper', '1.21.4', 'Alpha_nether/DIM-1/region/r.0.0.mca'],
     ['fabric', '1.21.4', 'Alpha/DIM-1/region/r.0.0.mca'],
-    ['paper', '1.27.1', 'Alpha/dimensions/minecraft/the_nether/DIM-1/region/r.0.0.mca'],
-    ['paper', '26.1', 'Alpha/dimensions/minecraft/the_nether/DIM-1/region/r.0.0.mca'],
+    ['paper', '1.27.1', 'Alpha/dimensions/minecraft/the_nether/region/r.0.0.mca'],
+    ['paper', '26.1', 'Alpha/dimensions/minecraft/the_nether/region/r.0.0.mca'],
   ])(
     'of the user is copied to a %s server of %s with its nether, as often as asked',
     async (type, version, nether) => {

@@ -19,6 +19,13 @@ let handshake: ShowHandshake | undefined;
 let filling: Promise<void> = Promise.resolve();
 /** Nobody can answer a question while the page does not listen. */
 let pageListens = false;
+let untold = () => {};
+
+/** Tells the page something that it must not miss, also while it is only coming up. Then the last wish counts. */
+export function tellPage(tell: () => void): void {
+  if (pageListens) tell();
+  else untold = tell;
+}
 
 let settled = () => {};
 const firstPage = new Promise<void>((resolve) => {
@@ -42,6 +49,8 @@ export function listenToPage(deepLinks: DeepLinks, fill: () => Promise<void>): v
     // A page that reloads asks again; what it asks for is sent in the order of the asking.
     filling = filling.then(async () => {
       await fill();
+      untold();
+      untold = () => {};
       handshake?.filled();
       if (startsHidden) settled();
     });

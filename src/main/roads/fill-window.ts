@@ -7,6 +7,7 @@ import { sendMinecraftAccounts } from '../services/game/accounts';
 import { sendClientLaunch } from '../services/game/launch';
 import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
+import { sendWait } from '../services/online/shared-worlds';
 import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
 import {
@@ -36,6 +37,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'account and friends', run: broadcastSnapshot },
   { name: 'game accounts', run: sendMinecraftAccounts, limitMs: PATIENCE_MS },
   { name: 'game on its way', run: sendClientLaunch },
+  { name: 'uploads that are waited for', run: sendWait },
   { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
   { name: 'properties of the servers', run: readProperties, waited: 'no' },
 ];

@@ -14,7 +14,7 @@ import { exposuresClosed } from '../services/network/exposure';
 import { tunnelsClosed } from '../services/network/tunnels';
 import { endPresence } from '../services/online/account';
 import { showServers } from '../services/online/server-rows';
-import { worldsSettled } from '../services/online/shared-worlds';
+import { areWorldsMoving, worldsSettled } from '../services/online/shared-worlds';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
 import { stopAllServers } from '../services/servers/running';
@@ -61,7 +61,7 @@ export const quitSteps: readonly Step<Quit>[] = [
   ),
   unlessInHurry({
     name: 'last uploads',
-    run: ({ hurry }) => worldsSettled('Closing App', hurry),
+    run: uploadWorlds,
     after: ['games and creations'],
     limitMs: 60 * 60_000, // ends long before, unless an upload moves
     notFor,
@@ -96,6 +96,16 @@ export const quitSteps: readonly Step<Quit>[] = [
   // The new version takes the lock as soon as it runs.
   { name: 'new version', run: installWaitingUpdate, after: ['way free'], limitMs: 30_000, notFor },
 ];
+
+/** Whoever quits from the tray sees what is waited for, and can do without it. */
+async function uploadWorlds({ hurry }: Quit): Promise<void> {
+  if (areWorldsMoving() && !hurry.aborted) {
+    currentMainWindow()
+      ?.show()
+      .catch((error) => console.error('[Window] It cannot be shown:', error));
+  }
+  await worldsSettled('Closing App', hurry);
+}
 
 const hurry = new AbortController();
 

@@ -77,6 +77,19 @@ it('a server that is shared while it runs gives its world back when it stops', a
   await mara.stop('cove');
 });
 
+it('a server that is started right after it was shared does not wait in vain for its own first upload', async () => {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.stop('cove');
+  const { id } = (await linkOf(mara, 'cove')).data;
+  const begun = Date.now();
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(Date.now() - begun).toBeLessThan(20_000);
+  expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA), last: expect.any(Date) });
+  await mara.stop('cove');
+});
+
 it('whoever deletes the own copy, or leaves, takes nothing along that was played', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject(works);

@@ -10,6 +10,7 @@ import {
   createWindow,
   currentMainWindow,
   listenToPage,
+  tellPage,
   whenWindowSettled,
 } from '../lifecycle/main-window';
 import { registerPageRequests } from '../lifecycle/page-requests';
@@ -207,7 +208,7 @@ export const startSteps: readonly Step<Host>[] = [
     name: 'tray',
     run: (host) => {
       const quit = () => quitOrAsk(host, mainWindow());
-      return openTray({ ...host, quit, mainWindow, servers: serversForTray }, host);
+      return openTray({ ...host, quit, mainWindow, tellPage, servers: serversForTray }, host);
     },
     waited: 'no',
   },

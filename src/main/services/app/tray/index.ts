@@ -16,6 +16,8 @@ const REFRESH_MS = 30_000;
 export interface TrayParts {
   readonly desktop: Desktop;
   readonly mainWindow: () => ShellWindow | undefined;
+  /** Calls back when the window's page listens. */
+  readonly tellPage: (tell: () => void) => void;
   /** Begins the ordered end of the application. */
   readonly quit: () => void;
   readonly servers: () => readonly TrayServer[];
@@ -55,7 +57,7 @@ function trayImage(platform: NodeJS.Platform): string {
 }
 
 /** The window of the moment is asked for at each click: the one that stood at the start may be gone. */
-function actionsOn({ mainWindow, quit }: TrayParts): TrayActions {
+function actionsOn({ mainWindow, tellPage, quit }: TrayParts): TrayActions {
   const openWindow = async () => {
     try {
       await mainWindow()?.show();
@@ -67,7 +69,9 @@ function actionsOn({ mainWindow, quit }: TrayParts): TrayActions {
     quit,
     openWindow: () => void openWindow(),
     openServer: (serverId) =>
-      void openWindow().then(() => sendToWindow(mainWindow(), 'NAVIGATE_TO_SERVER', { serverId })),
+      void openWindow().then(() =>
+        tellPage(() => sendToWindow(mainWindow(), 'NAVIGATE_TO_SERVER', { serverId })),
+      ),
   };
 }
 

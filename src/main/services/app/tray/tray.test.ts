@@ -50,7 +50,8 @@ it('keeps the menu up to date and acts on the window of the moment', async () =>
     const happened: string[] = [];
     let window: ShellWindow | undefined = windowNamed('first', happened);
     let servers = (): readonly TrayServer[] => [{ id: 's1', name: 'Realm', liveStatus: 'online' }];
-    await service.createTray({ desktop, mainWindow: () => window, quit: () => {}, servers: () => servers() });
+    const parts = { desktop, tellPage: (tell: () => void) => tell(), quit: () => {} };
+    await service.createTray({ ...parts, mainWindow: () => window, servers: () => servers() });
 
     expect(service.hasTray()).toBe(true);
     expect(tray.setTooltip).toHaveBeenCalledWith('VezorIvarive - Minecraft Server Manager');
@@ -94,7 +95,8 @@ it('lets the application run on where there is no tray', async () => {
     throw new Error('nobody shows icons');
   };
   const desktop = { createTray } as unknown as Desktop;
-  await service.createTray({ desktop, mainWindow: () => undefined, quit: () => {}, servers: () => [] });
+  const parts = { desktop, tellPage: () => {}, quit: () => {} };
+  await service.createTray({ ...parts, mainWindow: () => undefined, servers: () => [] });
   expect(service.hasTray()).toBe(false);
   service.safeUpdateTrayMenu();
   expect(warned).toHaveBeenCalledWith(expect.any(String), 'nobody shows icons');

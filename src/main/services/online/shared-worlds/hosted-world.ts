@@ -99,6 +99,8 @@ export class HostedWorld {
   #starts = 0;
   #timer: NodeJS.Timeout | undefined;
   #leaving: Promise<void> | undefined;
+  /** Aborted while a start waits for the transfers before it. */
+  #startWaits = new AbortController();
   /** Why others cannot host yet, though no game runs here any more, and how many attempts have failed. */
   #obstacle: Obstacle | undefined;
   #failures = 0;
@@ -150,7 +152,10 @@ export class HostedWorld {
     const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
     if (!isKnown) {
       const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
-      await this.#transfers.run(`arrival ${start}`, bring, signal);
+      this.#startWaits.abort();
+      await this.#transfers.run(`arrival ${start}`, bring, signal).finally(() => {
+        if (start === this.#starts) this.#startWaits = new AbortController();
+      });
     }
     await this.#roles.run(async () => {
       // It may have been cancelled meanwhile, and the role is on its way back.
@@ -334,6 +339,7 @@ export class HostedWorld {
     if (isNewest) await this.#noteReady();
     return uploadWorld(world, {
       signal,
+      startWaits: this.#startWaits.signal,
       confirmRole: (asked) => this.#holdRole('uploading', asked),
     });
   }

@@ -16,7 +16,7 @@ import { hostedWorldOf } from './shared-servers';
 import { computeFolderHash, getMultihostSyncState } from './sync-state';
 
 export { hostWorld, keepUploading, leaveGroup, leaveWorld, takeUpWorlds } from './hosting';
-export { areWorldsMoving, stopSharedServers, worldsSettled } from './settled';
+export { areWorldsMoving, sendWait, stopSharedServers, worldsSettled } from './settled';
 
 async function download(serverId: string): Promise<string> {
   const server = await getServerRecord(serverId);

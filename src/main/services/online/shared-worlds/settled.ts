@@ -13,6 +13,18 @@ let skip = () => {};
 /** The user does not want to wait. What was not sent is sent later. */
 export const skipWait = (): void => skip();
 
+let wait: SignOutWait = { done: true };
+
+function tell(now: SignOutWait): void {
+  wait = now;
+  sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, now);
+}
+
+/** Tells a page that has come up in the middle of a wait, so that the user can end it there. */
+export function sendWait(): void {
+  if (!wait.done) tell(wait);
+}
+
 /** Shared worlds can only be sent while somebody is signed in. Other servers run on. */
 export async function stopSharedServers(): Promise<void> {
   const active = getServerListSnapshot().filter((server) => isShared(server) && isServerActive(server.id));
@@ -32,7 +44,6 @@ export async function worldsSettled(
   const leaving = movingWorlds();
   if (leaving.length === 0) return;
   const message = 'Waiting for servers to stop and uploads to finish...';
-  const tell = (wait: SignOutWait) => sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, wait);
   tell({ header, message });
   let silence: NodeJS.Timeout | undefined;
   let unfollow = () => {};

@@ -44,6 +44,8 @@ export interface UploadOptions {
   readonly signal: AbortSignal;
   /** Fails when somebody else has the role of the host now. Asked right before the new version counts. */
   readonly confirmRole: (signal: AbortSignal) => Promise<unknown>;
+  /** Aborted as soon as a start of the server waits for this upload: until then the server does not come up. */
+  readonly startWaits?: AbortSignal;
 }
 
 export interface Uploaded {
@@ -98,8 +100,9 @@ class Upload {
 
   async run(): Promise<Uploaded> {
     const { world, options } = this;
-    const { signal } = options;
-    await abortable(untilSettled(world.serverId), signal);
+    const { signal, startWaits = signal } = options;
+    await abortable(untilSettled(world.serverId), AbortSignal.any([signal, startWaits])).catch(() => {});
+    throwIfAborted(signal);
     await settleMerge(world.folder, world.note);
     await settlePost(world, signal);
     await noticeMovedFiles(world.folder, world.note, signal);
