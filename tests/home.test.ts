@@ -1,7 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { type InstalledGame, installGame } from '../sandbox/game';
 import { type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
@@ -24,7 +25,10 @@ afterEach(async () => {
 });
 
 /** Opens the home screen of somebody with these servers, the latest first. */
-async function openHome(servers: Readonly<Record<string, InstalledGame>>): Promise<Page> {
+async function openHome(
+  servers: Readonly<Record<string, InstalledGame>>,
+  env: NodeJS.ProcessEnv = {},
+): Promise<Page> {
   mkdirSync(user.userData, { recursive: true });
   const records: object[] = [];
   for (const [name, manners] of Object.entries(servers)) {
@@ -44,7 +48,7 @@ async function openHome(servers: Readonly<Record<string, InstalledGame>>): Promi
     });
   }
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(records));
-  const opened = await user.open({ env: world.env });
+  const opened = await user.open({ env: { ...world.env, ...env } });
   application = opened.application;
   return opened.page;
 }
@@ -77,6 +81,52 @@ it('starts and ends servers from their cards, which keep their places while some
   await page.getByText('Failed to start server').waitFor();
   await card(page, 'broken').getByText('Did not start').waitFor();
   expect(await page.getByText(/^Failed to/).count()).toBe(1); // and none for what was cancelled
+});
+
+it('takes the folder of a server elsewhere while it is off', async () => {
+  // No server may be beside the application, where the user of this test lives.
+  const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+  onTestFinished(() => rmSync(elsewhere, { recursive: true, force: true }));
+  // Answers every question for a folder.
+  writeFileSync(join(elsewhere, 'zenity'), `#!/bin/sh\necho '${elsewhere}'\n`, { mode: 0o755 });
+  const PATH = `${elsewhere}${delimiter}${process.env.PATH}`;
+  const page = await openHome({ travelling: {}, playing: {} }, { PATH });
+  const change = (name: string) => card(page, name).getByRole('button', { name: 'Edit server path' });
+  await card(page, 'playing').getByRole('button', { name: 'Start' }).click();
+  await card(page, 'playing').getByText('Online').waitFor();
+  expect(await change('playing').isDisabled()).toBe(true);
+  await change('playing').click({ force: true }); // and does not open the server instead
+  await change('travelling').click();
+  await page.getByText('Server location updated').waitFor();
+  const folder = join(elsewhere, 'travelling');
+  await card(page, 'travelling').getByText(folder).waitFor();
+  expect(existsSync(join(folder, 'server.properties'))).toBe(true);
+  expect(existsSync(join(user.home, 'servers', 'travelling'))).toBe(false);
+});
+
+it('gives a server an icon out of a larger picture, and each picture is whole at first', async () => {
+  const page = await openHome({ harbour: {} });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('More actions').click();
+  await page.getByRole('menuitem', { name: 'Edit server icon and name' }).click();
+  const pick = async (colour: string) => {
+    const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200" style="background:${colour}"/>`;
+    const file = { name: `${colour}.svg`, mimeType: 'image/svg+xml', buffer: Buffer.from(picture) };
+    await page.locator('input[type=file]').setInputFiles(file);
+    await expect.poll(() => button('Crop').isEnabled()).toBe(true);
+  };
+  const zoom = page.getByRole('slider', { name: 'Crop' });
+  await pick('red');
+  await zoom.press('End');
+  expect(await zoom.getAttribute('aria-valuenow')).toBe('5');
+  await button('Crop').click();
+  await pick('blue');
+  expect(await zoom.getAttribute('aria-valuenow')).toBe('1');
+  await button('Crop').click();
+  await button('Save').click();
+  await page.getByText('Server card updated').waitFor();
+  const icon = readFileSync(join(user.home, 'servers', 'harbour', 'server-icon.png'));
+  expect([icon.readUInt32BE(16), icon.readUInt32BE(20)]).toEqual([64, 64]);
 });
 
 it('is used by keyboard alone', async () => {

@@ -101,4 +101,13 @@ it('two people host one world in turns', async () => {
   people.cloud.behave({});
   expect(await signedOut).toEqual({ success: true });
   await text(mara, 'Sign In Required').waitFor();
+
+  // Without her account, she can only play on a copy of her own.
+  await button(mara, 'Back to server list').click();
+  await text(mara, 'Sign in to access versioned server').waitFor();
+  expect(await button(mara, 'Start').isDisabled()).toBe(true);
+  await button(mara, 'Create Non-Versioned Copy').click();
+  const copy = mara.getByRole('article').filter({ hasText: 'Cove-copy' });
+  await copy.getByRole('button', { name: 'Start', exact: true }).click();
+  await copy.getByRole('button', { name: 'Stop', exact: true }).waitFor({ timeout: 60_000 });
 }, 300_000);

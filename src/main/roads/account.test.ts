@@ -46,7 +46,9 @@ async function openHost(userData?: string) {
   process.argv = userData ? [...argv, `--user-data=${userData}`] : [...argv];
   const stage = await stageServers();
   const { receiveFromPage } = await import('../channels');
-  const { registerAccountHandlers, takeUpSession } = await import('../services/online/account');
+  const { announceLastAccount, registerAccountHandlers, takeUpSession } = await import(
+    '../services/online/account'
+  );
   const { registerMirrorHandlers, getSupabaseCache } = await import('../services/online/mirror');
   const { followRemovals } = await import('../services/online/server-rows');
   const { ensureFreshSupabaseAuth } = await import('../services/online/backend');
@@ -71,6 +73,7 @@ async function openHost(userData?: string) {
     ask: ask.bind(stage.page),
     opened,
     hasBrowser: true,
+    announceLastAccount,
     takeUpSession,
     ensureFreshSupabaseAuth,
     userData: userData ?? join(stage.folder, 'user-data'),
@@ -129,6 +132,8 @@ it('signs in with a mailed code, is there for friends, and leaves nothing behind
   expect(await statusOf(MARA)).toBe('offline');
 
   const next = await openHost(host.userData);
+  await next.announceLastAccount();
+  expect(next.known()).toMatchObject({ account: user });
   await next.takeUpSession();
   await vi.waitFor(() => expect(next.user()?.id).toBe(user.id), 5000);
   expect(next.page.heard('AUTH_SIGNED_IN')).toEqual([]);

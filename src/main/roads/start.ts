@@ -50,7 +50,7 @@ import { registerPlayitPingHandlers } from '../services/network/latency';
 import { registerReachabilityHandlers } from '../services/network/reachability';
 import { registerTunnelHandlers } from '../services/network/tunnels';
 import { registerVoiceChatHandlers } from '../services/network/voice-chat';
-import { registerAccountHandlers, takeUpSession } from '../services/online/account';
+import { announceLastAccount, registerAccountHandlers, takeUpSession } from '../services/online/account';
 import { registerFriendsHandlers } from '../services/online/friends';
 import { registerInvitationHandlers } from '../services/online/invitations';
 import { registerMirrorHandlers } from '../services/online/mirror';
@@ -183,6 +183,7 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'left-over downloads', run: removeDownloads, waited: 'no' },
   { name: 'left-over sign-in of the launcher', run: removeAccountFile, waited: 'no' },
   ...handlerFamilies,
+  { name: 'who was signed in', run: announceLastAccount, waited: 'no' },
   { name: 'messages of the page', run: ({ deepLinks }) => listenToPage(deepLinks, fillWindow) },
   {
     name: 'window',

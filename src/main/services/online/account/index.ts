@@ -21,7 +21,13 @@ import { openWebsiteAs } from './website';
 export { type Account, readAccount } from './account';
 export { changePinnedServers, mergeGuestPins } from './pins';
 export { checkWanted, endSession, openSession, type SignIn } from './sign-in';
-export { type AccountRoads, dropSession, forgetAccount, takeUpSession } from './signed-in';
+export {
+  type AccountRoads,
+  announceLastAccount,
+  dropSession,
+  forgetAccount,
+  takeUpSession,
+} from './signed-in';
 
 /** Tells friends that the user is gone, if somebody is signed in. */
 export const endPresence = async (): Promise<void> => currentAccount()?.presence.end();

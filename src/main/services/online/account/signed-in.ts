@@ -72,6 +72,12 @@ export function followSession(): Promise<void> {
   return following;
 }
 
+/** Tells the first page who was signed in. The account itself is taken up when the window stands. */
+export async function announceLastAccount(): Promise<void> {
+  const session = await storedSession();
+  if (session && !current) announceAccount(session.user);
+}
+
 /** Goes on with the account that was signed in when the application last ran, also while the backend is out of reach. */
 export async function takeUpSession(): Promise<void> {
   const session = await storedSession();

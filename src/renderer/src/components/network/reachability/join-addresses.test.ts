@@ -1,6 +1,11 @@
 import { expect, it } from 'vitest';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { bedrockLanAddress, publicJoinAddresses, takerOfTunnels } from './join-addresses';
+import {
+  awaitedJoinAddresses,
+  bedrockLanAddress,
+  publicJoinAddresses,
+  takerOfTunnels,
+} from './join-addresses';
 
 const tunnel = (change: Partial<TunnelInfo>) => ({ localPort: 1, ...change }) as TunnelInfo;
 const PLACE = { ipv4: '203.0.113.2', portStart: 4000 };
@@ -31,6 +36,16 @@ it.each([
   expect(
     addresses.map(({ label, host, port }) => `${label} ${[host, port].filter(Boolean).join(':')}`),
   ).toEqual(expected);
+});
+
+it.each([
+  [[], []],
+  [[JAVA, NETHERNET], []],
+  [[JAVA, tunnel({ tunnelId: 'bedrock', tunnelType: 'nethernet' })], ['Bedrock']],
+  [[tunnel({ tunnelId: 'java', tunnelType: 'minecraft-java' })], ['Java']],
+  [[tunnel({ tunnelId: 'java', tunnelType: 'minecraft-java', openFor: 'other' })], []],
+])('of %j, the addresses of %j are still to come', (tunnels, awaited) => {
+  expect(awaitedJoinAddresses({ id: 'one', serverType: 'paper', tunnels: links }, tunnels)).toEqual(awaited);
 });
 
 it('the address of a tunnel belongs to the one server that players meet there, of several that have it', () => {

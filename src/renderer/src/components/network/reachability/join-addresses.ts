@@ -8,7 +8,7 @@ import { useHostTexts } from '../../../locales/useHostTexts';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
-import { type PublicAddress, publicAddressOf } from '../links/tunnel-address';
+import { type PublicAddress, publicAddressOf, tunnelHasPublicAddress } from '../links/tunnel-address';
 import { isRunning } from '../links/tunnel-use';
 
 /** An address by which players from everywhere join. */
@@ -54,6 +54,16 @@ export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo
   const isWayIn = bedrock?.tunnelType === 'nethernet' ? Boolean(bedrock.domain) : isBedrockServer(server);
   return [...entryOf('Java', mainTunnel('mainJava')), ...entryOf('Bedrock', isWayIn ? bedrock : undefined)];
 }
+
+/** Whose tunnel the service is still making. */
+export const awaitedJoinAddresses = (
+  server: Server,
+  tunnels: readonly TunnelInfo[],
+): readonly JoinAddress['label'][] =>
+  (['Java', 'Bedrock'] as const).filter((label) => {
+    const tunnel = mainTunnelOf(server, tunnels, `main${label}`);
+    return tunnel && !isTaken(server, tunnel) && !tunnelHasPublicAddress(tunnel);
+  });
 
 export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
   const tunnels = useTunnelsStore((state) => state.tunnels);

@@ -10,7 +10,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { host } from '../../../lib/host';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { holderOf, type Standing } from './standing';
 
 type Names = Pick<CacheSnapshot, 'user' | 'users'>;
@@ -52,9 +52,12 @@ export function useStartObstacle(
 ) {
   const cloudServerId = server?.supabaseUserId && server.supabaseLocalServerId;
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const accountId = useSupabaseCacheStore((state) => selectAccount(state)?.id);
   const row = useWorldRow(cloudServerId || undefined);
   const members = useMembers(cloudServerId || '');
-  if (!row || !userId || userId !== server?.supabaseUserId) return undefined;
+  if (!cloudServerId) return undefined;
+  if (accountId !== server?.supabaseUserId) return 'dashboard:serverCard.signInToAccess';
+  if (!row || !userId) return undefined;
   const holder = holderOf(row, userId);
   if (holder && !holder.isOneself) return 'serverControl.inUse';
   const waits = members.some(({ user_id, is_owner }) => user_id === userId && !is_owner);

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import Cropper from 'react-easy-crop';
 import { toast } from 'sonner';
+import { useOnOpening } from '../../../hooks/useOnOpening';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -23,6 +24,11 @@ export function ImageCropper({ imageUrl, onClose, onCrop }: Props) {
   const [position, setPosition] = useState({ x: 0, y: 0 });
   const [zoom, setZoom] = useState(1);
   const [area, setArea] = useState<Area>();
+  useOnOpening(imageUrl !== undefined, () => {
+    setPosition({ x: 0, y: 0 });
+    setZoom(1);
+    setArea(undefined);
+  });
 
   const crop = async () => {
     if (!imageUrl || !area) return;

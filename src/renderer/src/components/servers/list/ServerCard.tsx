@@ -1,4 +1,4 @@
-import { Cloud, FolderOpen, History, Pin, TriangleAlert, Users } from 'lucide-react';
+import { Cloud, Pin, TriangleAlert, Users } from 'lucide-react';
 import { type MouseEvent, memo, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -8,7 +8,12 @@ import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
-import { usePublicJoinAddresses, useTakenTunnel } from '../../network/reachability/join-addresses';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import {
+  awaitedJoinAddresses,
+  usePublicJoinAddresses,
+  useTakenTunnel,
+} from '../../network/reachability/join-addresses';
 import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
@@ -24,6 +29,8 @@ import { useLanAddress } from '../shared/useLanAddress';
 import { type LastFailure, useLastFailure } from '../shared/useLastFailure';
 import { usePlayerCount } from '../shared/usePlayerLimit';
 import { useServerMenu } from '../shared/useServerMenu';
+import { LockedServer } from './LockedServer';
+import { ServerFolder } from './ServerFolder';
 
 interface Props {
   readonly server: ServerRecord;
@@ -38,17 +45,26 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
   const playerCount = usePlayerCount(server.id, players);
-  const isHosted = useStartObstacle(server) === 'serverControl.inUse';
+  const obstacle = useStartObstacle(server);
+  const isHosted = obstacle === 'serverControl.inUse';
+  const isOffline = status === 'offline';
+  const isLocked = isOffline && obstacle === 'dashboard:serverCard.signInToAccess';
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
   const takenTunnel = useTakenTunnel(server);
   const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
+  const lastActive =
+    isOffline &&
+    !failure &&
+    server.lastActive !== undefined &&
+    t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) });
   const isShared = Boolean(server.supabaseUserId && server.supabaseLocalServerId);
 
   const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
-    // An open menu belongs to the card, too, but lies outside of it.
-    if (target instanceof Element && currentTarget.contains(target) && !target.closest('button')) open();
+    // An open menu belongs to the card, too, but lies outside of it. A disabled button leaves its presses to its frame.
+    const isPlain = target instanceof Element && !target.closest('button, span:has(> button:disabled)');
+    if (isPlain && currentTarget.contains(target)) open();
   };
 
   return (
@@ -89,23 +105,22 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
         <div className="flex flex-1 flex-col gap-0.5 px-3.5 pt-2.5 text-xs text-muted">
           <Row about={<Users className="size-3.5" aria-hidden />}>
             <strong className="font-semibold text-text">{playerCount}</strong> {t('serverCard.players')}
+            {lastActive && <span title={lastActive}>{` · ${lastActive}`}</span>}
           </Row>
-          {status === 'offline' && !failure && server.lastActive !== undefined && (
-            <Row about={<History className="size-3.5" aria-hidden />}>
-              {t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) })}
-            </Row>
+          {isLocked && <LockedServer server={server} />}
+          {!(isOffline && (isLocked || isHosted || failure)) && (
+            <Addresses server={server} isOffline={isOffline} />
           )}
-          {status !== 'offline' && <Addresses server={server} />}
           {takenTunnel && (
             <Row about={<TriangleAlert className="size-3.5 text-starting" aria-hidden />}>
               <span title={takenTunnel}>{takenTunnel}</span>
             </Row>
           )}
-          {failure && <FailureRow failure={failure} openConsole={() => open('console')} />}
+          {failure && !isLocked && <FailureRow failure={failure} openConsole={() => open('console')} />}
         </div>
         <footer className="flex items-center gap-1 border-t p-2">
           <ServerControlButtons server={server} menu={menu} mainVariant="soft" />
-          {server.serverPath && <FolderPath path={server.serverPath} />}
+          {server.serverPath && <ServerFolder server={server} />}
         </footer>
       </article>
     </ContextMenu>
@@ -128,18 +143,6 @@ function Row({ about, children }: RowProps) {
   );
 }
 
-/** The end of a path tells more than its beginning, so that is what is cut. */
-function FolderPath({ path }: { readonly path: string }) {
-  return (
-    <p title={path} className="ml-auto flex min-w-0 items-center gap-1.5 pr-1.5 pl-4 text-xs text-muted">
-      <FolderOpen className="size-3.5 shrink-0" aria-hidden />
-      <span dir="rtl" className="truncate">
-        <bdi dir="ltr">{path}</bdi>
-      </span>
-    </p>
-  );
-}
-
 /** Marks a pinned server and lets it go. The menu pins one. */
 function PinButton({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
@@ -152,24 +155,46 @@ function PinButton({ serverId }: { readonly serverId: string }) {
   );
 }
 
-/** The public ones are for everybody. Without any, players in the same network can still join. */
-function Addresses({ server }: { readonly server: ServerRecord }) {
+interface AddressesProps {
+  readonly server: ServerRecord;
+  readonly isOffline: boolean;
+}
+
+/**
+ * The public ones are for everybody, and stay the same while the server is off. Without any, players in the same network
+ * can still join one that runs.
+ */
+function Addresses({ server, isOffline }: AddressesProps) {
+  const { t } = useTranslation('dashboard');
   const publicOnes = usePublicJoinAddresses(server);
+  const tunnels = useTunnelsStore((state) => state.tunnels);
+  const awaited = awaitedJoinAddresses(server, tunnels).map((label) => (
+    <Row key={label} about={label}>
+      {t(`serverCard.settingUp${label}Tunnel`)}
+    </Row>
+  ));
   const address = useLanAddress(server);
   if (publicOnes.length > 0) {
-    return publicOnes.map(({ label, host, port }) => (
+    const rows = publicOnes.map(({ label, host, port }) => (
       <Row key={label} about={label}>
         <CopyableAddress address={host} port={port} className="-my-0.5 max-w-full text-text" />
       </Row>
     ));
+    return [...rows, ...awaited];
   }
-  if (!address) return null;
-  if (address.isOnlyHere) return <NoNetwork address={address.text} className="h-5" />;
-  return (
-    <Row about="LAN">
+  if (isOffline) {
+    const hasTunnel = server.tunnels?.some(({ mainJava, mainBedrock }) => mainJava || mainBedrock);
+    return hasTunnel ? awaited : <Row about={null}>{t('serverCard.noTunnelsConfigured')}</Row>;
+  }
+  if (!address) return awaited;
+  const lan = address.isOnlyHere ? (
+    <NoNetwork key="lan" address={address.text} className="h-5" />
+  ) : (
+    <Row key="lan" about="LAN">
       <CopyableAddress address={address.text} className="-my-0.5 max-w-full text-text" />
     </Row>
   );
+  return [lan, ...awaited].slice(0, 2); // there is no room for more
 }
 
 interface FailureProps {

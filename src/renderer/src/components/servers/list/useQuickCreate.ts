@@ -45,6 +45,13 @@ export function useQuickCreate(): QuickCreate {
 
   const create = async (kind: TemplateKind, version?: string) => {
     if (isPreparing || waitsForAgreement(() => void create(kind, version))) return;
+    // Before anything is looked up or asked in vain.
+    if (!useServerStartupStore.getState().canStartInstallation()) {
+      toast.warning(t('serversList.installationLimitReached'), {
+        description: t('serversList.installationLimitDesc'),
+      });
+      return;
+    }
     const folder = useUserPreferencesGlobalStore.getState().defaultServerDirectory;
     if (!folder) {
       toast.error(t('localServers.serverLocationRequired'), {

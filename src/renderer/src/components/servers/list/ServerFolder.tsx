@@ -1,0 +1,44 @@
+import { FolderOpen, Pencil } from 'lucide-react';
+import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useBusy } from '../../../hooks/useBusy';
+import { useTranslation } from '../../../locales/useTranslation';
+import { RestingButton } from '../../ui/RestingButton';
+import { moveServer } from './move-server';
+
+/** Where a server lies, and the way to have it elsewhere. */
+export function ServerFolder({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('dashboard');
+  const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
+  const { isBusy: isMoving, during } = useBusy();
+  return (
+    <div className="ml-auto flex min-w-0 items-center pr-1.5 pl-2.5 text-xs text-muted">
+      <RestingButton
+        variant="quiet"
+        size="small"
+        square
+        aria-label={t('serverCard.editPath')}
+        title={t('serverCard.editPath')}
+        reason={isOffline ? undefined : t('serverCard.pathOfflineOnly')}
+        loading={isMoving}
+        onClick={() => void during(() => moveServer(server))}
+        className="group/folder size-6!"
+      >
+        <FolderOpen
+          aria-hidden
+          className="size-3.5! group-hover/folder:hidden group-focus-visible/folder:hidden"
+        />
+        {!isMoving && (
+          <Pencil
+            aria-hidden
+            className="hidden size-3.5! group-hover/folder:block group-focus-visible/folder:block"
+          />
+        )}
+      </RestingButton>
+      {/* The end of a path tells more than its beginning, so that is what is cut. */}
+      <p title={server.serverPath} dir="rtl" className="truncate">
+        <bdi dir="ltr">{server.serverPath}</bdi>
+      </p>
+    </div>
+  );
+}
