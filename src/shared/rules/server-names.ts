@@ -44,7 +44,7 @@ export function toServerFolderName(name: string): string {
     .replace(new RegExp(REFUSED_BY_JAVA, 'gu'), '')
     .trim()
     .replace(/\s+/g, '-')
-    .replace(/[<>:"|?*\\/()!\0-\x1f]+/g, '_')
+    .replace(/[<>:"|?*\\/()!+\0-\x1f]+/g, '_') // Paper runs in no folder with "!" or "+" in its name
     .replace(/-+/g, '-')
     .replace(/\.+$/, '') // Windows drops them, and nothing but dots is another folder
     .replace(DEVICE_NAME, '$&_'); // there, these are no files

@@ -126,6 +126,12 @@ export const FAILURES = {
     'Nothing can be written to the drive of {{path}}. Choose another place, or make the drive writable.',
   javaCannotRun:
     'The Java at {{path}} does not run on this computer. Choose another Java for the server, or install this one again.',
+  javaPickUnreadable: 'Selected path is not accessible',
+  javaPickWithoutJava: 'No {{name}} found in selected folder',
+  javaPickInvalid: 'Invalid Java executable',
+  javaPickNotAccepted:
+    'Java version {{version}} is not compatible. Java {{accepted}}, or {{newest}} is required.',
+  javaPickNotRun: 'Failed to validate Java executable',
   requiredModsMissing:
     '{{server}} needs mods that are missing and could not be downloaded: {{mods}}. Without them its world would lose their blocks and items. Check your internet connection and start it again, or add them anew in its mods.',
   contentNotDownloaded:

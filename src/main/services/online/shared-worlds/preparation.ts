@@ -62,7 +62,8 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
     ...packOf(server),
   };
   const service = await spawnMcServerForDir(serverPath, java.javaPath);
-  const fill = (ready: PrepareRequest) => runMcCreateWithStream(service, ready, onStage, signal);
+  const fill = (ready: PrepareRequest) =>
+    runMcCreateWithStream({ ...service, serverPath }, ready, onStage, signal);
   await withCurseForgeFiles(request, fill, onStage, signal);
 }
 

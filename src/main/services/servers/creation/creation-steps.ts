@@ -94,7 +94,8 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
   });
   try {
     const say = (stage: Stage) => progress.say(stage);
-    const fill = (ready: PrepareRequest) => runMcCreateWithStream(service, ready, say, signal);
+    const fill = (ready: PrepareRequest) =>
+      runMcCreateWithStream({ ...service, serverPath: server.serverPath }, ready, say, signal);
     await withCurseForgeFiles(body, fill, say, signal);
   } finally {
     closeConsole();
@@ -156,10 +157,11 @@ export async function addToList({ server }: Creation): Promise<void> {
   await upsertServerInList(server);
 }
 
-export function trackSuccess({ server }: Creation): void {
+export function trackSuccess({ server, config: { modpackName } }: Creation): void {
   void analyticsService.track('server_launch_success', {
     ram_allocated: server.ram ?? 0,
     server_type: server.serverType ?? 'unknown',
     minecraft_version: server.version ?? 'unknown',
+    ...(server.isModpack && modpackName && { modpack_name: modpackName }),
   });
 }

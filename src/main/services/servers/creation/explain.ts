@@ -12,6 +12,7 @@ import {
   buildServerErrorProps,
   classifyPrepError,
   classifyServerError,
+  getRequiredModsModpackDetails,
   LOG_TAIL_LINES,
   ServerSetupErrors,
 } from './errors';
@@ -28,6 +29,17 @@ const contextOf = ({ server }: Started) => ({
   serverType: server.serverType,
   version: server.version ?? '',
 });
+
+/** By which the catalogues know what was added to a server. */
+function contentIdsOf({ required_mods = [], selectedPlugins = [] }: StoredServer) {
+  const mods = required_mods.filter(({ type }) => type === 'mod');
+  const ids = {
+    modpack_id: getRequiredModsModpackDetails(required_mods)?.projectId,
+    mod_ids: mods.flatMap(({ projectId, id }) => projectId || id || []),
+    plugin_ids: selectedPlugins.flatMap(({ projectId }) => projectId || []),
+  };
+  return Object.fromEntries(Object.entries(ids).filter(([, value]) => value?.length));
+}
 
 const KNOWN_CAUSES = { ...CAUSES.preparation, ...CAUSES.start };
 
@@ -114,6 +126,7 @@ export async function explainStart(creation: Started, cause: unknown): Promise<A
   const { error_info, failure } = ofKind(kind, told);
   const context = {
     ...contextOf(creation),
+    ...contentIdsOf(server),
     ...(await buildServerErrorProps({ server, logLines, rawError })),
     error_info,
   };

@@ -1,11 +1,18 @@
 import type { Readable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { throwIfAborted } from '#node/cancellation';
 import { errorOf } from '#node/failure';
 import { request } from '#node/http';
-import type { OnStage } from '#shared/texts/stages';
+import { type OnStage, type Stage, wordStage } from '#shared/texts/stages';
 import type { JobEvent } from '#shared/types/control/jobs';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import { askService, authHeaders, type McServerConnection } from '../control-service';
+import {
+  askService,
+  authHeaders,
+  getMcServerProcessDebugState,
+  type McServerConnection,
+  type McServerConnectionOfServer,
+} from '../control-service';
 
 async function* eventsIn(stream: Readable): AsyncGenerator<JobEvent> {
   let rest = '';
@@ -37,21 +44,41 @@ async function followJob(
   throw new Error('The stream has ended');
 }
 
+/** The connection breaks a moment before the end of the process is noted. */
+const EXIT_IS_NOTED_MS = 100;
+const LAST_STAGES = 6;
+
+/** What support needs to find out why a service went away. */
+async function describeLoss(serverPath: string, stages: readonly string[]): Promise<string> {
+  await sleep(EXIT_IS_NOTED_MS);
+  const { pid, alive, exitCode, signal } = getMcServerProcessDebugState(serverPath) ?? {};
+  return [
+    `mc_server pid=${pid ?? 'n/a'} alive=${alive ?? 'n/a'} exitCode=${exitCode ?? 'n/a'} signal=${signal ?? 'none'}`,
+    `lastStages=${stages.slice(-LAST_STAGES).join(' → ') || '(none)'}`,
+  ].join(' | ');
+}
+
 /**
  * Has a control service fill its folder. `onStage` hears what is being done. A cancellation ends only the waiting: the
  * service works on until it is ended.
  */
 export async function runMcCreateWithStream(
-  service: McServerConnection,
+  service: McServerConnectionOfServer,
   body: PrepareRequest,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
   const { jobId } = await askService(service, 'POST /create', { body, signal });
-  const end = await followJob(service, jobId, onStage, signal).catch((cause) => {
+  const stages: string[] = [];
+  const hear = (stage: Stage) => {
+    stages.push(wordStage(stage));
+    onStage(stage);
+  };
+  const end = await followJob(service, jobId, hear, signal).catch(async (cause) => {
     throwIfAborted(signal);
     // The service is gone: it crashed, or somebody has ended it.
-    throw new Error('Prepare SSE stream closed before mc_server sent done/error: terminated', { cause });
+    const reason = 'Prepare SSE stream closed before mc_server sent done/error: terminated';
+    throw new Error(`${reason}\n${await describeLoss(service.serverPath, stages)}`, { cause });
   });
   if (!('error' in end)) return;
   const error = new Error(end.error);

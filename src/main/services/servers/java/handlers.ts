@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { parse } from 'node:path';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import {
   COMPATIBLE_JAVA_VERSIONS,
   COMPATIBLE_JAVA_VERSIONS_STRING,
@@ -26,7 +27,10 @@ import type { JavaRuntimes } from './runtimes';
 /** What a version is taken to need of which nothing can be learnt. */
 const USUAL_MAJOR = 21;
 
-const refuse = (message: string): JavaChoice => ({ success: false, message });
+const refuse = (reason: FailureError | string): JavaChoice =>
+  typeof reason === 'string'
+    ? { success: false, message: reason }
+    : { success: false, message: reason.message, failure: reason.failure };
 const choose = ({ path, version, majorVersion }: Omit<CachedJavaEntry, 'updatedAt'>): JavaChoice => ({
   success: true,
   path,
@@ -64,13 +68,13 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
       java = await probeJava(path);
     } catch (error) {
       console.warn('[Java] This does not run:', messageOf(error));
-      return refuse('Failed to validate Java executable');
+      return refuse(new FailureError('javaPickNotRun'));
     }
-    if (!java) return refuse('Invalid Java executable');
+    if (!java) return refuse(new FailureError('javaPickInvalid'));
     if (!isAccepted(java)) {
-      return refuse(
-        `Java version ${java.version} is not compatible. Java ${COMPATIBLE_JAVA_VERSIONS_STRING} is required.`,
-      );
+      const [accepted, newest] = [COMPATIBLE_JAVA_VERSIONS.slice(0, -1), COMPATIBLE_JAVA_VERSIONS.at(-1)];
+      const values = { version: java.version, accepted: accepted.join(', '), newest: String(newest) };
+      return refuse(new FailureError('javaPickNotAccepted', values));
     }
     await list.add(java);
     return choose(java);
@@ -87,9 +91,11 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
       return { success: false, message: text('main.javaDialog.noJavaSelected'), isCancelled: true };
     }
     const entry = await stat(picked).catch(() => undefined);
-    if (!entry) return refuse('Selected path is not accessible');
+    if (!entry) return refuse(new FailureError('javaPickUnreadable'));
     const path = entry.isDirectory() ? (await findJavaExecutables(picked))[0] : picked;
-    return path === undefined ? refuse(`No ${JAVA_NAME} found in selected folder`) : accept(path);
+    return path === undefined
+      ? refuse(new FailureError('javaPickWithoutJava', { name: JAVA_NAME }))
+      : accept(path);
   }
 
   handle(IPC_CHANNELS.JAVA_LIST_SUBSCRIBE, async ({ window }) => {

@@ -276,7 +276,7 @@ describe('the list of runtimes', () => {
     const { ask, events } = openWindow();
     await ask('java-list-subscribe');
     picked = pick();
-    expect(await ask('java-select-manual')).toEqual(answer);
+    expect(await ask('java-select-manual')).toMatchObject(answer);
     const told = JSON.stringify(events.at(-1));
     expect(told.includes('16.0.2')).toBe('path' in answer);
   });

@@ -15,15 +15,17 @@ interface Props {
   readonly tone?: keyof typeof TONES;
   /** Gives way when the room is short, and shows its whole text on hover. */
   readonly shortens?: boolean;
+  /** What it means, where the word alone does not say so. */
+  readonly title?: string;
   readonly children: ReactNode;
   readonly className?: string;
 }
 
 /** A word or a number that belongs to what stands beside it. */
-export function Badge({ tone = 'plain', shortens, children, className }: Props) {
+export function Badge({ tone = 'plain', shortens, title, children, className }: Props) {
   return (
     <span
-      title={shortens && typeof children === 'string' ? children : undefined}
+      title={title ?? (shortens && typeof children === 'string' ? children : undefined)}
       className={cx(
         'h-5 items-center gap-1 rounded-md px-1.5 text-xs/5 font-medium whitespace-nowrap [&>svg]:size-3',
         // Only the text of a block can end in an ellipsis.

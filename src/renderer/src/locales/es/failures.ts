@@ -125,6 +125,12 @@ export const esFailures: Translated<typeof FAILURES> = {
     'No se puede escribir en la unidad de {{path}}. Elige otro lugar o permite la escritura en la unidad.',
   javaCannotRun:
     'El Java de {{path}} no funciona en este equipo. Elige otro Java para el servidor o vuelve a instalar este.',
+  javaPickUnreadable: 'No se puede acceder a la ruta seleccionada',
+  javaPickWithoutJava: 'No se encontró {{name}} en la carpeta seleccionada',
+  javaPickInvalid: 'El ejecutable de Java no es válido',
+  javaPickNotAccepted:
+    'La versión {{version}} de Java no es compatible. Se necesita Java {{accepted}} o {{newest}}.',
+  javaPickNotRun: 'No se pudo validar el ejecutable de Java',
   requiredModsMissing:
     '{{server}} necesita mods que faltan y no se pudieron descargar: {{mods}}. Sin ellos, su mundo perdería sus bloques y objetos. Comprueba tu conexión a internet e inícialo de nuevo, o vuelve a añadirlos en sus mods.',
   contentNotDownloaded:

@@ -1,3 +1,4 @@
+import type { Failure } from '../../../texts/failures';
 import type { Stage } from '../../../texts/stages';
 import type { PlainResult, Result } from '../../result';
 import type { Request } from '../request';
@@ -22,6 +23,8 @@ export type JavaChoice =
   | {
       readonly success: false;
       readonly message: string;
+      /** The same, for the user's language. */
+      readonly failure?: Failure;
       /** The user picked none, which is no failure. */
       readonly isCancelled?: true;
     };

@@ -52,6 +52,7 @@ describe('shared servers that are not on this computer', () => {
       entry('jvm_args_json', '["-Xmn1G",7]'),
       entry('selected_plugins_json', '[{"name":"map"}]'),
       entry('server_type', 'Fabric'),
+      entry('loader_type', 'Ocean'),
     ];
     const rows = snapshot({
       multihost_servers: [{ id: 'a1b2c3d4e5', metadata }],

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { parseJson, parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
-import { type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
+import { loaderAmong, type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import type { SelectedPlugin, ServerRecord } from '#shared/types/server-record';
@@ -55,7 +55,7 @@ function settingsIn(metadata: ReadonlyMap<string, unknown>): Settings {
     paperBuild: textIn(metadata.get('paper_build')),
     fabricLoaderVersion: textIn(metadata.get('fabric_loader_version')),
     fabricInstallerVersion: textIn(metadata.get('fabric_installer_version')),
-    loaderType: textIn(metadata.get('loader_type')),
+    loaderType: loaderAmong(metadata.get('loader_type')),
     enableNogui: typeof enableNogui === 'boolean' ? enableNogui : undefined,
     jvmArgs: jvmArgs?.every((argument) => typeof argument === 'string') ? jvmArgs : undefined,
     selectedPlugins: listIn<SelectedPlugin>(metadata.get('selected_plugins_json')),
@@ -105,9 +105,7 @@ export function derivePhantomServerList(
       serverType: textIn(cloud?.server_type) ?? textIn(metadata.get('server_type')) ?? UNKNOWN,
       owner: textIn(cloud?.owner) ?? owner ?? '',
       isOwn: members.some(({ is_owner, user_id }) => is_owner && user_id === user.id),
-      requiredMods:
-        (cloud?.required_mods as readonly unknown[] | null | undefined as readonly Row[] | undefined) ??
-        settings.requiredMods,
+      requiredMods: Array.isArray(cloud?.required_mods) ? cloud.required_mods : settings.requiredMods,
       ramMb: numberIn(metadata.get('ram_mb')),
     };
   });

@@ -47,7 +47,7 @@ export const words = {
   analytics: {
     allowTracking: 'Allow anonymous usage tracking',
     description:
-      'All data is anonymous and holds no personal information: only the Minecraft version, the server type and the application version.',
+      'All data is anonymous and holds no personal information. It includes the Minecraft version, the server type and the application version.',
     privacyPolicy: 'View Privacy Policy',
   },
 } as const;

@@ -50,7 +50,7 @@ export const words: Translated<typeof english> = {
   analytics: {
     allowTracking: 'Permitir seguimiento de uso anónimo',
     description:
-      'Todos los datos son anónimos y no incluyen información personal: solo la versión de Minecraft, el tipo de servidor y la versión de la aplicación.',
+      'Todos los datos son anónimos, sin información personal. Incluyen la versión de Minecraft, el tipo de servidor y la versión de la aplicación.',
     privacyPolicy: 'Ver Política de Privacidad',
   },
 };

@@ -57,7 +57,9 @@ function JavaRow() {
     try {
       const picked = await host().ipc.invoke(IPC_CHANNELS.JAVA_SELECT_MANUAL);
       if (!picked.success && picked.isCancelled) return;
-      if (!picked.success) return setRefusal(picked.message || t('startupJvm.javaSelectError'));
+      if (!picked.success) {
+        return setRefusal(picked.failure ? failureText(picked) : t('startupJvm.javaSelectError'));
+      }
       change(picked.path);
       // It is stored at once. Where that fails, it stays a change like any other.
       await updateServer(server.id, { javaPath: picked.path });

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
@@ -31,7 +32,9 @@ export function JavaCard(props: Props) {
     try {
       const picked = await host().ipc.invoke(IPC_CHANNELS.JAVA_SELECT_MANUAL);
       if (picked.success) choose(picked);
-      else if (!picked.isCancelled) setRefusal(picked.message || t('setup.world.javaValidationFailed'));
+      else if (!picked.isCancelled) {
+        setRefusal(picked.failure ? failureText(picked) : t('setup.world.javaSelectError'));
+      }
     } catch {
       setRefusal(t('setup.world.javaSelectError'));
     } finally {

@@ -48,6 +48,10 @@ export function VersionField(props: Props) {
       const isNewestSnapshot = entry === newest.unfinished && unfinished.badge === 'setup.version.snapshot';
       return t(isNewestSnapshot ? 'setup.version.latestSnapshot' : unfinished.badge);
     };
+    const geyserMeaning = [
+      t('setup.version.geyserCompatible'),
+      ...(serverType === 'paper' ? [t('setup.version.paperGeyserDesc')] : []),
+    ].join('\n');
     return entries
       ?.filter(({ version }) => allows?.(version) ?? true)
       .filter(({ stable, version }) => stable || showSnapshots || version === game)
@@ -60,7 +64,9 @@ export function VersionField(props: Props) {
             <>
               {badge && <Badge tone={entry.stable ? 'plain' : 'starting'}>{badge}</Badge>}
               {geyser && isGeyserCompatible(serverType, entry.version, geyserVersions) && (
-                <Badge tone="accent">{t('setup.version.geyser')}</Badge>
+                <Badge tone="accent" title={geyserMeaning}>
+                  {t('setup.version.geyser')}
+                </Badge>
               )}
             </>
           ),
