@@ -13,10 +13,12 @@ import { OutsideWorld } from './outside-world';
 let user: TestUser;
 let world: OutsideWorld;
 let service: ReturnType<typeof tunnelService>;
+let catalogue: ReturnType<typeof modrinth>;
 beforeEach(async () => {
   user = new TestUser();
   service = tunnelService();
-  world = await OutsideWorld.start(user, [service, webApi(service), geyser(), modrinth()]);
+  catalogue = modrinth();
+  world = await OutsideWorld.start(user, [service, webApi(service), geyser(), catalogue]);
 });
 afterEach(async () => {
   await user.leave();
@@ -48,6 +50,17 @@ it('says that a tunnel for Bedrock players needs a paid plan before it installs 
   await page.getByText('Geyser installed').waitFor();
   expect(existsSync(plugins)).toBe(true);
   expect(service.account('sandbox-free-plan').tunnels).toEqual([]);
+});
+
+it('has the user choose when the last tunnel is taken while the plugin for it is on its way', async () => {
+  const { page, button } = await openWith('sandbox-premium-plan');
+  await button('Plugins and Mods').click();
+  catalogue.behave({ delayMs: 3000, route: 'GET /data/:project/versions/:id/:file' });
+  await button('Setup Voice Chat').click();
+  await page.getByText('Installing…').waitFor();
+  Object.assign(service.account('sandbox-premium-plan').allowed, { tcp: 0, udp: 0 });
+  await page.getByText('Simple Voice Chat added').waitFor();
+  await page.getByRole('dialog', { name: 'Choose a tunnel' }).waitFor();
 });
 
 it('tells somebody with a paid plan whose tunnels are all in use of other ways than to buy it', async () => {

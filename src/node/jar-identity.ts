@@ -119,9 +119,9 @@ const OF_PLUGINS: readonly Description[] = [
   ['paper-plugin.yml', readPlugin],
   ['plugin.yml', readPlugin],
 ];
-const OF_MODS: readonly Description[] = [
-  ['quilt.mod.json', readQuilt],
-  ['fabric.mod.json', readFabric],
+const OF_QUILT: Description = ['quilt.mod.json', readQuilt];
+const OF_FABRIC: Description = ['fabric.mod.json', readFabric];
+const OF_OTHER_MODS: readonly Description[] = [
   ['META-INF/neoforge.mods.toml', readForge],
   ['META-INF/mods.toml', readForge],
   ['mcmod.info', readOldForge],
@@ -133,7 +133,11 @@ const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
  * for decides which description counts.
  */
 export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plugin'): Promise<JarIdentity> {
-  const descriptions = kind === 'mod' ? [...OF_MODS, ...OF_PLUGINS] : [...OF_PLUGINS, ...OF_MODS];
+  const descriptions =
+    kind === 'mod'
+      ? // Quilt knows what Fabric calls things, and not the reverse.
+        [OF_FABRIC, OF_QUILT, ...OF_OTHER_MODS, ...OF_PLUGINS]
+      : [...OF_PLUGINS, OF_QUILT, OF_FABRIC, ...OF_OTHER_MODS];
   const zip = await ZipReader.open(jar).catch(() => undefined);
   if (!zip) return {};
   const found: JarIdentity[] = [];

@@ -22,6 +22,7 @@ test.each<[file: Partial<CfFileRecord>, server: boolean, client: boolean]>([
   [{ fileName: 'maps-fabric-client-1.2.jar' }, false, true],
   [{ displayName: 'Maps, client-side only' }, false, true],
   [{ fileName: 'maps-server.jar' }, true, false],
+  [{ fileName: 'Maps_1.20_client.jar' }, false, true],
   // A name that only begins in the same way says nothing.
   [{ fileName: 'serverutils-1.0.jar', displayName: 'Clients and Orders' }, true, true],
 ])('a project with the file %j is for servers: %s, for players: %s', (file, server, client) => {

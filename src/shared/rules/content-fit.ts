@@ -17,9 +17,9 @@ const wordOf = (side: ContentSide): RegExp =>
   new RegExp(
     [
       `\\b${side}[\\s-]?(?:only|side)\\b`,
-      `\\b(?:fabric|forge|neoforge|quilt)[\\s-]${side}\\b`,
+      `\\b(?:fabric|forge|neoforge|quilt)[\\s._-]${side}\\b`,
       `[([]-?${side}[)\\]]`,
-      `-${side}(?:-|\\.jar$)`,
+      `[-_]${side}(?:[-_]|\\.jar$)`,
     ].join('|'),
   );
 const SIDE_WORDS = { server: wordOf('server'), client: wordOf('client') } as const;

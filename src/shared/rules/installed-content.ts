@@ -16,6 +16,9 @@ export interface InstalledContent extends ContentKey {
   readonly slug?: string;
   readonly fileName: string;
   readonly versionId?: string;
+  /** As its author numbers it, where that is known. */
+  readonly modVersion?: string;
+  /** Of a modpack. */
   readonly versionNumber?: string;
   readonly iconUrl?: string;
   readonly description?: string;
@@ -64,6 +67,7 @@ const shown = (
     slug: any.slug,
     fileName: text(any.fileName),
     versionId: any.versionId || any.fileID,
+    modVersion: any.modVersion,
     versionNumber: any.versionNumber,
     iconUrl: any.icon_url || any.iconUrl,
     description: any.description,

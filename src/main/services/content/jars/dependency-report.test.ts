@@ -50,6 +50,15 @@ test('a mod tells what it needs, also while it is switched off, and what of it i
   expect(changed.dependencies[0]).toMatchObject({ id: 'lamp', name: 'Lantern' }); // by the name of its file
 });
 
+test('what a mod for Fabric and Quilt needs is told in the words of Fabric', async () => {
+  await put('mods/both.jar', {
+    ...fabric('both', 'Both', 'fabric-api'),
+    'quilt.mod.json': '{"quilt_loader":{"id":"both","depends":["quilted_fabric_api"]}}',
+  });
+  const { dependencies } = await checkServerModDependencies(server, 'both.jar');
+  expect(dependencies).toEqual([{ id: 'fabric-api', name: 'Fabric API', isInstalled: true }]);
+});
+
 test('plugins are read as such, and of a jar that is not there nothing is known', async () => {
   const { dependents } = await checkServerModDependencies(server, 'Vault.jar', true);
   expect(dependents.map(({ name }) => name)).toEqual(['Shop']);

@@ -81,6 +81,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
         }}
         gameVersion={wanted.games[0]}
         showsLoaders
+        hidesUnstable
         filters={
           (all.length > 1 || fitting.length === 0) && (
             <div className="flex flex-wrap gap-2">

@@ -82,12 +82,32 @@ const DOWNLOADS = 6;
 const CF_BATCH = 50;
 const MOST_CF_ROWS = 1200;
 const AT_ONCE = 6;
+/** To look through all files of a project takes long. */
+const MOST_DOUBTFUL = 30;
 
 function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream {
   let offset = 0;
   let count = 0;
+  let isAtEnd = false;
+  /** Packs for servers often follow some days later: until then, only older versions have one. These are looked at last. */
+  const doubtful: CfProjectRow[] = [];
+
+  async function forServers(rows: readonly CfProjectRow[]): Promise<readonly CfProjectRow[]> {
+    const found: CfProjectRow[] = [];
+    for (let first = 0; first < rows.length && !signal.aborted; first += AT_ONCE) {
+      const some = rows.slice(first, first + AT_ONCE);
+      const areForServers = await Promise.all(some.map(hasServerPack));
+      found.push(...some.filter((_row, index) => areForServers[index]));
+    }
+    return found;
+  }
+
   return new ResultStream(async (): Promise<Batch> => {
     if (signal.aborted) return { found: [], remaining: 0 };
+    if (isAtEnd) {
+      const found = await forServers(doubtful.map((row) => ({ ...row, latestFiles: undefined })));
+      return { found: found.map(detailsOfCurseForge), remaining: 0 };
+    }
     const answer = await host().curseforgeSearch({
       query: search.query,
       projectType: 'modpack',
@@ -100,19 +120,16 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
     const { data, received, pagination } = answer.data;
     offset += received;
     const wanted = data.filter((row) => isWanted(row, search));
-    const found: CfProjectRow[] = [];
-    for (let first = 0; first < wanted.length; first += AT_ONCE) {
-      const rows = wanted.slice(first, first + AT_ONCE);
-      const areForServers = await Promise.all(rows.map(hasServerPack));
-      found.push(...rows.filter((_row, index) => areForServers[index]));
-    }
+    const found = await forServers(wanted);
+    const others = wanted.filter((row) => row.latestFiles?.length && !found.includes(row));
+    doubtful.push(...others.slice(0, MOST_DOUBTFUL - doubtful.length));
     count += found.length;
-    const isOver = received < CF_BATCH || count >= MOST_PACKS;
+    if (count >= MOST_PACKS) return { found: found.map(detailsOfCurseForge), remaining: 0 };
+    const most = Math.min(pagination.totalCount || MOST_CF_ROWS, MOST_CF_ROWS);
+    isAtEnd = received < CF_BATCH || offset >= most;
     return {
       found: found.map(detailsOfCurseForge),
-      remaining: isOver
-        ? 0
-        : Math.max(0, Math.min(pagination.totalCount || MOST_CF_ROWS, MOST_CF_ROWS) - offset),
+      remaining: isAtEnd ? doubtful.length : most - offset,
     };
   }, true);
 }

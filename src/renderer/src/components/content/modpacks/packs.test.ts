@@ -111,6 +111,7 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
     row({ id: 3, downloadCount: 985, latestFiles: serverFile }),
     row({ id: 4, downloadCount: 975 }),
     row({ id: 5, downloadCount: 965 }),
+    row({ id: 6, downloadCount: 955, latestFiles: [file(6)] }),
   ];
   const asked: number[] = [];
   vi.stubGlobal('window', {
@@ -118,19 +119,25 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
       modrinthSearch: async () => ({ success: true, data: { hits, total_hits: 13 } }),
       curseforgeSearch: async () => ({
         success: true,
-        data: { data: rows, received: 5, pagination: { totalCount: 5 } },
+        data: { data: rows, received: 6, pagination: { totalCount: 6 } },
       }),
       getCfModFiles: async (id: number) => {
         asked.push(id);
-        return id === 5 ? { success: false, error: 'offline' } : { success: true, data: serverFile };
+        if (id === 5) return { success: false, error: 'offline' };
+        return { success: true, data: id === 6 ? [file(6)] : serverFile };
       },
     },
   });
   const results = new SearchResults(searchPacks(ANY, 'all', new AbortController().signal), PAGE_SIZE);
   const names = (await results.page(1)).map(({ project }) => project.id);
   expect(names).toEqual(['m0', '1', 'm1', '3', 'm2', '4']);
-  expect(results.pageCount).toBe(3);
-  expect(await results.page(3)).toHaveLength(5);
   // Only of these the search had told nothing. One of which nobody can tell is no reason to hide it.
   expect(asked).toEqual([4, 5]);
+  expect(results.pageCount).toBe(4);
+  await results.settle();
+  expect(results.pageCount).toBe(3);
+  // Its newest version has no pack for servers yet, but an older one does.
+  expect((await results.page(2)).map(({ project }) => project.id)).toContain('2');
+  expect(await results.page(3)).toHaveLength(6);
+  expect(asked).toEqual([4, 5, 2, 6]);
 });

@@ -18,6 +18,8 @@ interface Props {
   readonly gameVersion?: string;
   /** Packs are made for one loader each. */
   readonly showsLoaders?: boolean;
+  /** Betas are listed only when the user wants them, or has nothing else to choose. */
+  readonly hidesUnstable?: boolean;
   /** Stands beside the title: what is still on its way. */
   readonly note?: ReactNode;
   /** Stands below the search: lets more files into the list, or fewer. */
@@ -104,10 +106,17 @@ const ORDERS: Readonly<Record<VersionOrder, { readonly next: VersionOrder; reado
     oldestGame: { next: 'latest', Icon: ArrowUp },
   };
 
-function VersionList({ files, value, onValueChange, gameVersion, showsLoaders, filters }: Props) {
+function VersionList(props: Props) {
+  const { files, value, onValueChange, gameVersion, showsLoaders, hidesUnstable, filters } = props;
   const { t } = useTranslation('setup');
   const [search, setSearch] = useState('');
-  const [showsUnstable, setShowsUnstable] = useState(true);
+  // What is chosen when the list opens is in it.
+  const [beginsWithAll] = useState(() =>
+    files.some(({ versionId, stability }) => versionId === value && stability !== 'release'),
+  );
+  const [isWanted, setIsWanted] = useState<boolean>();
+  const hasReleases = files.some(({ stability }) => stability === 'release');
+  const showsUnstable = isWanted ?? (!hidesUnstable || beginsWithAll || !hasReleases);
   const [order, setOrder] = useState<VersionOrder>('latest');
   const shown = useMemo(
     () => versionsToShow(files, { search, showsUnstable, order }),
@@ -137,7 +146,7 @@ function VersionList({ files, value, onValueChange, gameVersion, showsLoaders, f
       }
       beside={
         <span className="shrink-0">
-          <Checkbox checked={showsUnstable} onCheckedChange={setShowsUnstable}>
+          <Checkbox checked={showsUnstable} onCheckedChange={setIsWanted}>
             {t('setup.modpackVersionSelect.showUnstable')}
           </Checkbox>
         </span>
@@ -182,7 +191,8 @@ function VersionList({ files, value, onValueChange, gameVersion, showsLoaders, f
               title={file.gameVersions.join(', ')}
               className={cx('min-w-0 flex-1 truncate', !isChosen && 'text-muted')}
             >
-              {gameVersionsText(file.gameVersions, gameVersion)}
+              {gameVersionsText(file.gameVersions, gameVersion) ||
+                t('setup.modpackVersionSelect.notAvailable')}
             </span>
             {isChosen && <Check aria-hidden className="size-4 shrink-0" />}
           </span>

@@ -53,13 +53,18 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       // What a tunnel takes is asked before anything is installed. A silent service is no reason to install nothing.
       await readAllowances();
       const hasTunnel = hasCompanionTunnel(server.id, tunnelType);
-      if (!hasTunnel && shouldPromptForQuickSetupTunnel(tunnelType)) {
+      const letChoose = () => {
+        if (!shouldPromptForQuickSetupTunnel(tunnelType)) return false;
         setChosen(kind);
         setIsChoosing(true);
-        return;
-      }
+        return true;
+      };
+      if (!hasTunnel && letChoose()) return;
       if (!isInstalled(server)) await install(server);
-      if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) await connect(server.id);
+      if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) return connect(server.id);
+      // Others may have taken the last tunnel of the account meanwhile.
+      await readAllowances();
+      letChoose();
     });
 
   const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[chosen];

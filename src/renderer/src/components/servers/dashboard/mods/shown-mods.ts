@@ -34,12 +34,12 @@ export function withLeaving(shown: readonly ShownMod[], leaving: readonly Leavin
 export const modSearchText = ({
   id,
   name,
-  versionId,
+  modVersion,
   gameVersion,
   source,
   fileName,
 }: InstalledContent): string =>
-  [id, name, versionId, gameVersion, source, fileName].filter(Boolean).join(' ').toLowerCase();
+  [id, name, modVersion, gameVersion, source, fileName].filter(Boolean).join(' ').toLowerCase();
 
 /** What the server has, or what its players need. */
 export const modsOfSide = (
