@@ -7,6 +7,8 @@ import { useCopy } from './useCopy';
 interface Props {
   readonly label: string;
   readonly value: string;
+  /** What a click copies, when that says more than the value as it is shown. */
+  readonly report?: string;
   /** Paths lose their beginning, not their end. */
   readonly isPath?: boolean;
   /** A badge before the value. */
@@ -14,14 +16,14 @@ interface Props {
 }
 
 /** One fact for a report: a click anywhere on it copies the value. */
-export function CopyLine({ label, value, isPath, badge }: Props) {
+export function CopyLine({ label, value, report = value, isPath, badge }: Props) {
   const { t } = useTranslation('common');
   const { copied, copy } = useCopy();
   return (
     <button
       type="button"
       title={value}
-      onClick={() => copy(value)}
+      onClick={() => copy(report)}
       className={cx(
         'relative flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-left text-xs transition-colors hover:bg-raised',
         copied !== undefined && 'bg-raised',

@@ -30,7 +30,7 @@ const TONES = {
 const FORMS = {
   box: 'items-start gap-2.5 rounded-xl border p-4',
   foot: 'items-start gap-2.5 rounded-b-[11px] border-t p-4',
-  strip: 'h-10 items-center gap-3 border-b border-line bg-surface pr-2 pl-5',
+  strip: 'min-h-10 items-center gap-3 border-b border-line bg-surface py-0.5 pr-2 pl-5',
   line: 'min-h-5 items-start gap-2',
 } as const;
 
@@ -67,13 +67,14 @@ export function Notice(props: Props) {
       <div
         className={cx(
           'selectable min-w-0 flex-1',
-          form === 'strip' && 'flex items-center gap-2 whitespace-nowrap',
+          // Where both have no room side by side, what it means stands below.
+          form === 'strip' && 'flex flex-wrap items-center gap-x-2 whitespace-nowrap',
         )}
       >
         <strong
           className={cx(
             'font-semibold',
-            form === 'strip' ? 'inline-flex shrink-0 items-center gap-2' : text,
+            form === 'strip' ? 'inline-flex min-w-0 items-center gap-2' : text,
             form === 'line' && 'mr-2 text-xs/5',
             isStacked && 'block',
           )}
@@ -82,6 +83,7 @@ export function Notice(props: Props) {
         </strong>
         {children && (
           <div
+            title={form === 'strip' && typeof children === 'string' ? children : undefined}
             className={cx(
               isStacked && 'flex flex-col gap-1 text-xs',
               form === 'strip' && 'truncate text-muted',

@@ -60,6 +60,7 @@ function Application({ report: { app } }: Props) {
       <CopyLine
         label={t('diagnostics.desktopShell')}
         value={`${versionIn(app.shellVersion).replace(/^(v\d+\.\d+)\..*/, '$1')} / ${versionIn(app.runtimeVersion)}`}
+        report={`${app.shellVersion}, Node.js ${app.runtimeVersion}`}
       />
       <CopyLine label={t('diagnostics.webEngine')} value={versionIn(app.webEngineVersion)} />
       <CopyLine label={t('diagnostics.updateChannel')} value={t(channel)} />
@@ -74,7 +75,11 @@ function OperatingSystem({ report: { os } }: Props) {
       <CopyLine label={t('diagnostics.distributionOs')} value={os.distro || `${os.type} ${os.release}`} />
       <CopyLine label={t('diagnostics.platformArch')} value={`${os.platform} (${os.arch})`} />
       <CopyLine label={t('diagnostics.kernelRelease')} value={os.release} />
-      <CopyLine label={t('diagnostics.systemUptime')} value={formatUptime(os.uptimeSeconds)} />
+      <CopyLine
+        label={t('diagnostics.systemUptime')}
+        value={formatUptime(os.uptimeSeconds)}
+        report={t('diagnostics.uptimeSeconds', { seconds: os.uptimeSeconds })}
+      />
     </Section>
   );
 }
@@ -124,12 +129,13 @@ function Hardware({ report: { cpu, memory, storage } }: Props) {
 
 function Java({ report: { java } }: Props) {
   const { t } = useTranslation('common');
-  const { defaultJavaVersion: version, installations } = java;
+  const { defaultJavaPath: path, defaultJavaVersion: version, installations } = java;
   return (
     <Section icon={Coffee} title={t('diagnostics.java')}>
       <CopyLine
         label={t('diagnostics.defaultActiveJava')}
         value={version ? `Java ${version}` : t('diagnostics.javaNotDetected')}
+        report={path || undefined}
         badge={version && <Badge tone="accent">{t('diagnostics.badgeActive')}</Badge>}
       />
       <p className="px-1.5 pt-1 text-xs text-muted">

@@ -5,7 +5,7 @@ import { installReport } from './wizard-install-report';
 
 const CONFIG: WizardConfig = {
   ...{ serverType: 'fabric', serverName: 'Cove', selectedMinecraftVersion: '1.21.4' },
-  ...{ serverDirectory: '/srv/cove', ram: 0, javaPath: '' },
+  ...{ serverDirectory: '/srv/cove', ram: 4, javaPath: '' },
 };
 const NOW = new Date(0);
 
@@ -37,6 +37,7 @@ it('tells what was asked for, how far it got and why it failed', () => {
       '  - **Title of port_conflict** (`port_conflict`): Free some space.',
     ]),
   );
+  // So little means that none was chosen.
   expect(lines.join()).not.toContain('RAM');
 });
 

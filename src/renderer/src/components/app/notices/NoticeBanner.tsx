@@ -42,7 +42,7 @@ function Review({ policy }: { readonly policy: PolicyUpdate }) {
           <Badge tone="starting" className="max-[48rem]:hidden">
             {t('noticeBanner.policyUpdate')}
           </Badge>
-          {policy.title}
+          <span className="truncate">{policy.title}</span>
         </>
       }
       action={
@@ -72,7 +72,9 @@ function Announcement({ banner }: { readonly banner: AppBanner }) {
           <Badge tone={badge} className="max-[48rem]:hidden">
             {t(word)}
           </Badge>
-          {title}
+          <span title={title} className="truncate">
+            {title}
+          </span>
         </>
       }
       action={

@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef } from 'react';
 import type { AdEventMessage } from '#shared/types/contract/app/engagement';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { useMediaQuery } from '../../../hooks/useMediaQuery';
 import { cx } from '../../../lib/cx';
 import { openServerLinking } from '../../../lib/dialog-events';
 import { host } from '../../../lib/host';
@@ -40,8 +41,11 @@ interface Props {
   readonly className?: string;
 }
 
-/** Leads to sharing a world with friends. Where room is short, it is the first to go. */
-export function AdComponent({ placement, className }: Props) {
+/** Leads to sharing a world with friends. Where room is short, it is the first to go, and nothing counts as shown. */
+export const AdComponent = (props: Props) =>
+  useMediaQuery('(height >= 44rem)') ? <Slot {...props} /> : null;
+
+function Slot({ placement, className }: Props) {
   const { t } = useTranslation('common');
   const slot = useRef<HTMLButtonElement>(null);
   useEffect(() => {
@@ -67,7 +71,7 @@ export function AdComponent({ placement, className }: Props) {
       aria-label={t('common.ad.learnMultihost')}
       onClick={open}
       className={cx(
-        'group shrink-0 overflow-hidden rounded-lg bg-card text-left text-xs font-medium transition-colors hover:bg-raised [@media(height<44rem)]:hidden',
+        'group shrink-0 overflow-hidden rounded-lg bg-card text-left text-xs font-medium transition-colors hover:bg-raised',
         className,
       )}
     >

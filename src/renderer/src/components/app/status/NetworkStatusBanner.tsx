@@ -48,7 +48,9 @@ function Trouble({ diagnosis, state }: Props) {
       form="strip"
       tone={tone}
       icon={<Icon />}
-      title={t(isUnstable ? 'networkStatus.unstableConnection.title' : title)}
+      title={
+        <span className="truncate">{t(isUnstable ? 'networkStatus.unstableConnection.title' : title)}</span>
+      }
       onDismiss={dismissBanner}
       action={
         <div className="flex items-center gap-1">

@@ -38,9 +38,14 @@ export function ServiceStatusBanner() {
       form="strip"
       tone="error"
       title={
-        <Badge tone="danger" className="max-[48rem]:hidden">
-          {t('serviceBanner.outage')}
-        </Badge>
+        <>
+          <Badge tone="danger" className="max-[48rem]:hidden">
+            {t('serviceBanner.outage')}
+          </Badge>
+          <span title={title} className="truncate">
+            {title}
+          </span>
+        </>
       }
       onDismiss={dismissBanner}
       action={
@@ -62,10 +67,6 @@ export function ServiceStatusBanner() {
           )}
         </div>
       }
-    >
-      <strong title={title} className="font-semibold text-text">
-        {title}
-      </strong>
-    </Notice>
+    />
   );
 }

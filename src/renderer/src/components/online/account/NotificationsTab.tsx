@@ -68,7 +68,8 @@ function WishesForm({ stored, onSaved }: FormProps) {
     );
     if (!isSaved) return;
     onSaved(wishes);
-    setChanged({});
+    // What was moved meanwhile is not saved yet.
+    setChanged((now) => (now === changed ? {} : now));
     toast.success(t('account.notifications.savedTitle'), {
       description: t('account.notifications.savedDesc'),
     });

@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
+import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -27,6 +28,7 @@ export function ProfileTab({ user }: { readonly user: CacheUser }) {
   // Nobody finds an account without a name, so one is proposed, ready to be saved.
   const name = typed ?? displayName(user) ?? '';
   const isDirty = name !== saved;
+  useUnsavedChanges(isDirty && typed !== undefined);
   const faults = isDirty ? validateUsername(name).map((key) => t(key)) : [];
 
   const save = async () => {

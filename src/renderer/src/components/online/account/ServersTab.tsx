@@ -53,8 +53,16 @@ export function ServersTab() {
     .filter(({ members }) => members.length > 0);
   const nameOf = (server: CloudServerRow | undefined) =>
     server?.server_name || t('account.selectServer.defaultName');
-  const localIdOf = (cloudServerId: string) =>
-    localServers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId)?.id;
+  const copyOf = (cloudServerId: string) =>
+    localServers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId);
+  /** What the cloud does not know of a server, its copy here may. */
+  const kindOf = (server: CloudServerRow) => {
+    const copy = copyOf(server.id);
+    return kindText({
+      server_type: server.server_type ?? copy?.serverType ?? null,
+      version: server.version ?? copy?.version ?? null,
+    });
+  };
   const close = () => setOpen(undefined);
   const ask = (question: Question, server: CloudServerRow) => {
     setChosen(server);
@@ -62,7 +70,7 @@ export function ServersTab() {
   };
 
   const unlink = async ({ id }: CloudServerRow) => {
-    if (await unlinkServer(id, localIdOf(id))) {
+    if (await unlinkServer(id, copyOf(id)?.id)) {
       toast.success(t('account.servers.unlinkedTitle'), { description: t('account.servers.unlinkedDesc') });
     }
   };
@@ -88,12 +96,7 @@ export function ServersTab() {
             {members.map((server) => (
               <li key={server.id} className="flex items-center gap-3 border-b p-2.5 last:border-b-0">
                 <ServerIcon
-                  server={
-                    localServers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === server.id) ?? {
-                      id: server.id,
-                      name: nameOf(server),
-                    }
-                  }
+                  server={copyOf(server.id) ?? { id: server.id, name: nameOf(server) }}
                   className="size-9 rounded-lg"
                 />
                 <div className="min-w-0 flex-1">
@@ -104,7 +107,7 @@ export function ServersTab() {
                     <Badge>{t(isOwner ? 'account.servers.badgeOwner' : 'account.servers.badgeMember')}</Badge>
                   </div>
                   <p className="truncate text-xs text-muted">
-                    {kindText(server) || t('account.selectServer.unknown')}
+                    {kindOf(server) || t('account.selectServer.unknown')}
                   </p>
                 </div>
                 {isOwner && (

@@ -22,7 +22,7 @@ export const modsForPlayers = ({
 export const isOnline = ({ status }: Pick<CloudServerRow, 'status'>): boolean => status === 'online';
 
 /** "Fabric · 1.21.8" */
-export const kindText = ({ server_type, version }: CloudServerRow): string =>
+export const kindText = ({ server_type, version }: Pick<CloudServerRow, 'server_type' | 'version'>): string =>
   [formatServerTypeLabel(server_type ?? undefined), version].filter(Boolean).join(' · ');
 
 /** "3/20" */
