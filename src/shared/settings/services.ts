@@ -117,6 +117,9 @@ export interface ServiceAddresses {
   readonly supportSite: string;
 }
 
+/** Those to which the window leads people. No key is among them. */
+export type PageAddresses = Pick<ServiceAddresses, 'tunnels' | 'webDomain' | 'statusPage' | 'supportSite'>;
+
 export const DEFAULT_SERVICES: ServiceAddresses = {
   connectivityProbes: [
     'https://www.google.com/generate_204',

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { services } from '#node/services';
 import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
 import type { PageSession } from './devtools';
 import { ORIGIN, type PageServer } from './page-server';
@@ -66,6 +67,7 @@ export class Page {
   async open(): Promise<void> {
     const { session, options } = this;
     this.#listen();
+    const { tunnels, webDomain, statusPage, supportSite } = services();
     const preamble = {
       secret: this.#secret,
       origin: ORIGIN,
@@ -73,6 +75,7 @@ export class Page {
       platform: process.platform,
       arch: process.arch,
       developerTools: options.developerTools,
+      addresses: { tunnels, webDomain, statusPage, supportSite },
     };
     const intercepted = session.send('Fetch.enable', {
       patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],

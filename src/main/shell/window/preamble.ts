@@ -1,3 +1,4 @@
+import type { PageAddresses } from '#shared/settings/services';
 import type { HostTransport, PageFile, ToPage } from '#shared/types/core/bridge-protocol';
 import { fieldMenu } from './field-menu';
 
@@ -9,6 +10,8 @@ export interface PreambleOptions {
   readonly platform: string;
   readonly arch: string;
   readonly developerTools: boolean;
+  /** The page knows the usual ones; others may be in force. */
+  readonly addresses: PageAddresses;
 }
 
 /** What the host calls in the page; it alone holds this object. */
@@ -57,6 +60,7 @@ interface NavigateEvent {
 }
 interface Page {
   readonly [secret: string]: unknown;
+  serviceAddresses?: PageAddresses;
   readonly top: unknown;
   readonly location: { readonly origin: string };
   readonly document: { title: string };
@@ -87,6 +91,7 @@ function preamble(
   delete (page as Record<string, unknown>)[secret];
   if (page.top !== page || page.location.origin !== options.origin) return;
 
+  page.serviceAddresses = options.addresses;
   const { parse, stringify } = JSON;
   const { apply } = Reflect;
   const { get, set, has } = WeakMap.prototype;

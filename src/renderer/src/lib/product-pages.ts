@@ -1,7 +1,7 @@
-import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { host } from './host';
+import { services } from './services';
 
-const { webDomain, supportSite, statusPage, tunnels } = DEFAULT_SERVICES;
+const { webDomain, supportSite, statusPage, tunnels } = services;
 
 /** Where people read about the product, and where they get help. */
 const SITES = {

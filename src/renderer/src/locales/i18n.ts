@@ -1,7 +1,7 @@
 import i18next, { type InitOptions } from 'i18next';
 import { initReactI18next } from 'react-i18next';
-import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { readLocal } from '../lib/local-store';
+import { services } from '../lib/services';
 import type { Catalogue } from './catalogue';
 import type { Lookup, Namespace } from './keys';
 
@@ -60,7 +60,7 @@ const OPTIONS: InitOptions = {
   ns: ['common', 'settings', 'setup', 'dashboard', 'causes', 'failures', 'stages'] satisfies Namespace[],
   defaultNS: 'common',
   fallbackNS: 'common',
-  interpolation: { escapeValue: false, defaultVariables: { site: DEFAULT_SERVICES.webDomain } },
+  interpolation: { escapeValue: false, defaultVariables: { site: services.webDomain } },
   react: { nsMode: 'fallback' },
 };
 

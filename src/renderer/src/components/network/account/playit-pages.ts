@@ -1,7 +1,7 @@
-import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { host } from '../../../lib/host';
+import { services } from '../../../lib/services';
 
-const { site } = DEFAULT_SERVICES.tunnels;
+const { site } = services.tunnels;
 
 export const PLAYIT_PAGES = {
   account: `${site}/account`,

@@ -1,6 +1,6 @@
 import { escapeRegex } from '#shared/rules/escape-regex';
 import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables } from '#shared/rules/motd';
-import { DEFAULT_SERVICES } from '#shared/settings/services';
+import { services } from '../../../lib/services';
 import { MOTD_CODES } from './motd-text';
 
 const LETTER = '[\\p{L}\\p{N}]';
@@ -16,6 +16,6 @@ export function renamedMotd(motd: string, from: string, to: string): string {
   const parts = motd.split(MOTD_CODES);
   const renamed = parts.map((part, index) => (index % 2 === 0 && from ? part.replace(name, () => to) : part));
   if (renamed.some((part, index) => part !== parts[index])) return renamed.join('');
-  if (!motd.includes(DEFAULT_SERVICES.webDomain)) return motd;
+  if (!motd.includes(services.webDomain)) return motd;
   return formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: to });
 }

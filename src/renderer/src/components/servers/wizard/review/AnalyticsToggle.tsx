@@ -1,11 +1,11 @@
-import { DEFAULT_SERVICES } from '#shared/settings/services';
 import { host } from '../../../../lib/host';
+import { services } from '../../../../lib/services';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useUserPreferencesSelector } from '../../../../stores/useUserPreferencesGlobalStore';
 import { SettingRow } from '../../../ui/SettingRow';
 import { Switch } from '../../../ui/Switch';
 
-const PRIVACY_POLICY = `https://${DEFAULT_SERVICES.webDomain}/privacy-policy`;
+const PRIVACY_POLICY = `https://${services.webDomain}/privacy-policy`;
 
 /** Follows the preference, which changes once the host has stored it. */
 export function AnalyticsToggle() {
