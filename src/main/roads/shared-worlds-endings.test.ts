@@ -119,6 +119,19 @@ it('whoever deletes the own copy, or leaves, takes nothing along that was played
   await mara.stop('cove');
 });
 
+it('whoever takes the server off the list of those that were joined leaves in the same way', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const { registerInvitationHandlers } = await import('../services/online/invitations'); // of Ilja's host
+  registerInvitationHandlers();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening of Ilja');
+  expect(await ilja.ask('external-server-leave', { serverId: id })).toEqual(works);
+  expect(ilja.runtime.getCachedServerStatus(serverId)?.status).toBe('offline');
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(read(mara)).toBe('an evening of Ilja');
+  await mara.stop('cove');
+});
+
 it('deletes no copy with play that is nowhere else: it is sent first, also where uploads are switched off', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const off = { cloudServerId: id, auto_upload_while_hosting: false, auto_upload_on_stop: false };

@@ -48,6 +48,33 @@ it('a group plays one world in turns', async () => {
   await mara.stop('cove');
 });
 
+it('friends read where the world is played, and how many are on it, whoever hosts it', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const giveAddress = ({ list }: typeof mara, server: string, server_url: string) =>
+    list.updateServerInList(server, { server_url, tunnels: [{ tunnelId: server_url, mainJava: true }] });
+  await giveAddress(mara, 'cove', 'mara.test');
+  await giveAddress(ilja, serverId, 'ilja.test');
+  const isShown = (...expected: readonly unknown[]) =>
+    vi.waitFor(
+      async () => {
+        const columns = 'status, server_url, online_player_count';
+        const [row = {}] = await cloud.query(`select ${columns} from servers where id = $1`, [id]);
+        expect(Object.values(row)).toEqual(expected);
+      },
+      { timeout: 10_000 },
+    );
+  await isShown('offline', 'mara.test', 0);
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  await isShown('online', 'ilja.test', 0);
+  await ilja.runtime.sendCommand(serverId, 'join Ann');
+  await isShown('online', 'ilja.test', 1);
+  await ilja.stop(serverId);
+  await isShown('offline', 'ilja.test', 0);
+  expect(await mara.start('cove')).toMatchObject({ success: true });
+  await isShown('online', 'mara.test', 0);
+  await mara.stop('cove');
+});
+
 it('play that was never sent gives way only to somebody who was asked, and can be had again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject({ success: true });

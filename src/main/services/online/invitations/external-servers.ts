@@ -1,6 +1,7 @@
 import { changePinnedServers } from '../account';
 import { withSupabaseRetry } from '../backend';
 import { signedIn } from '../friends';
+import { leaveGroup } from '../shared-worlds';
 import { removeServer } from './recently-joined';
 
 /** Keeps a server of somebody else at hand, or no longer. */
@@ -15,6 +16,7 @@ export async function pinExternalServer(serverId: string, pinned: boolean): Prom
 /** Gives up the access to a server of somebody else. A public one stays open, as it is to everybody. */
 export async function leaveExternalServer(server_id: string): Promise<void> {
   const { client, user } = await signedIn();
+  await leaveGroup(user.id, server_id); // they may have joined it first, and host its world by now
   await withSupabaseRetry(() =>
     client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
   );

@@ -76,6 +76,14 @@ export class BackendRows {
     else this.columns.delete(id);
   }
 
+  /** Changes the row of somebody else whose world is played here. Answers false to whoever does not host it. */
+  async updateHosted(id: string, changes: KnownColumns): Promise<boolean> {
+    const { data } = await withSupabaseRetry(() =>
+      this.client.from('servers').update(changes).eq('id', id).select('id'),
+    );
+    return Boolean(data?.length);
+  }
+
   /** New players first: whoever stays on the list is never missing there. */
   async makeList(table: ListTable, id: string, players: Players): Promise<void> {
     const { entered, gone } = listChanges(id, this.listOf(table, id), players);

@@ -78,6 +78,19 @@ export function withoutHosting({
   return others;
 }
 
+/** These columns alone. Without an address of its own, this computer does not take away the one that is there. */
+export const onlyHosting = ({
+  server_url,
+  install_id,
+  status,
+  online_player_count,
+}: KnownColumns): KnownColumns => ({
+  ...(server_url && { server_url }),
+  install_id,
+  status,
+  online_player_count,
+});
+
 /** The columns to be written; undefined when the backend knows everything. */
 export function changedColumns(
   known: KnownColumns,

@@ -14,7 +14,7 @@ import { contentFilter } from '../content-filter';
 import { BackendRows, LISTS, type ListTable } from './backend-rows';
 import { forgetLeftRows, leftRows, noteLeftRow } from './left-rows';
 import { type Players, playersIn } from './player-lists';
-import { changedColumns, type KnownColumns, rowOf, withoutHosting } from './rows';
+import { changedColumns, type KnownColumns, onlyHosting, rowOf, withoutHosting } from './rows';
 
 /** Changes come in groups, such as players who join one after another. */
 const SETTLE_MS = 500;
@@ -55,6 +55,8 @@ export class ServerRows {
   readonly #limit = createLimiter(AT_ONCE);
   /** By server: a second attempt must not make a second row. */
   readonly #newIds = new Map<string, string>();
+  /** What was said of the worlds of others that are played here, by the ids of their rows. */
+  readonly #hosted = new Map<string, KnownColumns>();
   #rows: BackendRows | undefined;
   #written = '';
   #timer: NodeJS.Timeout | undefined;
@@ -128,8 +130,10 @@ export class ServerRows {
   async #bring({ server, row, lists }: Sight, rows: BackendRows, client: SupabaseClient, installId: string) {
     const cloudId = server.supabaseLocalServerId ?? (await this.#enter(server, row, rows));
     const known = rows.columnsOf(cloudId);
-    if (!known) return; // somebody else's, or deleted by the user elsewhere
-    let changes = changedColumns(known, row, new Date());
+    if (!known) return this.#showHosted(server, row, cloudId, rows); // somebody else's, or deleted elsewhere
+    // Others may have hosted its world since.
+    const comesOnline = server.supabaseUserId && row.status === 'online' && known.status !== 'online';
+    let changes = changedColumns(comesOnline ? withoutHosting(known) : known, row, new Date());
     if (changes && server.supabaseUserId && row.status !== 'online') {
       const isElsewhere = await isHostedElsewhere(client, cloudId, this.userId, installId);
       if (isElsewhere) changes = changedColumns(known, withoutHosting(row), new Date());
@@ -139,6 +143,23 @@ export class ServerRows {
       const wanted = lists[table];
       if (wanted) await rows.makeList(table, cloudId, wanted);
     }
+  }
+
+  /** While the world of somebody else is played here, nobody else can say where and by how many. */
+  async #showHosted(
+    { supabaseUserId }: StoredServer,
+    row: KnownColumns,
+    cloudId: string,
+    rows: BackendRows,
+  ): Promise<void> {
+    const told = this.#hosted.get(cloudId);
+    const isOnline = row.status === 'online';
+    if (supabaseUserId !== this.userId || !(told || isOnline)) return;
+    const hosting = onlyHosting(row);
+    const changes = changedColumns(told ?? {}, hosting, new Date());
+    const isTold = !changes || (await rows.updateHosted(cloudId, changes));
+    if (isTold && isOnline) this.#hosted.set(cloudId, hosting);
+    else this.#hosted.delete(cloudId);
   }
 
   async #enter({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {

@@ -234,11 +234,21 @@ it('tells a running game of new players, and the members who is on it', async ()
   await until(async () => expect(await cloudText(id, 'ops.json')).toContain('"level"')); // as the game has it
   await mara.runtime.sendCommand('port', 'deop Cy');
   await until(() => expect(namesIn(ilja, 'port', 'ops.json')).toEqual([]));
+  const setHost = (userId: string | null) =>
+    cloud.query('update multihost_servers set host_user_id = $1 where id = $2', [userId, id]);
+  const iljaSees = async (...players: readonly string[]) => {
+    for (const server of [id, 'port']) {
+      await until(() => expect(ilja.runtime.getCachedServerStatus(server)?.onlinePlayers).toEqual(players));
+    }
+  };
+  await setHost(mara.id);
   await mara.runtime.sendCommand('port', 'join Ann');
   await until(async () => expect(await cloudText(id, 'online_players.json')).toBe('["Ann"]'));
-  for (const server of [id, 'port']) {
-    await until(() => expect(ilja.runtime.getCachedServerStatus(server)?.onlinePlayers).toEqual(['Ann']));
-  }
+  await iljaSees('Ann');
+  await setHost(null); // the computer of a host broke down, and has said nothing more
+  await iljaSees();
+  await setHost(mara.id);
+  await iljaSees('Ann');
 
   // Nobody plays any more, and the backend hears of it late.
   cloud.behave({ refuse: 'connection' });

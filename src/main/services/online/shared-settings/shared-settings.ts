@@ -55,6 +55,8 @@ export class SharedSettings {
   /** Who plays on each server that has run here, and what the members know of that. */
   readonly #players = new Map<string, readonly string[]>();
   readonly #toldPlayers = new Map<string, string>();
+  /** By the ids of the worlds, as their hosts have told it. */
+  readonly #playersElsewhere = new Map<string, readonly string[]>();
   readonly #telling = new Set<string>();
   readonly #seenRecords = new Map<string, string>();
   readonly #seenRows = new Map<string, string>();
@@ -199,13 +201,23 @@ export class SharedSettings {
     for (const cloudId of cloudIds) for (const { id } of this.#linkedTo(cloudId)) this.#changed(id);
   }
 
-  /** Only the host knows who plays. A server that runs here is known better than its row. */
+  /** Only the host knows who plays. */
   #playersCame({ server_id: cloudServerId, property_value }: BackendRow): void {
     const onlinePlayers = onlinePlayersIn(property_value);
     if (!onlinePlayers || typeof cloudServerId !== 'string') return;
+    this.#playersElsewhere.set(cloudServerId, onlinePlayers);
+    this.#showPlayers(cloudServerId);
+  }
+
+  /** A host that broke down has not said that nobody plays any more. What runs here is known better than its row. */
+  #showPlayers(cloudServerId: string): void {
+    const world = getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
+    const told = this.#playersElsewhere.get(cloudServerId) ?? [];
+    const onlinePlayers = world?.host_user_id === null ? [] : told;
     for (const serverId of [cloudServerId, ...this.#linkedTo(cloudServerId).map(({ id }) => id)]) {
-      const isOffline = (getCachedServerStatus(serverId)?.status ?? 'offline') === 'offline';
-      if (isOffline) setCachedServerStatus({ serverId, onlinePlayers });
+      const { status = 'offline', onlinePlayers: shown = [] } = getCachedServerStatus(serverId) ?? {};
+      if (status !== 'offline' || String(shown) === String(onlinePlayers)) continue;
+      setCachedServerStatus({ serverId, onlinePlayers });
     }
   }
 
@@ -214,6 +226,7 @@ export class SharedSettings {
       eventType === 'DELETE' ? this.#linkedTo(old?.id) : [],
     );
     if (lost.length) void unlinkLostServers(lost);
+    for (const { new: row } of changes) if (row) this.#showPlayers(String(row.id));
     this.#rowsSeen('multihost_servers', changes, ({ metadata }) => JSON.stringify(metadata));
   }
 
@@ -243,6 +256,7 @@ export class SharedSettings {
     if (!server) return;
     if (status === 'online' && before !== 'online') this.#toldPlayers.delete(serverId); // others may have hosted since
     this.#players.set(serverId, status === 'online' ? onlinePlayers : []);
+    this.#playersElsewhere.delete(server.supabaseLocalServerId); // they were here
     void this.#tellPlayers(serverId, server.supabaseLocalServerId);
   }
 

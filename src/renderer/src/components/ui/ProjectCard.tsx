@@ -28,6 +28,8 @@ interface Props {
   readonly size?: keyof typeof SIZES;
   /** The address of its picture. */
   readonly icon?: string | null;
+  /** Stands there while it has none of its own. */
+  readonly picture?: ReactNode;
   readonly description?: string;
   /** What it fits, in one quiet line with dots between. */
   readonly details?: readonly ReactNode[];
@@ -60,7 +62,7 @@ const FOCUSED =
 /** A mod, a plugin, a pack: installed, found or chosen. */
 export function ProjectCard(props: Props) {
   const { name, size = 'small', icon, description, details = [], source, stats, control, tools } = props;
-  const { mark, note, dim, busy, onOpen, openLabel, locked } = props;
+  const { picture, mark, note, dim, busy, onOpen, openLabel, locked } = props;
   const isInDialog = useLayer() !== null;
   const [broken, setBroken] = useState<string>();
   const look = SIZES[size];
@@ -91,7 +93,7 @@ export function ProjectCard(props: Props) {
             className={cx('object-cover', faded)}
           />
         ) : (
-          <Package aria-hidden />
+          picture || <Package aria-hidden />
         )}
       </MarkedIcon>
       <div className="min-w-0 flex-1">

@@ -15,6 +15,8 @@ import { SOURCES } from '../shared/SourceMark';
 interface Props {
   readonly name: string;
   readonly iconUrl?: string;
+  /** Of ours, for what comes from no catalogue. */
+  readonly picture?: ReactNode;
   readonly description?: string;
   readonly fileName?: string;
   readonly mcVersion?: string;
@@ -117,6 +119,7 @@ export function InstalledModCard(props: Props) {
     <ProjectCard
       name={name}
       icon={iconUrl}
+      picture={props.picture}
       description={subtitle || (installing ? t('dashboard.mods.installedModCard.installingSubtitle') : '')}
       details={details}
       dim={!enabled}

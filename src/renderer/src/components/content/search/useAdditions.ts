@@ -8,7 +8,7 @@ import { gameVersionFor } from './needed-content';
 const keyOf = ({ source, id }: ContentPick['project']) => `${source} ${id}`;
 
 /** What is being added at the moment, and what became of it. Several can be on their way at once. */
-export function useAdditions({ add }: ContentOwner, askForBrowser: (name: string) => Promise<boolean>) {
+export function useAdditions({ add, side }: ContentOwner, askForBrowser: (name: string) => Promise<boolean>) {
   const { t } = useTranslation(['dashboard', 'setup']);
   const [busy, setBusy] = useState<readonly ContentPick[]>([]);
 
@@ -25,7 +25,9 @@ export function useAdditions({ add }: ContentOwner, askForBrowser: (name: string
       const title = t(
         method === 'browser'
           ? 'dashboard.mods.modSearchDialog.modInstalledViaBrowserToast'
-          : 'dashboard.mods.modSearchDialog.modAddedToast',
+          : side === 'client'
+            ? 'dashboard.mods.modSearchDialog.addedClientModToast'
+            : 'dashboard.mods.modSearchDialog.modAddedToast',
         { modName },
       );
       if (missing.length > 0) {

@@ -5,6 +5,8 @@ import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { InstalledModCard } from '../../../content/search/InstalledModCard';
 import { ProjectCardPlaceholder } from '../../../ui/ProjectCard';
+import { BlockPicture } from '../../../ui/pictures/BlockPicture';
+import { GEYSER } from './quick-setup-pictures';
 import type { ModRemoval } from './useModRemoval';
 
 const INSTALLED_MOD_GHOST_COUNT = 6;
@@ -31,6 +33,7 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
               <InstalledModCard
                 name={mod.name}
                 iconUrl={mod.iconUrl}
+                picture={/^geyser-spigot\.jar$/i.test(mod.fileName) && <BlockPicture {...GEYSER} />}
                 description={mod.description}
                 fileName={mod.fileName}
                 // Of a jar that the user has put there, nobody knows what it was made for.
