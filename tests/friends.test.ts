@@ -84,4 +84,18 @@ it('an owner offers a server to everybody, and others find it in the list', asyn
   const list = ilja.getByRole('list', { name: 'Public Servers' });
   await ilja.getByRole('button', { name: 'Public Server List', exact: true }).click();
   await list.getByRole('heading', { name: 'Cove' }).waitFor();
+
+  // Whoever searches goes on in the list, with the keyboard.
+  await people.cloud.query(
+    `insert into servers (owner, server_name, visibility)
+      select id, 'Hills', 'public' from users where username = 'Ilja'`,
+  );
+  const hills = list.getByRole('heading', { name: 'Hills' });
+  await ilja.getByRole('button', { name: 'Refresh' }).click();
+  await hills.waitFor();
+  await ilja.getByPlaceholder('Search servers...').fill('mara');
+  await ilja.keyboard.press('Enter');
+  await hills.waitFor({ state: 'detached' });
+  await list.getByRole('heading', { name: 'Cove' }).waitFor();
+  expect(await ilja.locator(':focus').getByRole('list', { name: 'Public Servers' }).count()).toBe(1);
 });

@@ -66,8 +66,11 @@ it('shows notices beside the buttons of a dialog, and a resting pointer does not
     }
   };
   await expectNothingCovered();
+  // It is the same one afterwards: a new one would stay for its whole time again.
+  const shown = await lasting.elementHandle();
   await button('Done').click();
   await page.locator('[data-dialog]').waitFor({ state: 'detached' });
+  expect(await shown?.evaluate((element) => element.isConnected)).toBe(true);
   await expectNothingCovered();
   await lasting.getByRole('button', { name: 'Cancel' }).click();
   await lasting.waitFor({ state: 'detached' });

@@ -8,6 +8,7 @@ import { sendClientLaunch } from '../services/game/launch';
 import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
 import { sendWait } from '../services/online/shared-worlds';
+import { sendEarlyNotes } from '../services/online/world-transfer';
 import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
 import {
@@ -35,6 +36,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'servers that come into being', run: broadcastRunningCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
   { name: 'account and friends', run: broadcastSnapshot },
+  { name: 'news of shared worlds', run: sendEarlyNotes },
   { name: 'game accounts', run: sendMinecraftAccounts, limitMs: PATIENCE_MS },
   { name: 'game on its way', run: sendClientLaunch },
   { name: 'uploads that are waited for', run: sendWait },

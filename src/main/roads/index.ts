@@ -21,5 +21,5 @@ export const accountRoads: AccountRoads = {
   signIn,
   open: openAccount,
   signOut,
-  beforeLeaving: leaveGroup,
+  leaveGroup,
 };

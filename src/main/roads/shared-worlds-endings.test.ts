@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -47,6 +48,18 @@ const keptBy = (host: Host) =>
     .flatMap(({ notes = [] }) => notes)
     .flatMap((note) => (note.code === 'unsentPlayKept' ? String(note.values.folder) : []));
 
+const isUnlinked = (host: Host, serverId: string) =>
+  vi.waitFor(
+    async () => expect((await host.list.getServerRecord(serverId))?.supabaseUserId).toBeUndefined(),
+    { timeout: 20_000 },
+  );
+/** How the window was told that sharing has ended. */
+const endsToldTo = (host: Host) =>
+  host.page
+    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+    .flatMap(({ notes = [] }) => notes)
+    .flatMap(({ code }) => (code === 'notSharedWithYou' || code === 'sharedNeverFetched' ? code : []));
+
 it('a server that is shared while it runs gives its world back when it stops', async () => {
   const mara = await openHost(MARA);
   await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
@@ -59,7 +72,18 @@ it('a server that is shared while it runs gives its world back when it stops', a
     expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA), last: expect.any(Date) });
   await vi.waitFor(isHost, { timeout: 30_000 });
   write(mara, 'played after sharing');
-  await mara.stop('cove');
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  // The last upload is told before it begins.
+  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+    hostAction: 'uploading',
+  });
+  const uploads = () =>
+    mara.page
+      .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+      .flatMap(({ direction, phase }) => (direction === 'upload' ? phase : []));
+  await vi.waitFor(() => expect(uploads().at(-1)).toBe('starting'), { timeout: 3000 });
+  await mara.settled();
+  expect(['complete', 'cancelled']).toContain(uploads().at(-1));
   expect(await worldOf(id)).toMatchObject({ host: null });
 
   const ilja = await openHost(ILJA);
@@ -112,6 +136,8 @@ it('whoever deletes the own copy, or leaves, takes nothing along that was played
   write(ilja, 'the last evening of Ilja');
   const leave = () => ilja.ask('cloud-remove-server-user', { serverId: id, username: userIdOf(ILJA) });
   expect(await Promise.all([leave(), leave()])).toEqual([works, works]);
+  await isUnlinked(ilja, again.serverId);
+  expect(endsToldTo(ilja)).toEqual([]);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(ilja.runtime.getCachedServerStatus(again.serverId)?.status).toBe('offline');
   expect(await mara.start('cove')).toMatchObject(works);
@@ -202,9 +228,7 @@ it('a member who is removed stops playing the world of the group, and can share 
     expect(added).toMatchObject(works);
     await meanwhile(added.serverId);
     await dismiss(id, ILJA);
-    const isLost = async () =>
-      expect((await ilja.list.getServerRecord(added.serverId))?.supabaseUserId).toBeUndefined();
-    await vi.waitFor(isLost, { timeout: 20_000 });
+    await isUnlinked(ilja, added.serverId);
     return added.serverId;
   };
   // Lost before the first start: what has come here can be played, and an empty folder says so.
@@ -221,10 +245,19 @@ it('a member who is removed stops playing the world of the group, and can share 
   });
   expect(await ilja.start(restored)).toMatchObject(works);
   await ilja.stop(restored);
-  const empty = await addAndLose('empty', () => {});
+  // Removed while nobody was signed in here.
+  const empty = await addAndLose('empty', async () => {
+    expect(await ilja.ask('auth-sign-out')).toMatchObject(works);
+    await dismiss(id, ILJA);
+    await ilja.signIn(ILJA);
+  });
+  await vi.waitFor(() =>
+    expect(endsToldTo(ilja)).toEqual(['notSharedWithYou', 'notSharedWithYou', 'sharedNeverFetched']),
+  );
   const never = { success: false, failure: { code: 'sharedNeverFetched' } };
   expect(await ilja.start(empty)).toMatchObject(never);
-  expect(await linkOf(ilja, empty)).toMatchObject(never);
+  // The rows of an account that has just signed in take a moment.
+  await vi.waitFor(async () => expect(await linkOf(ilja, empty)).toMatchObject(never), { timeout: 20_000 });
 });
 
 it('a backup comes back with its settings, also before the first start, and names every copy that it leaves', async () => {
@@ -273,4 +306,38 @@ it('a backup comes back with its settings, also before the first start, and name
   const [folder = ''] = keptBy(mara);
   expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('edited by hand');
   expect(JSON.stringify(mara.runtime.getLogCacheForServer('cove'))).toContain(folder);
+});
+
+it('whoever ends the sharing for everybody has the newest version first', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const unlink = () => mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' });
+  const fails = async (code: string) => {
+    expect(await unlink()).toMatchObject({ success: false, failure: { code } });
+    await mara.settled();
+    expect(await worldOf(id)).toMatchObject({ last: expect.any(Date) });
+  };
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening of Ilja');
+  await fails('hostedElsewhere');
+  await ilja.stop(serverId);
+  expect(await ilja.list.removeServerByIdMain(serverId)).toEqual(works);
+
+  write(mara, 'edited by hand');
+  await fails('unsentPlayHere');
+  rmSync(join(mara.folder, 'cove/world/diary.txt'));
+  web.behave({ route: 'GET /objects/*', refuse: 403 });
+  expect(await unlink()).toMatchObject({ success: false });
+  web.behave();
+  expect(await worldOf(id)).toMatchObject({ last: expect.any(Date) });
+
+  // The own copy is gone, and a new one was never started.
+  expect(await mara.list.removeServerByIdMain('cove')).toEqual(works);
+  await fails('sharedNotHere');
+  const again = await addLocally(mara, id, 'cove');
+  expect(await unlink()).toEqual(works);
+  expect(await worldOf(id)).toBeUndefined();
+  expect(read(mara)).toBe('an evening of Ilja');
+  expect(await mara.start(again.serverId)).toMatchObject(works);
+  await mara.stop(again.serverId);
+  expect(endsToldTo(mara)).toEqual([]);
 });

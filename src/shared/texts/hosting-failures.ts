@@ -31,9 +31,11 @@ export const HOSTING_FAILURES = {
   hostRoleWaits:
     'Your group has not heard yet that you are done hosting: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
   lastPlayNotSent:
-    'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked. Try again later.',
+    'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked.',
   unsentPlayHere:
-    'The world on this computer has never been sent as it is now, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that you can delete this server.',
+    'The world on this computer has never been sent as it is now, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that, try again.',
+  sharedNotHere:
+    'This server is not on this computer, and unlinking it would delete its world for everybody. Add it to this computer first. If nobody needs the world any more, dismiss the server in the list of servers.',
   sharedNeverFetched:
     'This world is not shared with you any more, and it was never downloaded to this computer. You can delete this server.',
 } as const;

@@ -27,6 +27,7 @@ export const STAGES = {
   preparingShared: 'Preparing multihost server',
   downloadingShared: 'Downloading multihost server files',
   finalizingShared: 'Finalizing multihost sync',
+  restoringShared: 'Restoring cloud backup…',
 
   // The folder of a new server
   beginningPreparation: 'Starting server preparation',

@@ -128,9 +128,9 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
     plainAnswer(async () => ({ data: await addMembers(serverId, userIds) })),
   );
   handle(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username }) =>
-    plainAnswer(async () => {
-      if (username === currentAccount()?.user.id) await roads.beforeLeaving(username, serverId);
-      await removeMember(serverId, username);
+    plainAnswer(() => {
+      const end = () => removeMember(serverId, username);
+      return username === currentAccount()?.user.id ? roads.leaveGroup(username, serverId, end) : end();
     }),
   );
   handle(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>

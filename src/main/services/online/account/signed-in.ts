@@ -11,8 +11,8 @@ import { endSession, type SignIn, userOf } from './sign-in';
 
 /** What an account goes through on this computer. */
 export interface AccountRoads {
-  /** Before the user gives up the membership of a shared server. A failure keeps it. */
-  readonly beforeLeaving: (userId: string, cloudServerId: string) => Promise<void>;
+  /** The user gives up the membership of a shared server, which `end` ends at last. A failure before keeps it. */
+  readonly leaveGroup: (userId: string, cloudServerId: string, end: () => Promise<void>) => Promise<void>;
   readonly signIn: readonly Step<SignIn>[];
   /** Also for somebody who was signed in when the application last ran. */
   readonly open: readonly Step<Account>[];

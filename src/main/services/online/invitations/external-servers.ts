@@ -16,10 +16,12 @@ export async function pinExternalServer(serverId: string, pinned: boolean): Prom
 /** Gives up the access to a server of somebody else. A public one stays open, as it is to everybody. */
 export async function leaveExternalServer(server_id: string): Promise<void> {
   const { client, user } = await signedIn();
-  await leaveGroup(user.id, server_id); // they may have joined it first, and host its world by now
-  await withSupabaseRetry(() =>
-    client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
-  );
+  const end = async () => {
+    await withSupabaseRetry(() =>
+      client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
+    );
+  };
+  await leaveGroup(user.id, server_id, end); // they may have joined it first, and host its world by now
   await pinExternalServer(server_id, false);
   await removeServer(server_id);
 }

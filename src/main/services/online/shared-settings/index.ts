@@ -12,6 +12,7 @@ import { setUpLocally } from './local-setup';
 import { SettingsNote } from './notes';
 import { SharedSettings } from './shared-settings';
 
+export { leaveOnPurpose } from './lost-access';
 export { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
 export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './texts';
 

@@ -1,21 +1,37 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { application } from '../../../application';
 import { updateServerInList } from '../../servers/list';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { isAskedAsUser } from '../mirror';
+import { WorldNotes } from '../world-files';
 import { tellPlayer } from '../world-transfer';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './notes';
 import { isOwner } from './shared-files';
 
-/** The others can host from now on: the world would be played twice at the same time. */
-async function endGameOfGroup({ id: serverId, supabaseLocalServerId }: LinkedServer): Promise<void> {
-  if (!isServerActive(serverId)) return;
-  const world = { serverId, cloudServerId: supabaseLocalServerId };
-  const { failure } = new FailureError('notSharedWithYou');
-  await tellPlayer(world, { direction: 'upload', phase: 'cancelled' }, [failure]);
-  await stopExistingServer(serverId, { withoutTasks: true });
+/** Groups that the user leaves by their own wish, until their servers here are unlinked. */
+const left = new Set<string>();
+
+/** Ends a membership by `end`, of which nobody has to tell the user. */
+export async function leaveOnPurpose(cloudServerId: string, end: () => Promise<void>): Promise<void> {
+  left.add(cloudServerId);
+  try {
+    await end();
+  } catch (error) {
+    left.delete(cloudServerId);
+    throw error;
+  }
+}
+
+async function tellEnd(server: LinkedServer): Promise<void> {
+  const { id: serverId, supabaseLocalServerId: cloudServerId, multihostSetupPending } = server;
+  // A restored backup may have come before the first start.
+  const note = new WorldNotes(application.userDataDir).of(serverId);
+  const isEmpty = multihostSetupPending && (await note.read()).version === undefined;
+  const { failure } = new FailureError(isEmpty ? 'sharedNeverFetched' : 'notSharedWithYou');
+  await tellPlayer({ serverId, cloudServerId }, { direction: 'upload', phase: 'cancelled' }, [failure]);
 }
 
 /**
@@ -45,7 +61,10 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
         return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
       });
       await new SettingsNote(id).forget();
-      if (wasLinked && !isOwner(supabaseLocalServerId)) await endGameOfGroup(server);
+      if (!wasLinked || isOwner(supabaseLocalServerId)) continue;
+      if (!left.delete(supabaseLocalServerId)) await tellEnd(server);
+      // The others can host from now on: the world would be played twice at the same time.
+      if (isServerActive(id)) await stopExistingServer(id, { withoutTasks: true });
     }
   } catch (error) {
     console.warn(

@@ -54,6 +54,10 @@ const PROPERTIES = { motd: 'Hello', pvp: true, difficulty: 'easy' };
 async function share(name: string, texts: Readonly<Record<string, string | null>> = {}): Promise<string> {
   const secret = { 'rcon.password': mara.id };
   await mara.add(name, { version: '1.21.4', jvmArgs: [] }, { properties: { ...secret, ...PROPERTIES } });
+  return link(name, texts);
+}
+
+async function link(name: string, texts: Readonly<Record<string, string | null>> = {}): Promise<string> {
   const id = await vi.waitUntil(async () => (await mara.list.getServerRecord(name))?.supabaseLocalServerId, {
     timeout: 10_000,
   });
@@ -257,6 +261,17 @@ it('tells a running game of new players, and the members who is on it', async ()
   cloud.behave();
   expect(await cloudText(id, 'online_players.json')).toBe('["Ann"]');
   await vi.waitFor(async () => expect(await cloudText(id, 'online_players.json')).toBe('[]'), 40_000);
+});
+
+it('tells the members who is on a game that ran before it was shared', async () => {
+  await mara.add('quay', { version: '1.21.4' });
+  await mara.runtime.startExistingServer('quay');
+  await mara.page.until(() => mara.runtime.getCachedServerStatus('quay')?.status === 'online');
+  await mara.runtime.sendCommand('quay', 'join Ann');
+  await until(() => expect(mara.runtime.getCachedServerStatus('quay')?.onlinePlayers).toEqual(['Ann']));
+  const id = await link('quay');
+  await until(async () => expect(await cloudText(id, 'online_players.json')).toBe('["Ann"]'));
+  await mara.runtime.stopExistingServer('quay', { waitForFullState: true });
 });
 
 it('gives a shared server a folder of its own on another computer', async () => {

@@ -294,6 +294,8 @@ export class SharedSettings {
       if (!seen || this.#seenRecords.get(server.id) === seen) continue;
       this.#seenRecords.set(server.id, seen);
       this.#changed(server.id);
+      const status = getCachedServerStatus(server.id); // it may have been started before it was shared
+      if (status) this.#statusChanged(status);
     }
     this.#followRows().catch((error) => console.warn('[propertiesSync]', messageOf(error)));
   }

@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
 import { SingleFlight } from '#node/single-flight';
+import { stageOf, wordStage } from '#shared/texts/stages';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { getServerRecord } from '../../servers/list';
 import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
@@ -55,7 +56,8 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
     const wasRunning = isServerActive(serverId);
     if (wasRunning) await stopExistingServer(serverId, { waitForFullState: true });
     try {
-      await broadcastMultihostSetupProgress({ ...of, statusMessage: 'Restoring cloud backup…' });
+      const stage = stageOf('restoringShared');
+      await broadcastMultihostSetupProgress({ ...of, stage, statusMessage: wordStage(stage) });
       const aside = await restoreWorld(hostedWorldOf(serverId), restore);
       if (restore.isFull) {
         // They would come by themselves a moment later, under a game that runs already.

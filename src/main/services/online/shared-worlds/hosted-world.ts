@@ -45,6 +45,8 @@ export interface HostedWorldParts {
    * reason when they can.
    */
   readonly onWait?: (why?: Failure) => unknown;
+  /** The last upload comes after a pause. The returned function is called when it is over, or does not come. */
+  readonly onPause?: () => () => void;
   readonly pauseMs?: number;
 }
 
@@ -104,6 +106,8 @@ export class HostedWorld {
   /** Why others cannot host yet, though no game runs here any more, and how many attempts have failed. */
   #obstacle: Obstacle | undefined;
   #failures = 0;
+  /** While the last upload is still to come, or under way. */
+  #endPause: (() => void) | undefined;
 
   constructor(private readonly parts: HostedWorldParts) {}
 
@@ -119,6 +123,11 @@ export class HostedWorld {
   /** Whether what was played could not be sent when the game had ended. */
   get uploadWaits(): boolean {
     return this.#turn === 'leaving' && this.#obstacle === 'sharedPlayWaits';
+  }
+
+  /** Whether a game has just ended here, and what comes after it is not done yet. */
+  get isEnding(): boolean {
+    return this.#endPause !== undefined;
   }
 
   /** The backend answers again. */
@@ -374,6 +383,28 @@ export class HostedWorld {
     );
   }
 
+  /**
+   * Ends the group by `end`, which deletes what the cloud has: the newest version comes here first, and nobody can play
+   * meanwhile. `setUp`: for a copy that has no files yet.
+   */
+  async disband(end: () => Promise<void>, setUp?: ArriveOptions['setUp']): Promise<void> {
+    await this.rest(); // what is being sent is here
+    const work = { action: 'downloading', about: 'the last version', kind: 'send' } as const;
+    await this.asHost(work, async (world, signal) => {
+      const cloud = await fetchCloudVersion(world.cloudServerId);
+      if (cloud !== undefined) {
+        if (!setUp) await checkServerIsHere(world);
+        const isSame = !setUp && cloud === (await world.note.read()).version;
+        if (!isSame) await this.#holdRole(work.action, signal, 'replace');
+        await this.#bringUpToDate(world, { signal, setUp }).catch((error) => {
+          const isAsked = knownFailureOf(error)?.code === 'unsentPlay';
+          throw isAsked ? new FailureError('unsentPlayHere', {}, { cause: error }) : error;
+        });
+      }
+      await end();
+    });
+  }
+
   /** Fails unless this computer has the role. */
   async #holdRole(action: string, signal: AbortSignal, kind: Kind = 'send'): Promise<HostedCopy> {
     const claim = await this.#claim(this.#turn === 'hosting' ? 'hosting' : action, { signal }, kind);
@@ -430,7 +461,11 @@ export class HostedWorld {
       this.#obstacle = undefined;
       this.#failures = 0;
     }
-    if (deed === 'upload') this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
+    if (turn !== 'leaving' || deed === 'upload') this.#pauseEnds();
+    if (deed === 'upload') {
+      this.#endPause = this.parts.onPause?.();
+      this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
+    }
     if (deed === 'retry') this.#leaveIn(computeDelayMs(Math.max(1, this.#failures), RETRY));
     if (deed === 'release') void this.#release();
     if (deed === 'stop game') {
@@ -438,6 +473,11 @@ export class HostedWorld {
         .stopGame()
         .catch((error) => console.error('[Shared worlds] The game was not stopped:', messageOf(error)));
     }
+  }
+
+  #pauseEnds(): void {
+    this.#endPause?.();
+    this.#endPause = undefined;
   }
 
   #leaveIn(ms: number): void {
@@ -461,6 +501,7 @@ export class HostedWorld {
       )
       .then(async (event) => {
         this.#leaving = undefined;
+        this.#pauseEnds();
         if (start === this.#starts || event === 'lost') this.#happens(event);
         else if (this.#turn === 'leaving') this.#happens('left');
         await this.#roles.idle();

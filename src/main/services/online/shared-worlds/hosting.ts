@@ -8,6 +8,7 @@ import { isServerActive, type Run, stopExistingServer, tellStage } from '../../s
 import type { Account } from '../account';
 import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
+import { leaveOnPurpose } from '../shared-settings';
 import { settleMerge } from '../world-files';
 import { isFirstDue } from './lost-world';
 import { prepareAlone, setUpCopy } from './preparation';
@@ -144,13 +145,22 @@ export async function handOverRemoved(server: StoredServer): Promise<void> {
   if (isShared(server)) await hostedWorldOf(server.id).handOver({ staysHere: false });
 }
 
-/** The user is about to leave a group. What was played here reaches the others first, and they can host at once. */
-export async function leaveGroup(userId: string, cloudServerId: string): Promise<void> {
-  for (const { id, name } of sharedServers({ userId, cloudServerId })) {
+/**
+ * The user leaves a group. What was played here reaches the others first, and they can host at once. Then `end` ends the
+ * membership.
+ */
+export async function leaveGroup(
+  userId: string,
+  cloudServerId: string,
+  end?: () => Promise<void>,
+): Promise<void> {
+  const copies = sharedServers({ userId, cloudServerId });
+  for (const { id, name } of copies) {
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
     await hostedWorldOf(id).handOver({ staysHere: true });
   }
+  if (end) await (copies.length > 0 ? leaveOnPurpose(cloudServerId, end) : end());
 }
 
 /** The user has removed a server of this computer. The others keep the world, and can host it at once. */

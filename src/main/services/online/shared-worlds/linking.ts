@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
+import { getCachedServerStatus } from '../../servers/live';
 import { askWebApi, backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser, updateTableCache } from '../mirror';
 import { showServers } from '../server-rows';
@@ -15,7 +16,9 @@ import {
   shareableText,
 } from '../shared-settings';
 import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
+import { fetchCloudVersion } from '../world-transfer';
 import { beginSharing, leaveGroup, stopAutoCloudBackup } from './hosting';
+import { setUpCopy } from './preparation';
 import { releaseRole } from './role';
 import {
   copyOf,
@@ -23,6 +26,7 @@ import {
   hostedWorldOf,
   isOwnerOf,
   isShared,
+  type SharedServer,
   sharedServers,
   worldNotes,
 } from './shared-servers';
@@ -36,8 +40,8 @@ async function signedIn() {
   return { client, userId };
 }
 
-/** The settings files, as the backend is told of them when a world is shared; null for one that is missing. */
-async function settingsOf({ serverPath = '', serverType }: StoredServer) {
+/** What the backend is told when a world is shared: the settings files, null for one that is missing, and who plays. */
+async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
   const keys = Object.keys(SERVER_CONFIG_FILES) as (keyof typeof SERVER_CONFIG_FILES)[];
   const entries = keys.map(async (key) => {
     const text = await readFile(join(serverPath, fileOf(key, serverType === 'bedrock')), 'utf8').catch(
@@ -46,7 +50,8 @@ async function settingsOf({ serverPath = '', serverType }: StoredServer) {
     const name = key.replace(/\.json$/, '').replace(/\W/g, '_');
     return [`p_${name}_json`, shareableText(key, text) ?? null] as const;
   });
-  return Object.fromEntries(await Promise.all(entries));
+  const { onlinePlayers = [] } = getCachedServerStatus(id) ?? {};
+  return { ...Object.fromEntries(await Promise.all(entries)), p_online_players_json: onlinePlayers };
 }
 
 /** Whether the row by which others see a server is somebody else's, or gone. False on doubt. */
@@ -76,11 +81,14 @@ async function cloudIdOf(
   throw new FailureError('notLinkedYet');
 }
 
-async function isOwnWorld(cloudServerId: string): Promise<boolean> {
+async function isWorldThere(cloudServerId: string): Promise<boolean> {
   const { client } = await signedIn();
   const read = () => client.from(WORLDS).select('id').eq('id', cloudServerId).maybeSingle();
-  return (await withSupabaseRetry(read)).data !== null && isOwnerOf(cloudServerId);
+  return (await withSupabaseRetry(read)).data !== null;
 }
+
+const isOwnWorld = async (cloudServerId: string): Promise<boolean> =>
+  (await isWorldThere(cloudServerId)) && isOwnerOf(cloudServerId);
 
 /** Shares the world of a server with a group. What was cut short goes on when it is asked for again. */
 export async function linkServer(serverId: string): Promise<string> {
@@ -137,18 +145,24 @@ export async function unlinkServer(cloudServerId: string): Promise<void> {
   const { userId } = await signedIn();
   const servers = sharedServers({ cloudServerId });
   const isOwner = await isOwnerOf(cloudServerId);
-  if (!isOwner) await leaveGroup(userId, cloudServerId);
-  for (const { id } of servers) {
-    stopAutoCloudBackup(id);
-    await hostedWorldOf(id).rest();
-  }
-  if (isOwner) await deleteWorld(cloudServerId);
-  for (const server of servers) {
-    await updateServerInList(server.id, {
-      supabaseUserId: undefined,
-      lastUploaded: undefined,
-      account_locked: false,
+  const unlink = async () => {
+    for (const { id } of servers) {
+      stopAutoCloudBackup(id);
+      const link = { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false };
+      await updateServerInList(id, link);
+    }
+  };
+  if (isOwner) {
+    await disband(cloudServerId, servers[0], async () => {
+      await deleteWorld(cloudServerId);
+      await unlink();
     });
+  } else {
+    await leaveGroup(userId, cloudServerId);
+    for (const { id } of servers) await hostedWorldOf(id).rest();
+  }
+  await unlink();
+  for (const server of servers) {
     await forgetWorld(server);
     if (!isOwner) await releaseRole(copyOf(server));
   }
@@ -162,9 +176,28 @@ export async function unlinkServer(cloudServerId: string): Promise<void> {
   }
 }
 
+/** Nobody has what the cloud has, unless it is on this computer. */
+async function disband(
+  cloudServerId: string,
+  server: SharedServer | undefined,
+  end: () => Promise<void>,
+): Promise<void> {
+  try {
+    if (server) {
+      const setUp = server.multihostSetupPending ? setUpCopy() : undefined;
+      return await hostedWorldOf(server.id).disband(end, setUp);
+    }
+    if ((await fetchCloudVersion(cloudServerId)) !== undefined) throw new FailureError('sharedNotHere');
+    await end();
+  } catch (error) {
+    // An earlier attempt may have ended the group already.
+    const isGone = ['notSharedWithYou', 'sharedServerNotFound'].includes(knownFailureOf(error)?.code ?? '');
+    if (!isGone || (await isWorldThere(cloudServerId))) throw error;
+  }
+}
+
 /** One that is gone already is what was wanted: the answer of an earlier attempt may be lost. */
 async function deleteWorld(cloudServerId: string): Promise<void> {
-  const { client } = await signedIn();
   const query = { server_id: cloudServerId };
   try {
     await reliableRetry(
@@ -172,8 +205,7 @@ async function deleteWorld(cloudServerId: string): Promise<void> {
       { maxRetries: 2 },
     );
   } catch (error) {
-    const read = () => client.from(WORLDS).select('id').eq('id', cloudServerId).maybeSingle();
-    if ((await withSupabaseRetry(read)).data) throw error;
+    if (await isWorldThere(cloudServerId)) throw error;
   }
 }
 

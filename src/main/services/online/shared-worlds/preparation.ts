@@ -118,7 +118,7 @@ export const setUpCopy =
     const of = { supabaseServerId: cloudServerId, localServerId: serverId };
     const tell = (stage: Stage) => {
       onStage(stage);
-      void broadcastMultihostSetupProgress({ ...of, statusMessage: wordStage(stage) }).catch(() => {});
+      void broadcastMultihostSetupProgress({ ...of, stage, statusMessage: wordStage(stage) }).catch(() => {});
     };
     try {
       tell(stageOf('loadingCloudSettings'));

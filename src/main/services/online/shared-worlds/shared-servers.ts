@@ -1,3 +1,5 @@
+import { abortableSleep } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { Failure } from '#shared/texts/failures';
 import type { MultihostServerRow } from '#shared/types/backend-rows';
@@ -9,8 +11,13 @@ import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache } from '../mirror';
 import { settleMerge, sharedFilesOf, WorldNotes } from '../world-files';
-import { tellPlayer } from '../world-transfer';
+import {
+  broadcastCloudTransferProgress,
+  resolveCloudTransferServerName,
+  tellPlayer,
+} from '../world-transfer';
 import { type HostedCopy, HostedWorld } from './hosted-world';
+import { isFirstDue } from './lost-world';
 import { completeCopy } from './preparation';
 
 /** A server whose world a group hosts in turns. */
@@ -89,6 +96,45 @@ async function tellWait(serverId: string, why?: Failure): Promise<void> {
   else await tellPlayer(copyOf(server), { direction: 'upload', phase: 'failed' }, [why]);
 }
 
+/** Whether the end of a game is followed by an upload. */
+export async function isLastUploadDue(copy: HostedCopy): Promise<boolean> {
+  const noted = await copy.note.read();
+  return isFirstDue(noted) || (noted.role === 'ready' && uploadsOnStop(copy.cloudServerId));
+}
+
+/** A server that restarts is back by then, and nothing is sent. */
+const RESTART_MS = 700;
+
+/** Whoever switches the computer off now would take the evening along. */
+function tellLastUpload(serverId: string): () => void {
+  let isOver = false;
+  let end = () => {};
+  const tell = async () => {
+    await abortableSleep(RESTART_MS);
+    const server = await getServerRecord(serverId);
+    if (!isShared(server) || !(await isLastUploadDue(copyOf(server)))) return;
+    const event = {
+      direction: 'upload',
+      supabaseServerId: server.supabaseLocalServerId,
+      localServerId: serverId,
+      serverName: await resolveCloudTransferServerName(server.supabaseLocalServerId, serverId),
+      done: 0,
+      total: 0,
+    } as const;
+    if (isOver) return;
+    broadcastCloudTransferProgress({ ...event, phase: 'starting' });
+    end = () => broadcastCloudTransferProgress({ ...event, phase: 'cancelled' });
+  };
+  tell().catch((error) =>
+    console.warn('[Shared worlds] The last upload is not announced:', messageOf(error)),
+  );
+  return () => {
+    isOver = true;
+    end();
+    end = () => {};
+  };
+}
+
 const worlds = new Map<string, HostedWorld>();
 
 /** Who looks after the world of a server, by the id of its record. */
@@ -108,6 +154,7 @@ export function hostedWorldOf(serverId: string): HostedWorld {
     },
     complete: completeCopy,
     onWait: (why) => tellWait(serverId, why),
+    onPause: () => tellLastUpload(serverId),
   });
   worlds.set(serverId, world);
   return world;

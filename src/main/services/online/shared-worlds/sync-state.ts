@@ -1,12 +1,14 @@
 import { FailureError } from '#node/failure';
 import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
 import { getServerRecord } from '../../servers/list';
+import { getCachedServerStatus } from '../../servers/live';
 import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
 import { isWorldLost, unsentOf } from './lost-world';
 import {
   copyOf,
   hostedWorldOf,
+  isLastUploadDue,
   isOwnerOf,
   isShared,
   readWorldRow,
@@ -39,7 +41,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const byVersion = relationOf({ cloud, own: (await copy.note.read()).version });
   // Then there is nothing here that a download could replace.
   const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
-  const { uploadWaits } = hostedWorldOf(serverId);
+  const { uploadWaits, turn, isEnding } = hostedWorldOf(serverId);
   // While somebody hosts, whether there is more here than in the cloud changes nothing.
   const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
   const unsent = isAtRest
@@ -50,6 +52,9 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   // Of two worlds, the player chooses one at the start.
   const isAsked = isLost || unsent === 'other world';
   const syncRelation = isAsked ? 'cloud_ahead' : byVersion === 'synced' && unsent ? 'local_ahead' : byVersion;
+  // The row of the world says so only when the upload begins.
+  const isStopped = turn === 'hosting' && getCachedServerStatus(serverId)?.status === 'offline';
+  const isUploadDue = (isEnding || isStopped) && (await isLastUploadDue(copy));
   const isOwner = await isOwnerOf(cloudServerId);
   const waits = !isOwner && syncRelation === 'no_cloud_upload';
   const isBehind = syncRelation === 'cloud_ahead';
@@ -65,7 +70,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
     canDownload: syncRelation !== 'no_cloud_upload' && !unsent,
     ...(waits && { blockReason: new FailureError('ownerUploadsFirst').message }),
     hostUserId: row?.host_user_id ?? null,
-    hostAction: row?.action ?? null,
+    hostAction: isUploadDue ? 'uploading' : (row?.action ?? null),
     uploadWaits,
   };
 }

@@ -4,7 +4,7 @@
  */
 export { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
 export { type Downloaded, type DownloadOptions, downloadWorld } from './download';
-export { tellPlayer } from './notes';
+export { sendEarlyNotes, tellPlayer } from './notes';
 export {
   broadcastCloudTransferProgress,
   broadcastMultihostSetupProgress,

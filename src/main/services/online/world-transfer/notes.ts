@@ -7,6 +7,15 @@ import type { SharedWorld } from './shared-world';
 
 type About = Pick<CloudTransferProgressEvent, 'direction' | 'phase'>;
 
+/** What was told before any page could hear it: an account can be there sooner than the window. */
+let early: CloudTransferProgressEvent[] | undefined = [];
+
+/** The first page listens. */
+export function sendEarlyNotes(): void {
+  for (const event of early ?? []) broadcastCloudTransferProgress(event);
+  early = undefined;
+}
+
 /** Tells the player something about a shared world: in the window at once, and in the console, where it stays. */
 export async function tellPlayer(
   { serverId, cloudServerId }: Pick<SharedWorld, 'serverId' | 'cloudServerId'>,
@@ -14,7 +23,7 @@ export async function tellPlayer(
   notes: readonly Failure[],
 ): Promise<void> {
   for (const note of notes) warnInConsole(serverId, note);
-  broadcastCloudTransferProgress({
+  const event = {
     ...about,
     supabaseServerId: cloudServerId,
     localServerId: serverId,
@@ -22,7 +31,9 @@ export async function tellPlayer(
     done: 0,
     total: 0,
     notes,
-  });
+  };
+  early?.push(event);
+  broadcastCloudTransferProgress(event);
 }
 
 /** So many names are enough to find the others. */

@@ -45,7 +45,9 @@ export async function broadcastMultihostSetupProgress({
   phase = 'setup',
   ...event
 }: Pick<CloudTransferProgressEvent, 'supabaseServerId' | 'localServerId'> &
-  Partial<Pick<CloudTransferProgressEvent, 'phase' | 'statusMessage' | 'error' | 'failure'>>): Promise<void> {
+  Partial<
+    Pick<CloudTransferProgressEvent, 'phase' | 'statusMessage' | 'stage' | 'error' | 'failure'>
+  >): Promise<void> {
   const serverName = await resolveCloudTransferServerName(event.supabaseServerId, event.localServerId);
   broadcastCloudTransferProgress({ direction: 'download', ...event, serverName, phase, done: 0, total: 0 });
 }

@@ -21,7 +21,8 @@ function takeFocusForText(root: HTMLElement | null) {
     const scrolls =
       viewport.scrollHeight > viewport.clientHeight || viewport.scrollWidth > viewport.clientWidth;
     if (scrolls && !viewport.querySelector(CONTROLS)) viewport.tabIndex = 0;
-    else viewport.removeAttribute('tabindex');
+    // Whoever has been led here, as after a search, scrolls on with the keyboard.
+    else if (document.activeElement !== viewport) viewport.removeAttribute('tabindex');
   });
   for (const element of [viewport, ...viewport.children]) observer.observe(element);
   return () => observer.disconnect();

@@ -2,6 +2,7 @@ import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
 import { type MouseEvent, useRef, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
 import { Toaster as Sonner } from 'sonner';
+import { cx } from '../../lib/cx';
 import { ROUTES } from '../../lib/routes';
 import { useTranslation } from '../../locales/useTranslation';
 import { Spinner } from './Spinner';
@@ -48,14 +49,17 @@ export function Toaster() {
   const { pathname } = useLocation();
   const isInDialog = useSyncExternalStore(followDialogs, isDialogOpen);
   const onPointer = useRestingPointer();
-  const place = HAVE_BUTTONS_BELOW.includes(pathname) ? 'top-right' : 'bottom-right';
+  const isAtTop = isInDialog || HAVE_BUTTONS_BELOW.includes(pathname);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: nothing is done here, the pointer is only followed
     // biome-ignore lint/a11y/useKeyWithMouseEvents: the focus does not keep toasts
     <div className="contents" onMouseOver={onPointer} onMouseMove={onPointer}>
       <Sonner
+        // For another position, the library would make all toasts anew, with their whole time.
+        position="bottom-right"
         // Dialogs have their buttons below and their cross at the top right.
-        position={isInDialog ? 'top-center' : place}
+        className={cx(isAtTop && 'toasts-at-top', isInDialog && 'toasts-in-dialog')}
+        swipeDirections={isInDialog ? ['top'] : [isAtTop ? 'top' : 'bottom', 'right']}
         // One below the other, they would cover what a dialog says.
         expand={!isInDialog}
         gap={8}

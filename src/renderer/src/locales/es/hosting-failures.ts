@@ -34,9 +34,11 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   hostRoleWaits:
     'Tu grupo aún no sabe que has dejado de ser anfitrión: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
   lastPlayNotSent:
-    'Lo último que se jugó aquí aún no ha llegado a tu grupo y se perdería para todos: {{detail}} El servidor se queda hasta que eso funcione. Inténtalo más tarde.',
+    'Lo último que se jugó aquí aún no ha llegado a tu grupo y se perdería para todos: {{detail}} El servidor se queda hasta que eso funcione.',
   unsentPlayHere:
-    'El mundo de este equipo nunca se ha enviado tal como está ahora, y tu grupo tiene otra versión. Inicia este servidor una vez y elige con cuál quieres seguir jugando: la otra se conserva. Después podrás eliminar este servidor.',
+    'El mundo de este equipo nunca se ha enviado tal como está ahora, y tu grupo tiene otra versión. Inicia este servidor una vez y elige con cuál quieres seguir jugando: la otra se conserva. Después, inténtalo de nuevo.',
+  sharedNotHere:
+    'Este servidor no está en este equipo, y desvincularlo eliminaría su mundo para todos. Añádelo antes a este equipo. Si nadie necesita ya el mundo, descarta el servidor en la lista de servidores.',
   sharedNeverFetched:
     'Este mundo ya no se comparte contigo y nunca se descargó a este equipo. Puedes eliminar este servidor.',
 };

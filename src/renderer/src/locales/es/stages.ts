@@ -20,6 +20,7 @@ export const esStages: Translated<typeof STAGES> = {
   preparingShared: 'Preparando el servidor compartido',
   downloadingShared: 'Descargando los archivos del servidor compartido',
   finalizingShared: 'Terminando la sincronización',
+  restoringShared: 'Restaurando la copia de seguridad de la nube…',
 
   beginningPreparation: 'Comenzando la preparación del servidor',
   preparationComplete: 'Preparación completada',

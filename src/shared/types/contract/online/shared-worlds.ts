@@ -1,4 +1,5 @@
 import type { Failure } from '../../../texts/failures';
+import type { Stage } from '../../../texts/stages';
 import type { PlainResult } from '../../result';
 import type { SelectedPlugin } from '../../server-record';
 import type { Request } from '../request';
@@ -46,6 +47,8 @@ export interface CloudTransferProgressEvent {
   readonly percent?: number;
   /** Instead of a number. */
   readonly statusMessage?: string;
+  /** What `statusMessage` says, for other languages. */
+  readonly stage?: Stage;
   readonly error?: string;
   readonly failure?: Failure;
   /** What a transfer that works leaves behind, such as a copy of files that it has replaced. Comes by itself. */

@@ -13,10 +13,9 @@ const FAILURE_MS = 8000;
  */
 const LASTING = [
   'pr-3.5!', // without a cross
-  'data-[y-position=top]:w-160! data-[y-position=top]:py-1.5!',
-  'data-[y-position=top]:data-[x-position=center]:-ml-28',
-  'data-[y-position=top]:data-[x-position=center]:data-[front=true]:-mt-1',
-  'data-[y-position=top]:data-[x-position=right]:data-[front=true]:-mt-4',
+  'in-[.toasts-at-top]:w-160! in-[.toasts-at-top]:py-1.5!',
+  'in-[.toasts-in-dialog]:-ml-28 in-[.toasts-in-dialog]:data-[front=true]:-mt-1',
+  'in-[.toasts-at-top:not(.toasts-in-dialog)]:data-[front=true]:-mt-4',
 ].join(' ');
 
 function cancel(downloadId: number): void {

@@ -2,7 +2,7 @@ import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'rea
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
-import { failureText, toastFailure } from '../../../lib/failure-text';
+import { failureText, readable, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -47,7 +47,7 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
     } catch (problem) {
       const text = failureText(problem);
       setFailure({ work, text });
-      if (work === 'send') toast.error(t('auth.errorSendingEmail'), { description: text });
+      if (work === 'send') toast.error(t('auth.errorSendingEmail'), readable(text));
     } finally {
       setRunning(undefined);
     }

@@ -107,13 +107,16 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
 /** The newer copy is the brighter one, and the arrow leads to the other. */
 function Copies({ world: { server, row, standing } }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
-  const { relation, waitsForOwner } = standing;
-  const isSame = relation === 'synced';
+  const { relation, waitsForOwner, holder } = standing;
+  // Whoever plays here leaves the cloud behind, until the last upload has arrived.
+  const isPlayed = holder?.isOneself === true && ['hosting', 'uploading'].includes(holder.action);
+  const isAhead = relation === 'local_ahead' || (relation === 'synced' && isPlayed);
+  const isSame = relation === 'synced' && !isAhead;
   const isCloudNewer = relation === 'cloud_ahead';
   const isHereNewer = !isSame && !isCloudNewer && !waitsForOwner;
   const uploaded = parseMeaningfulLastUploadedMs(row?.last_uploaded);
   const fetched = parseMeaningfulLastUploadedMs(server.lastUploaded);
-  const here = relation === 'local_ahead' ? Math.max(fetched ?? 0, server.lastActive ?? 0) || null : fetched;
+  const here = isAhead ? Math.max(fetched ?? 0, server.lastActive ?? 0) || null : fetched;
   const Sign = isSame ? Equal : isHereNewer ? ArrowRight : ArrowLeft;
   return (
     <div className="mt-4 flex items-center gap-2">

@@ -56,6 +56,7 @@ export function UnlinkServerDialog({ open, serverName, onCancel, onUnlink }: Pro
           {t('unlinkDialog.belowAndClick')}{' '}
           <strong className="text-danger">{t('unlinkDialog.unlinkAction')}</strong>
         </p>
+        <p className="text-muted">{t('unlinkDialog.forEverybody')}</p>
         <Input
           aria-label={t('unlinkDialog.inputPlaceholder')}
           placeholder={t('unlinkDialog.inputPlaceholder')}

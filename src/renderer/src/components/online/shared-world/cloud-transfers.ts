@@ -4,6 +4,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
+import { stageText } from '../../../lib/stage-text';
 import { t } from '../../../locales/i18n';
 
 type Direction = CloudTransferProgressEvent['direction'];
@@ -42,7 +43,8 @@ function percentOf({ percent, done, total }: CloudTransferProgressEvent): number
 
 /** One notice for each shared world and direction, for as long as files are on their way. */
 export function onCloudTransferProgress(event: CloudTransferProgressEvent): void {
-  const { phase, direction, supabaseServerId, serverName, statusMessage, failure, error, notes } = event;
+  const { phase, direction, supabaseServerId, serverName, statusMessage, stage, failure, error, notes } =
+    event;
   if (notes) {
     // Of a failure that is told already, this says more.
     const place = phase === 'failed' ? failureNotice(supabaseServerId, direction) : {};
@@ -65,8 +67,8 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
     return;
   }
   const percent = percentOf(event);
-  const progress =
-    percent === undefined ? statusMessage || t('common:cloudTransfer.preparing') : `${percent}%`;
+  const doing = stage ? stageText(stage) : statusMessage;
+  const progress = percent === undefined ? doing || t('common:cloudTransfer.preparing') : `${percent}%`;
   toast.loading(t(phase === 'starting' ? STARTING[direction] : TITLES[phase]), {
     id,
     duration: Number.POSITIVE_INFINITY,

@@ -119,7 +119,9 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     filters: [{ column: 'server_id', operator: 'eq', value: cloudServerId }],
     options: { postSubscribeFetch: true },
   });
-  const holder = holderOf(row, userId);
+  const told = holderOf(row, userId);
+  // Of this computer, the host knows what comes next before the others are told.
+  const holder = told?.isOneself ? { ...told, action: state?.hostAction ?? told.action } : told;
   const uploadWaits = state?.uploadWaits === true && holder?.isOneself === true;
   const byTimes = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded);
   // Times alone cannot tell play that was never sent from a cloud that was set back, which has to come down.

@@ -55,7 +55,8 @@ export function ServerHeader({ server, onBack }: Props) {
         </div>
         <p className="truncate text-xs text-muted">{kind.filter(Boolean).join(' · ')}</p>
       </div>
-      <JoinAddresses server={server} />
+      {/* Those of this computer lead nowhere while somebody else hosts. */}
+      {!isHosted && <JoinAddresses server={server} />}
       <div className="flex gap-1">
         <ServerControlButtons server={server} menu={menu} mainVariant="main" />
       </div>

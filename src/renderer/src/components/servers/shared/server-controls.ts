@@ -5,7 +5,7 @@ import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerStatus } from '#shared/types/server-record';
-import { failureText, toastFailure } from '../../../lib/failure-text';
+import { failureText, READING_MS, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { failureIn } from '../../../locales/useHostTexts';
@@ -79,9 +79,6 @@ const latest = new Map<string, { readonly request: symbol; readonly at: number }
  * down, means the first one still.
  */
 const ONE_PRESS_MS = 500;
-
-/** Why a server does not start may stand nowhere else, and takes its time to read. */
-const READING_MS = 10_000;
 
 const nameOf = (serverId: string): string | undefined =>
   useServerListStore.getState().servers.find(({ id }) => id === serverId)?.name;

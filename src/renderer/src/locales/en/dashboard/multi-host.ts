@@ -214,6 +214,8 @@ export const multiHost = {
   },
   unlinkDialog: {
     title: 'Confirm Unlink',
+    forEverybody:
+      'The sharing ends for everybody, and the backups in the cloud are deleted. The newest version of the world comes to this computer first. Every member keeps the copy that they have.',
     bodyPrefix: 'To unlink',
     bodySuffix: 'and clear its data from the cloud, type',
     belowAndClick: 'below and click',

@@ -228,6 +228,8 @@ export const multiHost: Translated<typeof english> = {
   },
   unlinkDialog: {
     title: 'Confirmar desvinculación',
+    forEverybody:
+      'El servidor deja de compartirse para todos, y se eliminan las copias de seguridad de la nube. La última versión del mundo llega antes a este equipo. Cada miembro conserva la copia que tiene.',
     bodyPrefix: 'Para desvincular',
     bodySuffix: 'y borrar sus datos de la nube, escribe',
     belowAndClick: 'a continuación y haz clic en',

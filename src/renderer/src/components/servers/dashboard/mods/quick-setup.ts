@@ -11,7 +11,7 @@ import { hasVoiceChat } from '#shared/rules/voice-chat';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { failureText, toastFailure } from '../../../../lib/failure-text';
+import { failureText, readable, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
@@ -30,8 +30,7 @@ async function installGeyser({ id: serverId }: ServerRecord): Promise<void> {
     host().ipc.invoke(IPC_CHANNELS.SETUP_PAPER_GEYSER, { serverId }),
   );
   if (!answer.success) throw answer;
-  for (const failure of answer.warnings)
-    toast.warning(geyser.name, { description: failureText({ failure }) });
+  for (const failure of answer.warnings) toast.warning(geyser.name, readable(failureText({ failure })));
   toast.success(t(`${TEXTS}.geyserInstalledTitle`));
 }
 

@@ -2,7 +2,7 @@ import { Copy } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { failureText } from '../../../../lib/failure-text';
+import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
@@ -23,8 +23,8 @@ export function CopyServerCard({ className }: { readonly className: string }) {
         description: t('copyServer.serverCopiedDesc', { name, newName }),
       });
     } catch (problem) {
-      toast.error(t('copyServer.copyFailed'), {
-        description: `${t('copyServer.couldNotCopy', { name })}: ${failureText(problem)}`,
+      toastFailure(t('copyServer.copyFailed'), problem, {
+        description: t('copyServer.couldNotCopy', { name }),
       });
     } finally {
       setIsCopying(false);

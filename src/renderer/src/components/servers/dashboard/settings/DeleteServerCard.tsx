@@ -2,7 +2,7 @@ import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { failureText } from '../../../../lib/failure-text';
+import { failureText, readable, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { haveTunnelsGone } from '../../../network/links/removed-tunnels';
@@ -38,16 +38,15 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
       // The dashboard has closed by now, and the player may be anywhere.
       const left = answer.leftFolders ?? [];
       const outcome = (await haveTunnelsGone(server)) ? 'serverDeletedDesc' : 'tunnelsFollow';
-      toast.warning(t('deleteServer.serverDeleted'), {
-        description:
-          left.length > 0
-            ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
-            : t(`deleteServer.${outcome}`, { name }),
-      });
+      const said =
+        left.length > 0
+          ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
+          : t(`deleteServer.${outcome}`, { name });
+      toast.warning(t('deleteServer.serverDeleted'), readable(said));
     } catch (problem) {
       setIsDeleting(false);
-      toast.error(t('deleteServer.deletionFailed'), {
-        description: `${t('deleteServer.couldNotDelete', { name })}: ${failureText(problem)}`,
+      toastFailure(t('deleteServer.deletionFailed'), problem, {
+        description: t('deleteServer.couldNotDelete', { name }),
       });
     }
   };

@@ -10,7 +10,7 @@ import {
 } from '#shared/rules/geyser-compatibility';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { failureText } from '../../../../lib/failure-text';
+import { failureText, readable } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
@@ -45,9 +45,8 @@ export function useGeyser() {
         const isFound = answer.success && answer.mods.length > 0;
         updateConfig(isFound ? withGeyserMods(currentConfig(), answer.mods) : withoutGeyser(currentConfig()));
         if (isFound) return;
-        toast.error(t('setup.version.geyserSetupFailed'), {
-          description: answer.success ? t('setup.version.noGeyserBuild') : failureText(answer),
-        });
+        const why = answer.success ? t('setup.version.noGeyserBuild') : failureText(answer);
+        toast.error(t('setup.version.geyserSetupFailed'), readable(why));
       } finally {
         setIsBusy(false);
       }
