@@ -94,6 +94,8 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
       zipOf({
         'Underground/mods/deep-caves-1.4.0.jar': await modJar('deepcaves')(),
         'Underground/config/deepcaves.toml': 'depth = 3\n',
+        // A loader for this version starts the game of this sandbox, which would name another one.
+        'Underground/stand-in.properties': 'version=1.20.1\n',
       }),
   },
   {

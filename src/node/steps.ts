@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import type { Failure } from '#shared/texts/failures';
 import { Deadline, throwIfAborted } from './cancellation';
 import { failureOf } from './failure';
@@ -74,6 +75,7 @@ export async function walk<On>(
   const done: Step<On>[] = [];
   const report = (step: Step<On>, error: unknown) => console.error(`[${road}] "${step.name}" failed:`, error);
   let leftMs = budgetMs;
+  if (signal) setMaxListeners(0, signal); // each step may listen to it
 
   for (const step of steps) {
     if (reason !== undefined && step.notFor?.includes(reason)) continue;

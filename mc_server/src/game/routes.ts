@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { FastifyInstance, FastifyReply } from 'fastify';
 import type { JavaSecurityRefusal, StartedServer } from '#shared/types/control/game';
 import { config } from '../configuration';
-import { answerCommand } from '../console';
+import { answerCommand, getGameVersion } from '../console';
 import { Refusal } from '../refusal';
 import { route } from '../route';
 import {
@@ -35,6 +35,7 @@ export function registerCoreRoutes(app: FastifyInstance): void {
     running: isServerRunning(),
     pid: getServerProcess()?.pid ?? null,
     serverDir: config().serverDir,
+    gameVersion: getGameVersion(),
   }));
 
   route(app, 'POST /start', ({ body }, reply) =>

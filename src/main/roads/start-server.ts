@@ -30,6 +30,7 @@ import {
   findJava,
   greet,
   launchGame,
+  noteVersion,
   type Run,
   type StartReason,
   takePorts,
@@ -149,6 +150,8 @@ export const serverIsOnline: readonly Step<Run>[] = [
       return updateServerInList(serverId, { lastActive: now, lastStartedAt: now });
     },
   },
+  // Whoever creates a server notes it in the record before that is on the list.
+  { name: 'game version', run: noteVersion, limitMs: 2000, notFor: notFor('creation') },
   {
     name: 'analytics',
     run: async ({ serverId, record }) =>

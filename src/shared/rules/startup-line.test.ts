@@ -54,6 +54,10 @@ it.each([
     '[12:34:56] [Server thread/INFO] [minecraft/DedicatedServer]: Starting minecraft server version 1.12.2',
     '1.12.2',
   ],
+  [
+    '[12:34:56] [Server thread/INFO]: Starting minecraft server version 1.21.6 Release Candidate 1',
+    '1.21.6 Release Candidate 1',
+  ],
   ['[12:34:56] [Server thread/INFO]: <Mara> Starting minecraft server version 1.2', undefined],
 ])('%s: %s', (line, version) => {
   expect(readGameVersion(line)).toBe(version);

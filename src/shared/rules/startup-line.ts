@@ -14,8 +14,8 @@ export const isStartupCompleteLine = (message: string): boolean =>
     return JAVA.test(text) || BEDROCK.test(text);
   });
 
-/** The game version that a Java server names when it starts. */
+/** The game version that a Java server names when it starts, in its own words, such as "1.21.6 Release Candidate 1". */
 export const readGameVersion = (line: string): string | undefined =>
   line.includes('Starting minecraft server version')
-    ? /^Starting minecraft server version (\S+)/.exec(normalizeLogLine(line))?.[1]
+    ? /^Starting minecraft server version (.+)/.exec(normalizeLogLine(line))?.[1]
     : undefined;

@@ -46,6 +46,8 @@ export interface GameRoutes {
     readonly running: boolean;
     readonly pid: number | null;
     readonly serverDir: string;
+    /** As the game names it at its start. */
+    readonly gameVersion?: string;
   }>;
   'POST /start': Route<{ readonly started: true } & StartedServer, StartServerBody>;
   'POST /restart': Route<{ readonly restarted: true } & StartedServer, StartServerBody>;

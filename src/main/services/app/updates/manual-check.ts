@@ -24,8 +24,10 @@ export async function checkForManualUpdate(
       package_manager: manager,
       ...properties,
     });
+  let feed_url: string | undefined;
   try {
-    track('app_update_check_started', { feed_url: feedUrl('latest') });
+    feed_url = feedUrl('latest');
+    track('app_update_check_started', { feed_url });
     const { version: latestVersion, releaseDate } = await readFeed('latest');
     const hasNewer = isNewer(latestVersion, currentVersion);
     const about = { currentVersion, latestVersion };
@@ -48,7 +50,7 @@ export async function checkForManualUpdate(
     };
     return { hasUpdate: true, isUpToDate: !hasNewer, ...about, updateInfo };
   } catch (error) {
-    track('app_update_check_failed', { error_message: messageOf(error) });
+    track('app_update_check_failed', { feed_url, error_message: messageOf(error) });
     const { error: reason, failure } = refusalOf(error);
     return {
       hasUpdate: false,

@@ -83,6 +83,8 @@ it('says at the backend which player somebody is, and takes that back', async ()
   expect(await link.linkedAccounts()).toEqual([player]);
   await link.unlinkMinecraftAccount('01234567-0000-0000-0000-456789abcdef');
   expect(await identityOf(MARA)).toEqual(identity);
+  const plain = PLAYER.uuid.replaceAll('-', '');
+  await cloud.query('update users set mojang_uuid = $1 where id = $2', [plain, userIdOf(MARA)]);
   await link.unlinkMinecraftAccount(PLAYER.uuid);
   expect(await identityOf(MARA)).toEqual(nobody);
   expect(await link.linkedAccounts()).toEqual([]);

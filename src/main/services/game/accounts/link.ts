@@ -84,7 +84,9 @@ async function clearIdentity({ client, userId }: Member, accountId?: string): Pr
   const nobody = { mojang_uuid: null, mojang_xuid: null, updated_at: new Date().toISOString() };
   const { data } = await withSupabaseRetry(() => {
     const change = client.from('users').update(nobody).eq('id', userId);
-    return (accountId ? change.eq('mojang_uuid', accountId) : change).select('id');
+    // Others may have written it without dashes.
+    const forms = accountId && [accountId, accountId.replaceAll('-', '')];
+    return (forms ? change.in('mojang_uuid', forms) : change).select('id');
   });
   if (data?.length) noteIdentity(userId, null, null);
 }

@@ -16,7 +16,7 @@ import { checkAndDownloadJava, probeJava } from '../java';
 import { upsertServerInList } from '../list';
 import { addLogLineToCache, getLogCacheForServer } from '../live';
 import { updateServerProperties } from '../properties';
-import { claimFreePort, portBeside, startNewServer, stopExistingServer } from '../running';
+import { claimFreePort, portBeside, startNewServer, stopExistingServer, versionPlayed } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
 import { classifyServerError } from './errors';
 import { buildMcCreateBody, nameProperties, withContent, withFilledVersion } from './new-server';
@@ -148,7 +148,8 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   const now = Date.now();
   const bedrockPort = portBeside('geyser', server.id);
   const pid = game?.pid ?? undefined;
-  creation.server = { ...server, pid, bedrockPort, lastActive: now, lastStartedAt: now };
+  const version = versionPlayed(server, game?.gameVersion);
+  creation.server = { ...server, version, pid, bedrockPort, lastActive: now, lastStartedAt: now };
 }
 
 /** With its place in the list, a server owns what lies in its folder, and takes that along when it is removed. */

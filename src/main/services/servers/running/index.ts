@@ -35,6 +35,8 @@ export {
   findJava,
   greet,
   launchGame,
+  noteVersion,
   takePorts,
   tellStage,
+  versionPlayed,
 } from './starting';

@@ -64,6 +64,21 @@ it('starts one server for everybody who asks, and lets it save when it stops', a
   );
 });
 
+it('keeps up with the loader that somebody puts into the folder, and with no other program', async () => {
+  const game = { version: '1.20.4' };
+  await stage.addServer(
+    'modded',
+    { serverType: 'fabric', version: '1.20.1' },
+    { ...game, start: 'fabric-server-launch.jar' },
+  );
+  await stage.runtime.startExistingServer('modded');
+  await vi.waitFor(async () => expect(await record('modded')).toMatchObject(game), 20_000);
+  await stage.runtime.stopExistingServer('modded');
+  expect(stage.runtime.versionPlayed({ serverType: 'paper', version: '1.20.1' }, game.version)).toBe(
+    '1.20.1',
+  );
+});
+
 it.each([
   ['at once', 'early', () => {}],
   ['while it is made ready', 'midway', () => hasService('midway')],

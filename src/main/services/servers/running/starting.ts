@@ -4,6 +4,7 @@ import { inAnsweringFolder } from '#node/folders/answering';
 import { endGameIn, gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/held-worlds';
 import { exists } from '#node/places';
+import { loaderAmong } from '#shared/rules/server-kinds';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
@@ -136,6 +137,27 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
     ),
   );
   run.pid = started.pid;
+}
+
+/**
+ * The game version of a server whose game has named one at its start. That counts where a loader runs it: modpacks bring
+ * their own, and people put another one into the folder. Elsewhere the record decides which program runs.
+ */
+export function versionPlayed(
+  { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,
+  said = '',
+): string | undefined {
+  const isId = /^[\w.-]+$/.test(said); // the id of "1.21.6 Release Candidate 1" is another one
+  return isId && loaderAmong(serverType) ? said : version;
+}
+
+/** Players get their game, and the server its mods, by the version in the record. */
+export async function noteVersion({ serverId, service, record }: Run): Promise<void> {
+  const game = service && (await askForGame(service));
+  const version = versionPlayed(record, game?.gameVersion);
+  if (version === record.version) return;
+  // The user may have chosen another one since the start.
+  await updateServerInList(serverId, (now) => (now.version === record.version ? { version } : {}));
 }
 
 export async function greet({ serverId }: Run, signal: AbortSignal): Promise<void> {
