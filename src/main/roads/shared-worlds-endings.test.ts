@@ -39,7 +39,7 @@ const dismiss = (id: string, email: string) =>
   ]);
 const isOffline = (host: Host, serverId: string) =>
   vi.waitFor(() => expect(host.runtime.getCachedServerStatus(serverId)?.status).toBe('offline'), {
-    timeout: 20_000,
+    timeout: 40_000,
   });
 /** Where the window was told that replaced files are kept. */
 const keptBy = (host: Host) =>
@@ -203,8 +203,10 @@ it('a member who is removed stops playing the world of the group, and can share 
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'never sent');
+  await ilja.ask('APP_IDLE_STATUS', { idle: true }); // he looks at the game, not at the window
   await dismiss(id, ILJA);
   await isOffline(ilja, serverId);
+  await ilja.ask('APP_IDLE_STATUS', { idle: false });
   expect(JSON.stringify(ilja.runtime.getLogCacheForServer(serverId))).toContain(
     'not shared with you any more',
   );
@@ -258,6 +260,29 @@ it('a member who is removed stops playing the world of the group, and can share 
   expect(await ilja.start(empty)).toMatchObject(never);
   // The rows of an account that has just signed in take a moment.
   await vi.waitFor(async () => expect(await linkOf(ilja, empty)).toMatchObject(never), { timeout: 20_000 });
+});
+
+it('a game ends when another computer of the account has taken over, whether anybody tells of it or not', async () => {
+  const { id, mara } = await shareCove();
+  const setHolder = (user: string | null, install: string | null) =>
+    cloud.query('update multihost_servers set host_user_id = $2, host_install_id = $3 where id = $1', [
+      id,
+      user,
+      install,
+    ]);
+  for (const isTold of [true, false]) {
+    if (!isTold) {
+      cloud.live.wishes.refusal = 'No more channels';
+      cloud.live.closeChannels();
+    }
+    expect(await mara.start('cove')).toMatchObject(works);
+    await setHolder(userIdOf(MARA), 'laptop');
+    await isOffline(mara, 'cove');
+    cloud.live.wishes.refusal = undefined;
+    await mara.settled();
+    expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
+    await setHolder(null, null);
+  }
 });
 
 it('a backup comes back with its settings, also before the first start, and names every copy that it leaves', async () => {

@@ -5,9 +5,23 @@ import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
-import { cloud, MARA, openHost, read, shareCove, web, worldOf, write } from './testing/shared-hosts';
+import {
+  cloud,
+  type Host,
+  MARA,
+  openHost,
+  read,
+  shareCove,
+  web,
+  worldOf,
+  write,
+} from './testing/shared-hosts';
 
 const works = { success: true };
+const toldBy = ({ page }: Host) =>
+  page
+    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+    .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
 
 it('an evening that cannot be sent is told, shown as newer here, and sent when the backend answers again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
@@ -15,11 +29,7 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   write(mara, 'an evening without a network');
   await cloud.stop();
   await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
-  const told = () =>
-    mara.page
-      .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-      .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
-  await vi.waitFor(() => expect(told()).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+  await vi.waitFor(() => expect(toldBy(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
   expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
     syncRelation: 'local_ahead',
     uploadWaits: true,
@@ -38,6 +48,28 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   await ilja.stop(serverId);
 });
 
+it('nobody waits for long for a storage that takes nothing', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'an evening');
+  web.behave({ route: 'PUT /objects/*', refuse: 503 });
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  await vi.waitFor(() => expect(toldBy(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+  const begunAt = performance.now();
+  expect(await mara.list.removeServerByIdMain('cove')).toMatchObject({
+    success: false,
+    failure: { code: 'lastPlayNotSent', values: { detail: expect.stringContaining('(error 503)') } },
+  });
+  expect(performance.now() - begunAt).toBeLessThan(40_000);
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  web.behave();
+  await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 40_000 });
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('an evening');
+  await ilja.stop(serverId);
+});
+
 it.each(['stopped', 'running', 'signed out'])(
   'sends the first version as soon as it can: %s',
   async (state) => {
@@ -48,11 +80,7 @@ it.each(['stopped', 'running', 'signed out'])(
     cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 'connection' });
     const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
     expect(linked).toMatchObject(works);
-    const told = () =>
-      mara.page
-        .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-        .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
-    await vi.waitFor(() => expect(told()).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+    await vi.waitFor(() => expect(toldBy(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
     if (state === 'signed out') await mara.ask('AUTH_SIGN_OUT');
     cloud.behave();
     if (state === 'signed out') await mara.signIn(MARA);

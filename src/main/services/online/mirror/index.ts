@@ -26,7 +26,7 @@ export {
   stopRealtimeSubscription,
   suspendAllChannels,
 } from './live-changes';
-export { fetchSupabaseWithCache, isAskedAsUser } from './reading';
+export { fetchSupabaseWithCache, isAskedAsUser, readWhole } from './reading';
 export {
   announceAccount,
   broadcastSnapshot,

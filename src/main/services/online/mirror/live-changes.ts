@@ -161,11 +161,11 @@ export const cleanupSubscriptionsForWindow = (window: ShellWindow): void =>
 const countLive = (): number =>
   [...subscriptions.all.values()].filter(({ channel }) => channel !== undefined).length;
 
-/** Nobody looks: closes all channels, and answers how many. */
+/** Nobody looks: closes all channels but those that are needed all the same, and answers how many. */
 export function suspendAllChannels(): number {
-  const count = countLive();
+  const before = countLive();
   happen({ kind: 'suspend' });
-  return count;
+  return before - countLive();
 }
 
 /** Opens them again, and reads what they have missed. */

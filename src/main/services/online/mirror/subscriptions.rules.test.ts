@@ -69,6 +69,13 @@ it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
     [{ kind: 'resume' }, 'open 3'],
   ],
   [
+    'rests while nobody looks, unless it is needed all the same',
+    [start(), 'open 1'],
+    [start({ ...cove, options: { isNeverSuspended: true } }), 'open 2'],
+    [{ kind: 'suspend' }, 'close 1, friends suspended'],
+    [{ kind: 'resume' }, 'open 3'],
+  ],
+  [
     'takes a new channel and token when refused, waits longer each time, and begins anew once it worked',
     [start(), 'open 1'],
     [

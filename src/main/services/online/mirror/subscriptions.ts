@@ -165,7 +165,7 @@ export function nextSubscriptions(
     }
     case 'suspend':
       for (const known of all.values()) {
-        if (known.channel === undefined) continue;
+        if (known.channel === undefined || known.options.isNeverSuspended) continue;
         next.set(known.id, close(known));
         tell(known, 'suspended');
       }

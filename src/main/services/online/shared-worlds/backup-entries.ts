@@ -22,7 +22,8 @@ export async function createEntry(
     await nameCloudVersion(cloudServerId, name);
     return;
   }
-  await hostedWorldOf(serverId).upload();
+  const world = hostedWorldOf(serverId);
+  await world.hurry(() => world.upload());
   await nameCloudVersion(cloudServerId, name).catch((cause) => {
     throw new FailureError('backupEntryNotMade', { detail: messageOf(cause) }, { cause });
   });
@@ -58,7 +59,8 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
     try {
       const stage = stageOf('restoringShared');
       await broadcastMultihostSetupProgress({ ...of, stage, statusMessage: wordStage(stage) });
-      const aside = await restoreWorld(hostedWorldOf(serverId), restore);
+      const world = hostedWorldOf(serverId);
+      const aside = await world.hurry(() => restoreWorld(world, restore));
       if (restore.isFull) {
         // They would come by themselves a moment later, under a game that runs already.
         await fetchSharedSettings(serverId).catch((error) =>

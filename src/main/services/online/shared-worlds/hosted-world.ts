@@ -108,6 +108,8 @@ export class HostedWorld {
   #failures = 0;
   /** While the last upload is still to come, or under way. */
   #endPause: (() => void) | undefined;
+  /** How many wait for a transfer, and can do nothing else until then. */
+  #hurried = 0;
 
   constructor(private readonly parts: HostedWorldParts) {}
 
@@ -128,6 +130,19 @@ export class HostedWorld {
   /** Whether a game has just ended here, and what comes after it is not done yet. */
   get isEnding(): boolean {
     return this.#endPause !== undefined;
+  }
+
+  /**
+   * For work that somebody waits for: an upload that stands still fails meanwhile, also one from before. Otherwise it is
+   * tried on for long, since all that it has sent would have to be sent anew.
+   */
+  async hurry<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#hurried += 1;
+    try {
+      return await work();
+    } finally {
+      this.#hurried -= 1;
+    }
   }
 
   /** The backend answers again. */
@@ -162,7 +177,7 @@ export class HostedWorld {
     if (!isKnown) {
       const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
       this.#startWaits.abort();
-      await this.#transfers.run(`arrival ${start}`, bring, signal).finally(() => {
+      await this.hurry(() => this.#transfers.run(`arrival ${start}`, bring, signal)).finally(() => {
         if (start === this.#starts) this.#startWaits = new AbortController();
       });
     }
@@ -322,9 +337,8 @@ export class HostedWorld {
       if (start === this.#starts) this.#happens('sent');
       return uploaded;
     } catch (error) {
-      // Otherwise the last upload is due anyway, or will be.
-      const event = await this.#eventOf(error);
-      if (this.#turn === 'away' || event === 'lost') this.#happens(event);
+      // While no game runs, the role may only have waited for this to end.
+      this.#happens(await this.#eventOf(error));
       throw error;
     }
   }
@@ -350,6 +364,10 @@ export class HostedWorld {
       signal,
       startWaits: this.#startWaits.signal,
       confirmRole: (asked) => this.#holdRole('uploading', asked),
+      givesUp: (why) => {
+        this.#tellWait('sharedPlayWaits', why);
+        return this.#hurried > 0;
+      },
     });
   }
 
@@ -362,12 +380,14 @@ export class HostedWorld {
     work: (copy: HostedCopy, signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     try {
-      return await this.#transfers.run(`${action} ${about}`, async (signal) => {
-        const world = await this.#holdRole(action, signal, kind);
-        await settleMerge(world.folder, world.note);
-        await settlePost(world, signal);
-        return work(world, signal);
-      });
+      return await this.hurry(() =>
+        this.#transfers.run(`${action} ${about}`, async (signal) => {
+          const world = await this.#holdRole(action, signal, kind);
+          await settleMerge(world.folder, world.note);
+          await settlePost(world, signal);
+          return work(world, signal);
+        }),
+      );
     } finally {
       if (this.#turn === 'away' || this.#turn === 'leaving') {
         this.#happens('left');
@@ -512,7 +532,11 @@ export class HostedWorld {
   #wait(code: Obstacle, error: unknown): void {
     if (isAbort(error) || this.#turn !== 'leaving') return;
     this.#failures += 1;
-    if (this.#obstacle === code) return;
+    this.#tellWait(code, error);
+  }
+
+  #tellWait(code: Obstacle, error: unknown): void {
+    if (this.#turn !== 'leaving' || this.#obstacle === code) return;
     this.#obstacle = code;
     this.parts.onWait?.({ code, values: { detail: messageOf(error) } });
   }

@@ -13,6 +13,7 @@ import { settleMerge } from '../world-files';
 import { isFirstDue } from './lost-world';
 import { prepareAlone, setUpCopy } from './preparation';
 import { isHeldHere, releaseRole } from './role';
+import { watchRole } from './role-watch';
 import {
   copyOf,
   forgetWorld,
@@ -51,15 +52,21 @@ export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
 }
 
 const uploads = new Map<string, NodeJS.Timeout>();
+/** Ends the look at who has the role, by server. */
+const watches = new Map<string, () => void>();
 
 export function stopAutoCloudBackup(serverId: string): void {
   clearInterval(uploads.get(serverId));
   uploads.delete(serverId);
+  watches.get(serverId)?.();
+  watches.delete(serverId);
 }
 
 /** Sends what is played every few minutes, and finds out whether somebody else has the world meanwhile. */
 export function startAutoCloudBackup(serverId: string): void {
   stopAutoCloudBackup(serverId);
+  const shared = sharedServers().find(({ id }) => id === serverId);
+  if (shared) watches.set(serverId, watchRole(shared));
   let failures = 0;
   const upload = async () => {
     const server = await getServerRecord(serverId);
@@ -123,9 +130,13 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
   }
   const stop = onRowChange('multihost_servers', async (changes) => {
     for (const { new: row } of changes) {
-      if (!row || row.host_user_id !== user.id || !(await isHeldHere(row))) continue;
+      if (!row || row.host_user_id === undefined) continue;
       const cloudServerId = String(row.id);
       const [server] = sharedServers({ cloudServerId });
+      if (row.host_user_id !== user.id || !(await isHeldHere(row))) {
+        if (server && hostedWorldOf(server.id).turn === 'hosting') await hostedWorldOf(server.id).checkRole();
+        continue;
+      }
       if (!server) await releaseRole({ cloudServerId, userId: user.id });
       else if (!isServerActive(server.id)) await hostedWorldOf(server.id).returnStray();
     }
@@ -140,9 +151,14 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
   });
 }
 
+const handOver = (serverId: string, staysHere: boolean): Promise<void> => {
+  const world = hostedWorldOf(serverId);
+  return world.hurry(() => world.handOver({ staysHere }));
+};
+
 /** The files of a copy are about to be deleted: what was played on it may be nowhere else yet. */
 export async function handOverRemoved(server: StoredServer): Promise<void> {
-  if (isShared(server)) await hostedWorldOf(server.id).handOver({ staysHere: false });
+  if (isShared(server)) await handOver(server.id, false);
 }
 
 /**
@@ -158,7 +174,7 @@ export async function leaveGroup(
   for (const { id, name } of copies) {
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
-    await hostedWorldOf(id).handOver({ staysHere: true });
+    await handOver(id, true);
   }
   if (end) await (copies.length > 0 ? leaveOnPurpose(cloudServerId, end) : end());
 }

@@ -47,7 +47,8 @@ export function registerSharedWorldHandlers(): void {
 
   handle(IPC_CHANNELS.BACKUP_WORLD_RUN, (_event, { serverId }) =>
     plainAnswer(async () => {
-      const { hasChanges } = await hostedWorldOf(serverId).upload();
+      const world = hostedWorldOf(serverId);
+      const { hasChanges } = await world.hurry(() => world.upload());
       return hasChanges ? {} : { noChanges: true as const };
     }),
   );

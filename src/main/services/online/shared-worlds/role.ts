@@ -90,6 +90,13 @@ async function isSilent({ client, userId, installId }: Asker, holder: Holder, op
   return (seen.get(installId) ?? 0) - last > SILENT_MS;
 }
 
+/** Whether this installation still has the role. Changes nothing. */
+export async function hasRole({ cloudServerId, userId }: Candidate, signal: AbortSignal): Promise<boolean> {
+  const me = await asker(userId);
+  const holder = await holderOf(me, cloudServerId, { signal });
+  return holder !== null && isOwn(holder, me);
+}
+
 /** Takes the role, or says once more that this installation has it. */
 export async function claimRole(
   { cloudServerId, userId }: Candidate,

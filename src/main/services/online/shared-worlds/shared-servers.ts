@@ -1,6 +1,7 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { SingleFlight } from '#node/single-flight';
 import type { Failure } from '#shared/texts/failures';
 import type { MultihostServerRow } from '#shared/types/backend-rows';
 import type { StoredServer } from '#shared/types/server-record';
@@ -37,7 +38,7 @@ export const sharedServers = ({
 }: {
   readonly userId?: string;
   readonly cloudServerId?: string;
-}): readonly SharedServer[] =>
+} = {}): readonly SharedServer[] =>
   getServerListSnapshot()
     .filter(isShared)
     .filter(
@@ -136,6 +137,8 @@ function tellLastUpload(serverId: string): () => void {
 }
 
 const worlds = new Map<string, HostedWorld>();
+/** Games that end because somebody else has the world, which may be heard from several sides. */
+const endings = new SingleFlight<string, unknown>();
 
 /** Who looks after the world of a server, by the id of its record. */
 export function hostedWorldOf(serverId: string): HostedWorld {
@@ -148,10 +151,11 @@ export function hostedWorldOf(serverId: string): HostedWorld {
     },
     isOwner: isOwnerOf,
     sendsAtEnd: uploadsOnStop,
-    stopGame: () => {
-      warnInConsole(serverId, new FailureError('hostedElsewhere').failure);
-      return stopExistingServer(serverId, { withoutTasks: true });
-    },
+    stopGame: () =>
+      endings.run(serverId, () => {
+        warnInConsole(serverId, new FailureError('hostedElsewhere').failure);
+        return stopExistingServer(serverId, { withoutTasks: true });
+      }),
     complete: completeCopy,
     onWait: (why) => tellWait(serverId, why),
     onPause: () => tellLastUpload(serverId),

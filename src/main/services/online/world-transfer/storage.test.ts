@@ -34,7 +34,7 @@ it('sends a file again when nobody says a word, and lets a slow one take its tim
   const file = { objectName: 'file.gz', packed, size: content.length, sha1: '' };
   const place = { uploadUrl: `${storage.url}/file` };
   storage.behave({ delayMs: 60_000, times: 1 });
-  await storeObject(file, place, async () => [place], signal, SILENCE_MS);
+  await storeObject(file, place, async () => [place], { signal, silenceMs: SILENCE_MS });
   expect([storage.requests.length, stored]).toEqual([2, [content.length]]);
 
   const fetched = join(folder, 'fetched');

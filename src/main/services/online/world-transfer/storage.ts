@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { abortable, type Deadline, throwIfAborted } from '#node/cancellation';
+import { abortable, throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { flushFile } from '#node/durable';
 import { FailureError } from '#node/failure';
@@ -13,6 +13,7 @@ import { exchange, HttpError, openAnswer, request } from '#node/http';
 import { makeFolder } from '#node/places';
 import { reliableRetry } from '#node/retry';
 import { contentHash } from '../world-files';
+import { Movement } from './movement';
 import type { PackedFile } from './pack';
 import { isRefused, refusalIn, type UploadPlace } from './web-api';
 
@@ -20,15 +21,18 @@ import { isRefused, refusalIn, type UploadPlace } from './web-api';
 const SILENCE_MS = 60_000;
 const MOST_SILENT_ATTEMPTS = 5;
 const CHUNK = 256 * 1024;
+/** Small enough for a slow line to take one every few seconds. */
+const PIECE = 64 * 1024;
 
 /** The file piece by piece, each of which shows that the connection is alive. */
-async function* contentOf(path: string, deadline: Deadline, silenceMs: number): AsyncGenerator<Buffer> {
+async function* contentOf(path: string, onPiece: (sent: number) => void): AsyncGenerator<Buffer> {
   const file = await open(path);
   try {
-    for (;;) {
-      deadline.allow(silenceMs);
-      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(CHUNK));
+    for (let sent = 0; ; ) {
+      onPiece(sent);
+      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(PIECE));
       if (bytesRead === 0) return;
+      sent += bytesRead;
       yield buffer.subarray(0, bytesRead);
     }
   } finally {
@@ -36,14 +40,24 @@ async function* contentOf(path: string, deadline: Deadline, silenceMs: number): 
   }
 }
 
+interface StoreOptions {
+  readonly signal: AbortSignal;
+  readonly silenceMs?: number;
+  readonly movement?: Movement;
+}
+
 async function put(
   { packed, size }: PackedFile,
   { uploadUrl, headers = {} }: UploadPlace,
-  signal: AbortSignal,
-  silenceMs: number,
+  { signal, silenceMs = SILENCE_MS }: StoreOptions,
+  onSent: (bytes: number) => void,
 ): Promise<void> {
   const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
   await exchange(uploadUrl, signal, async (deadline) => {
+    const onPiece = (sent: number) => {
+      deadline.allow(silenceMs);
+      onSent(sent);
+    };
     deadline.allow(silenceMs);
     const answer = await abortable(
       request(uploadUrl, {
@@ -53,7 +67,7 @@ async function put(
           ...(!hasType && { 'content-type': 'application/octet-stream' }),
           'content-length': String(size),
         },
-        body: Readable.from(contentOf(packed, deadline, silenceMs), { objectMode: false }),
+        body: Readable.from(contentOf(packed, onPiece), { objectMode: false }),
         signal: deadline.signal,
         headersTimeout: 0,
         bodyTimeout: 0,
@@ -80,24 +94,35 @@ export async function storeObject(
   file: PackedFile,
   place: UploadPlace,
   renew: (signal: AbortSignal) => Promise<readonly UploadPlace[]>,
-  signal: AbortSignal,
-  silenceMs = SILENCE_MS,
+  options: StoreOptions,
 ): Promise<void> {
+  const { signal, movement = new Movement() } = options;
   let current = place;
+  let farthest = 0;
+  // What was sent in vain before is sent anew with each attempt.
+  const onSent = (bytes: number) => {
+    if (bytes <= farthest) return;
+    farthest = bytes;
+    movement.moved();
+  };
   const attempt = async () => {
     try {
-      await put(file, current, signal, silenceMs);
+      await put(file, current, options, onSent);
     } catch (error) {
+      movement.failed(error);
       if (isRefused(error)) [current = place] = await renew(signal);
       throw worthAnotherTry(error);
     }
   };
-  await reliableRetry(attempt, {
-    signal,
-    maxRetries: 100,
-    initialDelayMs: 1000,
-    shouldRetry: (error) => !isRefused(error),
-  });
+  const silent = new FailureError('serviceSilent', { service: new URL(place.uploadUrl).host });
+  await movement.carry(silent, () =>
+    reliableRetry(attempt, {
+      signal,
+      maxRetries: 100,
+      initialDelayMs: 1000,
+      shouldRetry: (error) => !isRefused(error),
+    }),
+  );
 }
 
 /** Fetches one object. Answers false when the storage does not have it. */

@@ -25,6 +25,7 @@ import {
   type UploadPlan,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
+import { type GivesUp, Movement } from './movement';
 import { tellOutcome } from './notes';
 import { type PackedFile, packFile, type ReadFile } from './pack';
 import { cloudTransferFilePercent } from './progress-rules';
@@ -46,6 +47,8 @@ export interface UploadOptions {
   readonly confirmRole: (signal: AbortSignal) => Promise<unknown>;
   /** Aborted as soon as a start of the server waits for this upload: until then the server does not come up. */
   readonly startWaits?: AbortSignal;
+  /** Asked while nothing of it gets through to the storage any more. Otherwise it is tried on for long. */
+  readonly givesUp?: GivesUp;
 }
 
 export interface Uploaded {
@@ -91,6 +94,8 @@ interface Capture {
 class Changed extends Error {}
 
 class Upload {
+  readonly #movement = new Movement();
+
   constructor(
     private readonly world: SharedWorld,
     private readonly options: UploadOptions,
@@ -220,9 +225,14 @@ class Upload {
       }
     };
     tell();
+    const { signal, givesUp = () => false } = this.options;
     if (total === 0)
-      await presignUploads(this.world.cloudServerId, ms, [], this.options.signal); // begins the batch
-    else await sideBySide([pack, send], 2, this.options.signal, (work, signal) => work(signal));
+      await presignUploads(this.world.cloudServerId, ms, [], signal); // begins the batch
+    else {
+      await this.#movement.watch(signal, givesUp, (watched) =>
+        sideBySide([pack, send], 2, watched, (work, shared) => work(shared)),
+      );
+    }
     return read;
   }
 
@@ -257,7 +267,7 @@ class Upload {
     const places = await presignUploads(cloudServerId, ms, files, signal);
     await sideBySide(places, AT_ONCE, signal, async ({ file, ...place }, shared) => {
       const renew = () => presignUploads(cloudServerId, ms, [file], shared);
-      await storeObject(file, place, renew, shared);
+      await storeObject(file, place, renew, { signal: shared, movement: this.#movement });
       await rm(file.packed);
       onSent();
     });

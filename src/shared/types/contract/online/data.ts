@@ -35,6 +35,8 @@ export interface SubscriptionOptions {
   readonly initialFetch?: boolean;
   readonly postSubscribeFetch?: boolean;
   readonly awaitSubscribe?: boolean;
+  /** Goes on while nobody looks at the window. */
+  readonly isNeverSuspended?: boolean;
 }
 
 export interface RealtimeRequest {
