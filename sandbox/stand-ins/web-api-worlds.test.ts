@@ -97,15 +97,22 @@ it('keeps every version of a world, and goes back to one that has a backup', asy
   expect(await (await fetch(address?.url ?? '')).text()).toBe('one');
   expect((await fetch(address?.url.replace('level', 'other') ?? '')).status).toBe(403);
 
+  const restore = { backup_time: batch(1), rollback_time: batch(3) };
   site.behave({ route: 'POST /api/cloud/rollback-server', unanswered: 'done', times: 1 });
-  await expect(ask(mara, 'rollback-server', { backup_time: batch(1) })).rejects.toThrow();
+  await expect(ask(mara, 'rollback-server', restore)).rejects.toThrow();
   expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // an answer was lost for long
   expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 1 });
   const [row] = await cloud.query<{ readonly last_uploaded: Date }>('select * from multihost_servers');
   expect(row?.last_uploaded).toEqual(new Date(batch(1)));
 
+  const played = await store(batch(4), { 'world/level.dat': 'played since' });
+  expect(await ask(mara, 'postsign-upload', played)).toMatchObject({ status: 200 });
+  expect(await ask(mara, 'rollback-server', restore)).toMatchObject({ status: 200 }); // so was that of the restore
+  expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 4 });
+
   expect(await ask(mara, 'delete-backup', { backup_time: batch(1) })).toMatchObject({ status: 200 });
-  expect(await ask(mara, 'rollback-server', { backup_time: batch(1) })).toMatchObject({ status: 400 });
+  const again = { ...restore, rollback_time: batch(5) };
+  expect(await ask(mara, 'rollback-server', again)).toMatchObject({ status: 400 });
 });
 
 it.each([

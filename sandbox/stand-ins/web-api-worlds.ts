@@ -52,7 +52,11 @@ interface Bodies {
   };
   readonly 'presign-download': { readonly keys: readonly string[]; readonly expiresInSeconds: number };
   readonly 'delete-backup': { readonly backup_time: string; readonly backup_id?: string };
-  readonly 'rollback-server': { readonly backup_time: string; readonly full_restore?: boolean };
+  readonly 'rollback-server': {
+    readonly rollback_time: string;
+    readonly backup_time: string;
+    readonly full_restore?: boolean;
+  };
 }
 
 /**
@@ -151,9 +155,13 @@ export function worldRoutes(
       );
       return { json: { success: true } };
     }),
-    ...forMember('rollback-server', async (serverId, { backup_time, full_restore }) => {
-      await cloud.query('select roll_back_world($1, $2)', [serverId, backup_time]);
-      if (full_restore) await cloud.query('select restore_settings($1, $2)', [serverId, backup_time]);
+    ...forMember('rollback-server', async (serverId, { rollback_time, backup_time, full_restore }) => {
+      const [row] = await cloud.query<{ readonly is_now: boolean }>(
+        'select roll_back_world($1, $2, $3) as is_now',
+        [serverId, backup_time, rollback_time],
+      );
+      if (full_restore && row?.is_now)
+        await cloud.query('select restore_settings($1, $2)', [serverId, backup_time]);
       return { json: { success: true } };
     }),
     'PUT /objects/*': async (request) => {

@@ -28,9 +28,19 @@ begin
 end
 $$;
 
+-- Which restores were done, by the times that their requests name.
+create table public.rollbacks (
+  server_id uuid references public.multihost_servers (id) on delete cascade,
+  rollback_time timestamptz,
+  primary key (server_id, rollback_time)
+);
+alter table public.rollbacks enable row level security;
+
 -- The world is again what it was when this backup was made. Later versions stay in the storage: a later backup may need
--- them.
-create function public.roll_back_world(p_server_id uuid, p_backup_time timestamptz) returns void
+-- them. Called again after a lost answer, it changes nothing more, however late that comes. Answers whether it did now.
+create function public.roll_back_world(
+  p_server_id uuid, p_backup_time timestamptz, p_rollback_time timestamptz
+) returns boolean
 language plpgsql set search_path = ''
 as $$
 declare
@@ -41,10 +51,15 @@ begin
   if kept.id is null then
     raise exception 'This backup does not exist any more';
   end if;
+  insert into public.rollbacks values (p_server_id, p_rollback_time) on conflict do nothing;
+  if not found then
+    return false;
+  end if;
   update public.files set deleted_at = case when last_uploaded > p_backup_time then now() end
   where server_id = p_server_id and (last_uploaded > p_backup_time or deleted_at > p_backup_time);
   update public.multihost_servers set last_uploaded = p_backup_time, folder_hash = kept.folder_hash
   where id = p_server_id;
+  return true;
 end
 $$;
 

@@ -10,7 +10,10 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
+import type {
+  CloudTransferProgressEvent,
+  MultihostSyncState,
+} from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
 import {
@@ -140,6 +143,8 @@ it('whoever deletes the own copy, or leaves, takes nothing along that was played
   expect(endsToldTo(ilja)).toEqual([]);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(ilja.runtime.getCachedServerStatus(again.serverId)?.status).toBe('offline');
+  // Everything has arrived, and nobody else needs the copy.
+  expect(await ilja.list.removeServerByIdMain(again.serverId)).toEqual(works);
   expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('the last evening of Ilja');
   await mara.stop('cove');
@@ -189,14 +194,34 @@ it('deletes no copy with play that is nowhere else: it is sent first, also where
     success: false,
     failure: { code: 'unsentPlayHere' },
   });
+  // Nobody knows any more what was sent.
+  writeFileSync(join(ilja.folder, `user-data/shared-worlds/${again.serverId}.json`), '{"vers');
+  expect(await ilja.list.removeServerByIdMain(again.serverId)).toMatchObject({
+    success: false,
+    failure: { code: 'unsentPlayHere' },
+  });
   expect(read(ilja)).toBe('Ilja alone');
   // The way on that the player is told.
   expect(await ilja.start(again.serverId, { downloadBeforeStart: true })).toMatchObject(works);
   expect(read(ilja)).toBe('Mara alone');
   await ilja.stop(again.serverId);
-  expect(await ilja.list.removeServerByIdMain(again.serverId)).toEqual(works);
   const [folder = ''] = keptBy(ilja);
   expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('Ilja alone');
+
+  // A second world beside the first one, which everybody has.
+  expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId: again.serverId })).toMatchObject(works);
+  await ilja.settled();
+  const relation = async () =>
+    (await ilja.ask<MultihostSyncState>('GET_MULTIHOST_SYNC_STATE', { serverId: again.serverId }))
+      .syncRelation;
+  await vi.waitFor(async () => expect(await relation()).toBe('synced'), { timeout: 10_000 });
+  mkdirSync(join(ilja.folder, 'cove/second'));
+  writeFileSync(join(ilja.folder, 'cove/second/level.dat'), 'a second world');
+  expect(await relation()).toBe('local_ahead');
+  expect(await ilja.list.removeServerByIdMain(again.serverId)).toEqual(works);
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(readFileSync(join(mara.folder, 'cove/second/level.dat'), 'utf8')).toBe('a second world');
+  await mara.stop('cove');
 });
 
 it('a member who is removed stops playing the world of the group, and can share the own copy', async () => {
@@ -247,6 +272,18 @@ it('a member who is removed stops playing the world of the group, and can share 
   });
   expect(await ilja.start(restored)).toMatchObject(works);
   await ilja.stop(restored);
+  // Lost while the copy is being deleted: what was played there is nowhere else.
+  let removal: Promise<unknown> | undefined;
+  const played = await addAndLose('played', async (added) => {
+    expect(await ilja.start(added)).toMatchObject(works);
+    writeFileSync(join(ilja.folder, 'played/world/diary.txt'), 'never sent');
+    web.behave({ delayMs: 1000 });
+    removal = ilja.list.removeServerByIdMain(added);
+  });
+  expect(await removal).toMatchObject({ success: false, failure: { code: 'notSharedWithYou' } });
+  web.behave();
+  expect(readFileSync(join(ilja.folder, 'played/world/diary.txt'), 'utf8')).toBe('never sent');
+  expect(await ilja.list.removeServerByIdMain(played)).toEqual(works);
   // Removed while nobody was signed in here.
   const empty = await addAndLose('empty', async () => {
     expect(await ilja.ask('auth-sign-out')).toMatchObject(works);
@@ -254,7 +291,7 @@ it('a member who is removed stops playing the world of the group, and can share 
     await ilja.signIn(ILJA);
   });
   await vi.waitFor(() =>
-    expect(endsToldTo(ilja)).toEqual(['notSharedWithYou', 'notSharedWithYou', 'sharedNeverFetched']),
+    expect(endsToldTo(ilja)).toEqual([...Array(3).fill('notSharedWithYou'), 'sharedNeverFetched']),
   );
   const never = { success: false, failure: { code: 'sharedNeverFetched' } };
   expect(await ilja.start(empty)).toMatchObject(never);

@@ -8,6 +8,7 @@ import { userIdOf } from '../../../sandbox/backend';
 import {
   cloud,
   type Host,
+  ILJA,
   MARA,
   openHost,
   read,
@@ -108,11 +109,28 @@ it('keeps the version that a new world replaces once, however often its upload f
   expect(kept).toEqual([{ name: 'Before local changes' }]);
 });
 
+it('a member can leave a group whose cloud stays full, and keeps what was played last', async () => {
+  const { id, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening for which there is no room');
+  web.behave({ route: 'PUT /objects/*', refuse: 403 });
+  const member = { serverId: id, username: userIdOf(ILJA) };
+  const isAsked = { success: false, failure: { code: 'lastPlayStaysHere' } };
+  expect(await ilja.ask('cloud-remove-server-user', member)).toMatchObject(isAsked);
+  expect(await ilja.ask('cloud-remove-server-user', { ...member, keepsLastPlay: true })).toEqual(works);
+  expect(read(ilja)).toBe('an evening for which there is no room');
+  // Nobody is asked about a membership that has ended already.
+  expect(await ilja.ask('cloud-remove-server-user', member)).toEqual(works);
+});
+
 it('of several backups of one version, only the chosen one is deleted', async () => {
   const { id, mara } = await shareCove();
-  for (const name of ['A', 'B']) {
-    await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name, cloudOnly: true });
-  }
+  const name = (name: string, cloudOnly?: boolean) =>
+    mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name, cloudOnly });
+  // Neither a lost answer nor a second press makes a second one.
+  cloud.behave({ route: 'POST /rest/v1/rpc/:name', unanswered: 'done', times: 1 });
+  await name('A', true);
+  await Promise.all([name('B'), name('B')]);
   const entries = () =>
     cloud.query<CloudBackupEntry>(
       `select id, name, created_by, server_id, to_json("timestamp") as timestamp from backups

@@ -10,6 +10,7 @@ import {
   openHost,
   read,
   shareCove,
+  web,
   worldOf,
   write,
 } from './testing/shared-hosts';
@@ -219,6 +220,31 @@ it('a drive that is away, and a restore from an old copy, cost nobody the world'
   expect(kept?.name).toBe('Before restoring a backup');
   expect(await restore(kept?.time)).toMatchObject({ success: true });
   expect(read(mara)).toBe('an evening of Ilja');
+  await mara.settled();
+
+  // A request that is on its way for long undoes nothing that is played since.
+  web.behave({ route: 'POST /api/cloud/rollback-server', unanswered: 'late' });
+  expect(await restore(first?.time)).toMatchObject({ success: false, failure: { code: 'restoreWaits' } });
+  // The version that gives way was kept before.
+  const times = (await backups()).map(({ time }) => time);
+  expect(times).toEqual([...new Set(times)]);
+  expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'hostedElsewhere' } });
+  web.behave();
+  await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 40_000 });
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(read(ilja)).toBe('a year');
+  write(ilja, 'a newer evening');
+  await ilja.stop(serverId);
+  await web.catchUp();
+  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(read(ilja)).toBe('a newer evening');
+  await ilja.stop(serverId);
+  // Where the backend does it all the same, nobody loses an evening that no backup holds.
+  await cloud.query('select roll_back_world($1, $2, now())', [id, first?.time]);
+  expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'unsentPlay' } });
+  expect(await ilja.start(serverId, { downloadBeforeStart: false })).toMatchObject({ success: true });
+  expect(read(ilja)).toBe('a newer evening');
+  await ilja.stop(serverId);
 });
 
 it('a computer has one copy of a world, also when the answer to the link was lost', async () => {

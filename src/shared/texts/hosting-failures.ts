@@ -30,8 +30,13 @@ export const HOSTING_FAILURES = {
     'What was played has not arrived in the cloud yet: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
   hostRoleWaits:
     'Your group has not heard yet that you are done hosting: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
+  restoreWaits:
+    'The backup has not been restored yet: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
   lastPlayNotSent:
     'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked.',
+  /** A question: to leave is asked for once more, with the answer. */
+  lastPlayStaysHere:
+    'What was last played here has not reached your group yet: {{detail}} Try again later, or leave all the same. Then that play stays on this computer alone.',
   unsentPlayHere:
     'The world on this computer has never been sent as it is now, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that, try again.',
   sharedNotHere:

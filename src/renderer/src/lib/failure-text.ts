@@ -7,6 +7,9 @@ export function failureText(problem: unknown): string {
   return wordFailure(failureIn(problem), t);
 }
 
+/** For a question of several lines. */
+export const BUTTON_BELOW = { toast: 'flex-wrap', content: 'basis-4/5!', actionButton: 'ml-7' };
+
 /** Why something did not work may stand nowhere else, and takes its time to read. */
 export const READING_MS = 10_000;
 /** So many characters are read in the time that a notice has otherwise. */

@@ -127,10 +127,11 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
   handle(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, (_event, { serverId, userIds }) =>
     plainAnswer(async () => ({ data: await addMembers(serverId, userIds) })),
   );
-  handle(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username }) =>
+  handle(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username, keepsLastPlay }) =>
     plainAnswer(() => {
       const end = () => removeMember(serverId, username);
-      return username === currentAccount()?.user.id ? roads.leaveGroup(username, serverId, end) : end();
+      if (username !== currentAccount()?.user.id) return end();
+      return roads.leaveGroup(username, serverId, { keepsLastPlay, end });
     }),
   );
   handle(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>

@@ -12,7 +12,11 @@ import { endSession, type SignIn, userOf } from './sign-in';
 /** What an account goes through on this computer. */
 export interface AccountRoads {
   /** The user gives up the membership of a shared server, which `end` ends at last. A failure before keeps it. */
-  readonly leaveGroup: (userId: string, cloudServerId: string, end: () => Promise<void>) => Promise<void>;
+  readonly leaveGroup: (
+    userId: string,
+    cloudServerId: string,
+    leaving: { readonly end: () => Promise<void>; readonly keepsLastPlay?: boolean },
+  ) => Promise<void>;
   readonly signIn: readonly Step<SignIn>[];
   /** Also for somebody who was signed in when the application last ran. */
   readonly open: readonly Step<Account>[];

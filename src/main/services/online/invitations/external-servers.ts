@@ -21,7 +21,7 @@ export async function leaveExternalServer(server_id: string): Promise<void> {
       client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
     );
   };
-  await leaveGroup(user.id, server_id, end); // they may have joined it first, and host its world by now
+  await leaveGroup(user.id, server_id, { end }); // they may have joined it first, and host its world by now
   await pinExternalServer(server_id, false);
   await removeServer(server_id);
 }

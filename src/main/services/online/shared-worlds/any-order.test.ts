@@ -85,6 +85,7 @@ function dice(seed: number): (sides: number) => number {
 
 const ROLE = 'PATCH /rest/v1/:name';
 const POST = 'POST /api/cloud/postsign-upload';
+const ROLLBACK = 'POST /api/cloud/rollback-server';
 const TROUBLES: readonly (readonly [HostedBackend | typeof web, Behaviour])[] = [
   [cloud, { route: ROLE, unanswered: 'done' }],
   [cloud, { route: ROLE, unanswered: 'done', times: 1 }],
@@ -95,6 +96,7 @@ const TROUBLES: readonly (readonly [HostedBackend | typeof web, Behaviour])[] = 
   [web, { route: POST, unanswered: 'late', times: 1 }],
   [web, { route: POST, unanswered: 'late' }],
   [web, { route: POST, refuse: 403 }],
+  [web, { route: ROLLBACK, unanswered: 'late' }],
   [web, { route: 'PUT /objects/*', refuse: 403 }],
   [web, { refuse: 'connection' }],
 ];

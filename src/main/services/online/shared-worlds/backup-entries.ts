@@ -7,27 +7,34 @@ import { getServerRecord } from '../../servers/list';
 import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
 import { updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
-import { broadcastMultihostSetupProgress } from '../world-transfer';
+import { broadcastMultihostSetupProgress, deleteBackup } from '../world-transfer';
 import { nameCloudVersion } from './name-version';
-import { askWorlds, type Restore, restoreWorld } from './restore';
+import { type Restore, restoreWorld } from './restore';
 import { hostedWorldOf, isShared, sharedServers } from './shared-servers';
 
-/** Names a version. Without `cloudOnly` it is the one of this moment, which is sent first. */
-export async function createEntry(
-  serverId: string,
-  cloudServerId: string,
-  { name, cloudOnly }: { readonly name?: string; readonly cloudOnly?: boolean },
-): Promise<void> {
-  if (cloudOnly) {
-    await nameCloudVersion(cloudServerId, name);
-    return;
-  }
-  const world = hostedWorldOf(serverId);
-  await world.hurry(() => world.upload());
-  await nameCloudVersion(cloudServerId, name).catch((cause) => {
-    throw new FailureError('backupEntryNotMade', { detail: messageOf(cause) }, { cause });
-  });
+interface NewEntry {
+  readonly name?: string;
+  readonly cloudOnly?: boolean;
 }
+
+const newEntries = new SingleFlight<string, void>();
+
+/**
+ * Names a version. Without `cloudOnly` it is the one of this moment, which is sent first. A second press meanwhile means
+ * the same entry.
+ */
+export const createEntry = (serverId: string, cloudServerId: string, entry: NewEntry): Promise<void> =>
+  newEntries.run(JSON.stringify([cloudServerId, entry.name, entry.cloudOnly]), async () => {
+    if (entry.cloudOnly) {
+      await nameCloudVersion(cloudServerId, entry.name);
+      return;
+    }
+    const world = hostedWorldOf(serverId);
+    await world.hurry(() => world.upload());
+    await nameCloudVersion(cloudServerId, entry.name).catch((cause) => {
+      throw new FailureError('backupEntryNotMade', { detail: messageOf(cause) }, { cause });
+    });
+  });
 
 /** Others that name the same version stay, and so does the version. */
 export async function deleteEntry({
@@ -39,8 +46,7 @@ export async function deleteEntry({
   if (!server) throw new FailureError('notSharedWithYou');
   await hostedWorldOf(server.id).asHost(
     { action: 'deleting backup', about: id, kind: 'send' },
-    (_copy, signal) =>
-      askWorlds('delete-backup', { server_id, backup_id: id, backup_time: timestamp }, signal),
+    (_copy, signal) => deleteBackup({ server_id, backup_id: id, backup_time: timestamp }, signal),
   );
   updateTableCache('backups', 'DELETE', { old: { id } });
 }

@@ -6,7 +6,7 @@ import { computeDelayMs } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
 import type { Failure } from '#shared/texts/failures';
 import { waitForBackend } from '../backend';
-import { chooseLocal, settleMerge, type WorldNote } from '../world-files';
+import { chooseLocal, noticeMovedFiles, settleMerge, type WorldNote } from '../world-files';
 import {
   downloadWorld,
   fetchCloudVersion,
@@ -17,8 +17,8 @@ import {
   uploadWorld,
 } from '../world-transfer';
 import { checkServerIsHere, isFirstDue, isOther, isWorldLost, unsentOf } from './lost-world';
-import { keepCloudVersion } from './name-version';
-import { type Candidate, type Claim, claimRole, releaseRole } from './role';
+import { keepCloudVersion, noticeUndone } from './name-version';
+import { type Candidate, type Claim, claimRole, isMember, releaseRole } from './role';
 import { TransferQueue } from './transfer-queue';
 import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
 
@@ -59,7 +59,7 @@ export interface ArriveOptions {
   readonly setUp?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 }
 
-type Obstacle = 'sharedPlayWaits' | 'hostRoleWaits';
+type Obstacle = 'sharedPlayWaits' | 'hostRoleWaits' | 'restoreWaits';
 
 /** Work on the cloud, or work that replaces what lies on this computer. */
 type Kind = 'send' | 'replace';
@@ -193,6 +193,7 @@ export class HostedWorld {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
     const cloud = await fetchCloudVersion(cloudServerId);
+    await noticeUndone(world, cloud);
     const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
     const isReplaced = !choice && !setUp && (await isOther(world));
     const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice, isReplaced });
@@ -269,29 +270,23 @@ export class HostedWorld {
 
   /**
    * This copy is about to go, or the right to send it: what was played here reaches the others first, whatever is sent
-   * otherwise, and then the role goes back. Fails when it could not be sent. Where others have gone on, only a copy that
-   * stays may keep for itself what it has.
+   * otherwise, and then the role goes back. Fails when it could not be sent. Where others have gone on, or the user is no
+   * member any more, only a copy that stays may keep for itself what it has. `world`: as it was when that was asked for.
    */
-  async handOver({ staysHere }: { readonly staysHere: boolean }): Promise<void> {
-    const world = await this.parts.find();
-    if (!world || (await isWorldLost(world).catch(isCopyGone))) return;
+  async handOver(world: HostedCopy, { staysHere }: { readonly staysHere: boolean }): Promise<void> {
+    if (await isWorldLost(world).catch(isCopyGone)) return;
     try {
       await this.#settle().catch(async (error) => {
         // Otherwise there may be nothing here that they do not have.
         if ((await this.#eventOf(error)) === 'failed') throw error;
       });
+      await noticeMovedFiles(world.folder, world.note);
       const unsent = await unsentOf(world);
       if (unsent === 'play') await this.upload();
       if (unsent === 'other world') throw new FailureError('sharedWorldMovedOn');
     } catch (error) {
-      const code = knownFailureOf(error)?.code;
-      const isOwnNow = code === 'notSharedWithYou' || (staysHere && isLost(error));
-      if (!isOwnNow && code === 'sharedWorldMovedOn') {
-        throw new FailureError('unsentPlayHere', {}, { cause: error });
-      }
-      if (!isOwnNow && !isCopyGone(error)) {
-        throw new FailureError('lastPlayNotSent', { detail: messageOf(error) }, { cause: error });
-      }
+      const problem = isCopyGone(error) ? undefined : await problemOf(world, error, staysHere);
+      if (problem) throw problem;
     }
     await this.leaveNow();
   }
@@ -536,9 +531,12 @@ export class HostedWorld {
   }
 
   #tellWait(code: Obstacle, error: unknown): void {
-    if (this.#turn !== 'leaving' || this.#obstacle === code) return;
-    this.#obstacle = code;
-    this.parts.onWait?.({ code, values: { detail: messageOf(error) } });
+    if (this.#turn !== 'leaving') return;
+    const known = knownFailureOf(error);
+    const failure = known?.code === 'restoreWaits' ? known : { code, values: { detail: messageOf(error) } };
+    if (this.#obstacle === failure.code) return;
+    this.#obstacle = failure.code;
+    this.parts.onWait?.(failure);
   }
 
   async #settle(): Promise<void> {
@@ -547,10 +545,10 @@ export class HostedWorld {
     // Of an earlier run of the application: it may still save.
     if (await gameRunningIn(world.folder)) throw new Error(`A game still runs in ${world.folder}`);
     const noted = await world.note.read();
-    const { role, post } = noted;
+    const { role, post, restore } = noted;
     if (isFirstDue(noted) || (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId))) {
       await this.#transfers.run('last upload', (signal) => this.#upload(signal));
-    } else if (role && post) {
+    } else if (role && (post || restore)) {
       await this.#transfers.run('last answer', async (signal) =>
         settlePost(await this.#holdRole('uploading', signal), signal),
       );
@@ -594,6 +592,28 @@ async function within<Answer>(
   } finally {
     limit.end();
   }
+}
+
+/** Why a copy, or a membership, has to stay for now: its last play could not be sent. */
+async function problemOf(
+  world: HostedCopy,
+  cause: unknown,
+  staysHere: boolean,
+): Promise<FailureError | undefined> {
+  const code = knownFailureOf(cause)?.code;
+  const detail = messageOf(cause);
+  // Whoever is no member any more is refused in many words.
+  const isIn = () => within(PATIENCE_MS, (signal) => isMember(world, signal)).catch(() => true);
+  const isOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isIn()));
+  if (staysHere) {
+    return isOver || isLost(cause) ? undefined : new FailureError('lastPlayStaysHere', { detail }, { cause });
+  }
+  if (isOver) {
+    const isUnsent = await unsentOf(world).catch(() => true);
+    return isUnsent ? new FailureError('notSharedWithYou', {}, { cause }) : undefined;
+  }
+  if (code === 'sharedWorldMovedOn') return new FailureError('unsentPlayHere', {}, { cause });
+  return new FailureError('lastPlayNotSent', { detail }, { cause });
 }
 
 const refusalOf = ({ isGone }: Claim & { readonly is: 'refused' }) =>

@@ -1,5 +1,5 @@
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerListSnapshot, getServerRecord } from '../../servers/list';
@@ -20,6 +20,7 @@ import {
   hostedWorldOf,
   hostedWorlds,
   isShared,
+  type SharedServer,
   sharedServers,
   uploadsWhileHosting,
   worldNotes,
@@ -151,30 +152,37 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
   });
 }
 
-const handOver = (serverId: string, staysHere: boolean): Promise<void> => {
-  const world = hostedWorldOf(serverId);
-  return world.hurry(() => world.handOver({ staysHere }));
+const handOver = (server: SharedServer, staysHere: boolean): Promise<void> => {
+  const world = hostedWorldOf(server.id);
+  return world.hurry(() => world.handOver(copyOf(server), { staysHere }));
 };
 
 /** The files of a copy are about to be deleted: what was played on it may be nowhere else yet. */
 export async function handOverRemoved(server: StoredServer): Promise<void> {
-  if (isShared(server)) await handOver(server.id, false);
+  if (isShared(server)) await handOver(server, false);
 }
 
-/**
- * The user leaves a group. What was played here reaches the others first, and they can host at once. Then `end` ends the
- * membership.
- */
+interface Leaving {
+  /** Ends the membership. */
+  readonly end?: () => Promise<void>;
+  /** Lets the user go also where that fails: then it stays on this computer alone. */
+  readonly keepsLastPlay?: boolean;
+}
+
+/** The user leaves a group. What was played here reaches the others first, and they can host at once. */
 export async function leaveGroup(
   userId: string,
   cloudServerId: string,
-  end?: () => Promise<void>,
+  { end, keepsLastPlay }: Leaving = {},
 ): Promise<void> {
   const copies = sharedServers({ userId, cloudServerId });
-  for (const { id, name } of copies) {
+  for (const server of copies) {
+    const { id, name } = server;
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
-    await handOver(id, true);
+    await handOver(server, true).catch((error) => {
+      if (!keepsLastPlay || knownFailureOf(error)?.code !== 'lastPlayStaysHere') throw error;
+    });
   }
   if (end) await (copies.length > 0 ? leaveOnPurpose(cloudServerId, end) : end());
 }

@@ -1,7 +1,15 @@
 import { readdir } from 'node:fs/promises';
 import { FailureError } from '#node/failure';
-import { isWorldReplaced, listWorld, lookAt, type WorldNote } from '../world-files';
-import type { SharedWorld } from '../world-transfer';
+import {
+  changesOf,
+  hasChanges,
+  isWorldReplaced,
+  listWorld,
+  lookAt,
+  notedWorld,
+  type WorldNote,
+} from '../world-files';
+import { fetchCloudWorld, type SharedWorld } from '../world-transfer';
 
 const isWorld = (path: string): boolean => path.endsWith('/level.dat');
 
@@ -33,19 +41,26 @@ export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
 export const isFirstDue = ({ isFirst, version }: WorldNote): boolean =>
   isFirst === true && version === undefined;
 
-/** What the copy has that was never sent: files that are others now, or gone, or even another world in their place. */
+/**
+ * What the copy has that was never sent: whatever an upload would change in the cloud, or even another world in the place
+ * of the one there. Where nobody knows any more what was sent, it is held against the cloud.
+ */
 export async function unsentOf({
+  cloudServerId,
   folder,
   isShared,
   note,
 }: SharedWorld): Promise<'play' | 'other world' | undefined> {
   const noted = await note.read();
   if (isFirstDue(noted)) return 'play';
-  const files = Object.entries(noted.files ?? {});
-  if (files.length === 0) return undefined;
   const local = await listWorld(folder, isShared);
   if (isWorldReplaced(local, noted)) return 'other world';
-  return files.some(([path, ms]) => local.files.get(path)?.ms !== ms) ? 'play' : undefined;
+  const known = notedWorld(noted);
+  // One that was only set up: nobody has played there.
+  if (!known && ![...local.files.keys()].some(isWorld)) return undefined;
+  const cloud = known ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
+  const isSame = cloud && !hasChanges(changesOf({ cloud, local, note: noted, isShared }));
+  return isSame ? undefined : 'play';
 }
 
 /** Whether the player has put another world in the place of the one of the group, as far as the folder can be read. */

@@ -1,21 +1,9 @@
 import { rm } from 'node:fs/promises';
 import { copyTree } from '#node/folders/copy';
-import { reliableRetry } from '#node/retry';
-import { askWebApi } from '../backend';
 import { settleMerge } from '../world-files';
-import { downloadWorld } from '../world-transfer';
+import { downloadWorld, fetchCloudVersion, noteAndRestore } from '../world-transfer';
 import type { HostedCopy, HostedWorld } from './hosted-world';
-import { nameCloudVersion } from './name-version';
-
-/** The web interface does this within seconds, also for thousands of files. */
-const PATIENCE_MS = 60_000;
-
-export const askWorlds = (name: string, body: object, signal: AbortSignal) =>
-  reliableRetry(
-    () =>
-      askWebApi(`/api/cloud/${name}`, { method: 'POST', what: name, body, signal, timeoutMs: PATIENCE_MS }),
-    { signal, maxRetries: 2 },
-  );
+import { keepCloudVersion } from './name-version';
 
 export interface Restore {
   readonly backupTime: string;
@@ -44,16 +32,15 @@ async function rollBack(
     throw error;
   });
   // Others may have played it since this copy was the newest, and their next start replaces their copies unasked.
-  await nameCloudVersion(cloudServerId, 'Before restoring a backup');
-  // First: whatever happens from here on, the next start fetches what the cloud has then.
-  await note.update((stored) => ({ ...stored, version: undefined }));
+  const from = await fetchCloudVersion(cloudServerId);
+  await keepCloudVersion(cloudServerId, from, 'Before restoring a backup');
   const body = {
     server_id: cloudServerId,
     rollback_time: now.toISOString().replace('Z', '+00:00'),
     backup_time: backupTime,
     full_restore: isFull,
   };
-  await askWorlds('rollback-server', body, signal);
+  await noteAndRestore(copy, { from, body }, signal);
   await downloadWorld(copy, {
     signal,
     isForced: true,

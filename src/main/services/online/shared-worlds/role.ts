@@ -165,6 +165,11 @@ export async function releaseRole(
   throw new Error(`The role of the host of ${cloudServerId} could not be given back`);
 }
 
+/** Whether the user may still host this world, whoever does now. Fails when nobody can tell. */
+export async function isMember({ cloudServerId, userId }: Candidate, signal: AbortSignal): Promise<boolean> {
+  return (await holderOf(await asker(userId), cloudServerId, { signal })) !== null;
+}
+
 /** Whether a row of the backend says that this installation hosts. */
 export async function isHeldHere(row: Partial<Holder>): Promise<boolean> {
   if (!row.host_user_id || !row.host_install_id) return false;

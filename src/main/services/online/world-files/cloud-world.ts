@@ -1,5 +1,6 @@
 import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
-import { LEDGER, pathOfCloudName } from './names';
+import { batchTimeOf, LEDGER, pathOfCloudName } from './names';
+import type { WorldNote } from './note';
 
 /** A row of the table `files`: one version of one file. Older versions have rows of their own. */
 export interface CloudFileRow {
@@ -48,6 +49,15 @@ export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: str
     files.set(path, { ms, lastUploaded: row.last_uploaded, isEmpty });
   }
   return { version, files };
+}
+
+/** The version from which the copy here has grown. Undefined where nobody knows it any more. */
+export function notedWorld({ version, files }: WorldNote): CloudWorld | undefined {
+  if (!files) return undefined;
+  const entries = Object.entries(files).map(
+    ([path, ms]) => [path, { ms, lastUploaded: batchTimeOf(ms), isEmpty: false }] as const,
+  );
+  return { version, files: new Map(entries) };
 }
 
 /** Whether the cloud has anything but the list of prepared files. */

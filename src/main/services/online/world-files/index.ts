@@ -12,6 +12,7 @@ export {
   hasFiles,
   MULTIHOST_NEVER_UPLOADED_SENTINEL,
   nextBatchMs,
+  notedWorld,
   readCloudWorld,
 } from './cloud-world';
 export { contentHash } from './file-content';
@@ -31,8 +32,9 @@ export {
 } from './local-world';
 export { type Merged, mergeWorld, type WorldMerge } from './merge';
 export { archiveKeyOf, batchTimeOf, objectKeyOf, objectNameOf } from './names';
-export { type NotedPost, type WorldNote, type WorldNoteFile, WorldNotes } from './note';
+export { type NotedPost, type NotedRestore, type WorldNote, type WorldNoteFile, WorldNotes } from './note';
 export {
+  changesOf,
   type DownloadOptions,
   type DownloadPlan,
   type FetchedFile,

@@ -15,6 +15,14 @@ export interface NotedPost {
   readonly files: Versions;
 }
 
+/** A backup that was asked for, until it is known whether the world is that version now. */
+export interface NotedRestore {
+  /** The version that gives way. */
+  readonly from?: number;
+  /** The whole request, to send it again as it was. */
+  readonly body: Readonly<Record<string, unknown>>;
+}
+
 /** What this computer knows of its copy of a shared world. Written as a whole, so that it never holds half of a transfer. */
 export interface WorldNote {
   /** The version of the cloud from which this copy has grown. Absent: the next start must download. */
@@ -30,6 +38,7 @@ export interface WorldNote {
   /** Files that were made on this computer when it joined, and that nobody needs to get. */
   readonly made?: Versions;
   readonly post?: NotedPost;
+  readonly restore?: NotedRestore;
   /** "claimed": this installation may have the role of the host. "ready": it has, and its copy is the newest. */
   readonly role?: 'claimed' | 'ready';
   /** The last download that was finished: whatever a journal in the folder says, it is not undone. */

@@ -106,7 +106,7 @@ export const hasChanges = ({ send, withdraw }: UploadPlan): boolean => send.size
 
 /** What to send, and what to report as deleted. Fails when that would replace what others have played. */
 export function planUpload(lists: WorldLists): UploadPlan {
-  const { cloud, local, note, isShared } = lists;
+  const { cloud, local, note } = lists;
   if (cloud.version !== note.version) throw new FailureError('sharedWorldMovedOn');
   const isFound = [...local.files.keys()].some((path) => path !== LEDGER);
   if (!isFound) throw new FailureError('sharedFolderEmpty', { folder: local.folder });
@@ -116,7 +116,12 @@ export function planUpload(lists: WorldLists): UploadPlan {
   if (!note.isChosen && isAnotherWorld(lists)) {
     throw new FailureError('sharedWorldReplaced', { folder: local.folder });
   }
+  return changesOf(lists);
+}
 
+/** What the folder has that is not in this version of the cloud, and what it has no longer. */
+export function changesOf(lists: WorldLists): UploadPlan {
+  const { cloud, local, note, isShared } = lists;
   const send = new Map<string, LocalFile>();
   const same: Record<string, number> = {};
   for (const [path, file] of local.files) {

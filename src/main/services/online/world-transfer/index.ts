@@ -13,5 +13,7 @@ export {
 } from './progress';
 export type { OwnEvents } from './report';
 export { settlePost } from './settle-post';
+export { noteAndRestore } from './settle-restore';
 export { type SharedWorld, showVersion } from './shared-world';
 export { type Uploaded, type UploadOptions, uploadWorld } from './upload';
+export { deleteBackup } from './web-api';

@@ -2,6 +2,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { type NotedPost, noteUpload } from '../world-files';
 import { fetchCloudVersion } from './cloud-index';
+import { settleRestore } from './settle-restore';
 import type { SharedWorld } from './shared-world';
 import { type BatchPost, isRefused, postBatch } from './web-api';
 
@@ -34,10 +35,11 @@ async function send(world: SharedWorld, post: NotedPost, signal: AbortSignal): P
 }
 
 /**
- * Finds out what became of a post without an answer, and sends it again when it never arrived. Only for whoever has the
- * role of the host.
+ * Finds out what became of a post without an answer, and sends it again when it never arrived; of a restore as well. Only
+ * for whoever has the role of the host.
  */
 export async function settlePost(world: SharedWorld, signal: AbortSignal): Promise<void> {
+  await settleRestore(world, signal);
   const { post, version } = await world.note.read();
   if (!post) return;
   const current = await fetchCloudVersion(world.cloudServerId);

@@ -17,6 +17,7 @@ import {
   listForUpload,
   lookAt,
   nextBatchMs,
+  notedWorld,
   noticeMovedFiles,
   objectNameOf,
   planUpload,
@@ -136,13 +137,10 @@ class Upload {
   /** While nobody else has uploaded, it is as noted here. The index of an old world has a hundred thousand rows. */
   async #readCloud(): Promise<CloudWorld> {
     const { note, cloudServerId } = this.world;
-    const { version, files } = await note.read();
-    const isKnown = version !== undefined && files && (await fetchCloudVersion(cloudServerId)) === version;
-    if (!isKnown) return fetchCloudWorld(cloudServerId);
-    const entries = Object.entries(files).map(
-      ([path, ms]) => [path, { ms, lastUploaded: batchTimeOf(ms), isEmpty: false }] as const,
-    );
-    return { version, files: new Map(entries) };
+    const noted = notedWorld(await note.read());
+    const isKnown =
+      noted?.version !== undefined && (await fetchCloudVersion(cloudServerId)) === noted.version;
+    return isKnown ? noted : fetchCloudWorld(cloudServerId);
   }
 
   /** Brings what has changed into the storage. Begins anew when it changes meanwhile, as when a game starts. */

@@ -80,6 +80,15 @@ export async function postBatch(post: BatchPost, signal: AbortSignal): Promise<v
   await ask('postsign-upload', post, signal);
 }
 
+export async function deleteBackup(entry: object, signal: AbortSignal): Promise<void> {
+  await ask('delete-backup', entry, signal);
+}
+
+/** Makes the world what it was when a backup was made, for everybody. */
+export async function rollBackWorld(body: object, signal: AbortSignal): Promise<void> {
+  await ask('rollback-server', body, signal);
+}
+
 /** Where stored objects can be fetched, by their keys. Those that are not there are missing. */
 export async function presignDownloadUrlMap(
   cloudServerId: string,

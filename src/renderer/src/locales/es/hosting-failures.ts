@@ -33,8 +33,12 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
     'Lo jugado aún no ha llegado a la nube: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
   hostRoleWaits:
     'Tu grupo aún no sabe que has dejado de ser anfitrión: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
+  restoreWaits:
+    'La copia de seguridad aún no se ha restaurado: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
   lastPlayNotSent:
     'Lo último que se jugó aquí aún no ha llegado a tu grupo y se perdería para todos: {{detail}} El servidor se queda hasta que eso funcione.',
+  lastPlayStaysHere:
+    'Lo último que se jugó aquí aún no ha llegado a tu grupo: {{detail}} Inténtalo más tarde o sal de todos modos. Entonces esa partida se queda solo en este equipo.',
   unsentPlayHere:
     'El mundo de este equipo nunca se ha enviado tal como está ahora, y tu grupo tiene otra versión. Inicia este servidor una vez y elige con cuál quieres seguir jugando: la otra se conserva. Después, inténtalo de nuevo.',
   sharedNotHere:

@@ -49,8 +49,14 @@ export interface AccountRequests {
     [OfServer & { readonly userIds: readonly string[] }],
     PlainResult<{ readonly data: readonly MultihostMembershipRow[] }>
   >;
-  /** `username` carries the member's id. */
-  CLOUD_REMOVE_SERVER_USER: Request<[OfServer & { readonly username: string }], PlainResult>;
+  /**
+   * `username` carries the member's id. After the refusal "lastPlayStaysHere", `keepsLastPlay` is the answer: the user
+   * leaves all the same.
+   */
+  CLOUD_REMOVE_SERVER_USER: Request<
+    [OfServer & { readonly username: string; readonly keepsLastPlay?: boolean }],
+    PlainResult
+  >;
   CLOUD_LEAVE_PHANTOM_SERVER: Request<[OfServer], PlainResult>;
   CLOUD_DELETE_SERVER: Request<[OfServer], PlainResult>;
   CLOUD_UPDATE_USERNAME: Request<

@@ -59,7 +59,6 @@ export const addMembers = (cloudServerId: string, members: readonly PendingMembe
     }),
   );
 
-/** Of somebody else, or of the user, who then leaves. */
 export const removeMember = (failureTitle: string, cloudServerId: string, userId: string): Promise<boolean> =>
   attempt(failureTitle, () =>
     host().ipc.invoke(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, { serverId: cloudServerId, username: userId }),

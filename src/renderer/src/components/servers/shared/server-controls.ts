@@ -5,7 +5,7 @@ import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerStatus } from '#shared/types/server-record';
-import { failureText, READING_MS, toastFailure } from '../../../lib/failure-text';
+import { BUTTON_BELOW, failureText, READING_MS, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { failureIn } from '../../../locales/useHostTexts';
@@ -67,9 +67,6 @@ const usePendingControls = create<ReadonlyMap<string, ServerControl>>()(() => ne
 
 export const usePendingControl = (serverId: string): ServerControl | undefined =>
   usePendingControls((pending) => pending.get(serverId));
-
-/** For a question of several lines. */
-const BUTTON_BELOW = { toast: 'flex-wrap', content: 'basis-4/5!', actionButton: 'ml-7' };
 
 /** What was asked of each server last, and when. */
 const latest = new Map<string, { readonly request: symbol; readonly at: number }>();

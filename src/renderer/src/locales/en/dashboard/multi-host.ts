@@ -50,6 +50,7 @@ export const multiHost = {
       unlinking: 'Unlinking...',
       unlinkServer: 'Unlink Server',
       leaveServer: 'Leave Server',
+      leaveAnyway: 'Leave anyway',
       settingsAria: 'Razez-Eziv settings',
     },
     settings: {

@@ -57,6 +57,7 @@ export const multiHost: Translated<typeof english> = {
       unlinking: 'Desvinculando...',
       unlinkServer: 'Desvincular servidor',
       leaveServer: 'Salir del servidor',
+      leaveAnyway: 'Salir de todos modos',
       settingsAria: 'Configuración de Razez-Eziv',
     },
     settings: {
