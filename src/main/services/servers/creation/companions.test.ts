@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
@@ -6,7 +8,7 @@ import type { SelectedPlugin } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
-import type { SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
+import { freePort, type SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import { stageServers } from '../running/testing/stage';
 
@@ -46,7 +48,8 @@ const plugin = (slug: string, fileName: string): SelectedPlugin => ({
 });
 
 it('a server that gets its tunnels starts once more, and then Geyser and voice chat know theirs', async () => {
-  const folder = await stage.addServer('new', {
+  const port = await freePort();
+  const server = {
     serverType: 'paper',
     vezorivariveContentEnabled: false,
     selectedPlugins: [
@@ -54,7 +57,8 @@ it('a server that gets its tunnels starts once more, and then Geyser and voice c
       plugin('floodgate', 'Floodgate-Spigot.jar'),
       plugin('simple-voice-chat', 'voicechat.jar'),
     ],
-  });
+  } as const;
+  const folder = await stage.addServer('new', server, { properties: { 'server-port': port } });
   const geyser = join(folder, 'plugins/Geyser-Spigot');
   mkdirSync(geyser, { recursive: true });
   writeFileSync(join(geyser, 'config.yml'), 'bedrock: { port: 29160 }\n');
@@ -63,9 +67,14 @@ it('a server that gets its tunnels starts once more, and then Geyser and voice c
   }
   expect(await stage.runtime.startExistingServer('new')).toMatchObject({ success: true });
 
+  // Another program takes its port as soon as it is free.
+  const other = createServer();
+  const isTaken = vi.waitFor(() => once(other.listen(port), 'listening'), { interval: 5, timeout: 60_000 });
   const { retryTunnels } = await import('./tunnels');
   expect(await retryTunnels({ serverId: 'new', config: {} as WizardConfig })).toEqual({ success: true });
   expect(stage.page.statuses('new').filter((status) => status === 'online')).toHaveLength(2);
+  await isTaken;
+  other.close();
 
   const tunnelOf = (wanted: string) => account.tunnels.find(({ kind }) => kind === wanted);
   const { bedrock } = parse(readFileSync(join(geyser, 'config.yml'), 'utf8'));
@@ -77,4 +86,8 @@ it('a server that gets its tunnels starts once more, and then Geyser and voice c
   const listens = [bedrock.port, Number(/^port=(\d+)$/m.exec(voice)?.[1])];
   await expect.poll(ports, { timeout: 20_000 }).toEqual(listens);
   expect(account.tunnels).toHaveLength(3);
+  const settings = readFileSync(join(folder, 'server.properties'), 'utf8');
+  const newPort = Number(/^server-port=(\d+)$/m.exec(settings)?.[1]);
+  expect(newPort).not.toBe(port);
+  expect(tunnelOf('minecraft-java')).toMatchObject({ enabled: true, localPort: newPort });
 });

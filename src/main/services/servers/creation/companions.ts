@@ -1,11 +1,13 @@
 import { errorOf } from '#node/failure';
 import { isGeyserConfigManaged, isGeyserServer } from '#shared/rules/crossplay';
 import { type Stage, stageOf } from '#shared/texts/stages';
+import type { StartResult } from '#shared/types/contract/servers/running';
 import type { ServerRecord } from '#shared/types/server-record';
 import { provideVoiceTunnel } from '../../network/voice-chat';
 import { getServerRecord } from '../list';
 import { getOnlinePlayersForServer } from '../live';
-import { isServerActive, restartExistingServer } from '../running';
+import { isServerActive, restartExistingServer, startExistingServer } from '../running';
+import { isPortTaken, MOST_STARTS } from './creation-steps';
 
 export interface CompanionsWanted {
   readonly region?: string;
@@ -19,6 +21,16 @@ const needsRestart = (server: ServerRecord): boolean =>
     ({ mainBedrock, mainVoiceChat }) =>
       mainVoiceChat || (mainBedrock && isGeyserServer(server) && isGeyserConfigManaged(server)),
   );
+
+/** Its port is free in between. Should another program take it, each further start finds the next one. */
+async function restart(serverId: string): Promise<StartResult> {
+  let started = await restartExistingServer(serverId);
+  for (let start = 2; start <= MOST_STARTS; start++) {
+    if (started.success || !isPortTaken(serverId, started)) break;
+    started = await startExistingServer(serverId);
+  }
+  return started;
+}
 
 /**
  * Lets the players of a server that has just got its tunnels find Geyser and the voice chat, too. Answers why some of
@@ -38,7 +50,7 @@ export async function connectCompanions(
     return missing;
   }
   onStage?.(stageOf('restartingForTunnels'));
-  const restarted = await restartExistingServer(serverId);
+  const restarted = await restart(serverId);
   if (!restarted.success) return restarted.failure ? errorOf(restarted.failure) : new Error(restarted.error);
   return missing;
 }

@@ -5,6 +5,7 @@ import { portProperties } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
+import type { StartResult } from '#shared/types/contract/servers/running';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelSelection } from '#shared/types/tunnels';
@@ -124,12 +125,15 @@ export async function writeSettings(creation: Creation): Promise<void> {
   });
 }
 
-const MOST_STARTS = 5;
+/** Of a new server, each on another port. */
+export const MOST_STARTS = 5;
+
+type FailedStart = Extract<StartResult, { readonly success: false }>;
 
 /** Between the choice of a port and the moment at which the game listens there, anybody can take it. */
-const isPortTaken = ({ server }: Creation, error: string, failure?: Failure): boolean =>
+export const isPortTaken = (serverId: string, { error, failure }: FailedStart): boolean =>
   failure?.code === 'portOfOtherProgram' ||
-  classifyServerError(getLogCacheForServer(server.id), error).categories.includes('port_conflict');
+  classifyServerError(getLogCacheForServer(serverId), error).categories.includes('port_conflict');
 
 /** The server is ready for players when this succeeds. */
 export async function startFirstTime(creation: Creation, signal: AbortSignal): Promise<void> {
@@ -137,7 +141,7 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   for (let start = 1; ; start++) {
     const started = await abortable(startNewServer(server), signal);
     if (started.success) break;
-    if (start === MOST_STARTS || !isPortTaken(creation, started.error, started.failure)) {
+    if (start === MOST_STARTS || !isPortTaken(server.id, started)) {
       throw started.failure ? errorOf(started.failure) : new Error(started.error);
     }
     await writeSettings(creation); // with the next port

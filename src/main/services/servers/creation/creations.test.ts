@@ -314,7 +314,7 @@ it('leaves a port to a program that takes it before the game does', async () => 
   onTestFinished(() => void other.close());
   const result = await created;
   expect(result).toMatchObject({ success: true });
-  expect(result.success && result.value.alignedListenPort).toBeGreaterThan(port);
+  expect(result.success && result.value.alignedListenPort).not.toBe(port);
 });
 
 it('gives a folder to the first of two creations that want it', async () => {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import { stageCreations } from './testing/stage';
 
@@ -74,6 +75,9 @@ it('the folder of a server is filled on its own, and a creation begins anew ther
 
   expect(await stage.create(request)).toMatchObject({ success: true });
   await stage.runtime.stopExistingServer('twice');
+  // The usual one may be taken while the game loads.
+  const folder = { id: 'twice', serverPath: request.config.serverDirectory };
+  await stage.properties.updateServerProperties(folder, { 'server-port': await freePort() });
   const started = { success: true, value: { message: 'Server started' } };
   expect(await stage.ask('server-start', { serverId: 'twice' })).toEqual(started);
 });

@@ -6,7 +6,13 @@ import type { Stage } from '#shared/texts/stages';
 import type { TunnelRetry, TunnelRetryAnswer } from '#shared/types/contract/servers/creation';
 import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import { closeTunnels, provideTunnels, type TunnelsWanted, tunnelFailureOf } from '../../network/tunnels';
+import {
+  closeTunnels,
+  provideTunnels,
+  serverPortOf,
+  type TunnelsWanted,
+  tunnelFailureOf,
+} from '../../network/tunnels';
 import { getServerRecord } from '../list';
 import { refreshServerProperties } from '../properties';
 import { isServerActive } from '../running';
@@ -41,6 +47,7 @@ export async function giveTunnels(creation: Creation): Promise<void> {
   try {
     const wanted = { port, selection, region: config.tunnelRegion || undefined };
     creation.tunnelFailure = await provide(server.id, wanted, signal, (stage) => progress.say(stage));
+    creation.port = serverPortOf(server); // it may have started once more, elsewhere
     progress.finishStep();
   } catch (error) {
     console.error(`[Creation of ${server.name}] Tunnels:`, error);

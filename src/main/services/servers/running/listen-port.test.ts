@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -45,6 +46,21 @@ it('gives each Bedrock server a port for every player, over which no other one g
     expect(ports).toBe(`${port}-${Number(port) + 29}`);
   } finally {
     for (const id of ['first', 'second', 'third']) releaseListenPort(id);
+    rmSync(serverPath, { recursive: true });
+  }
+});
+
+it('keeps a port that somebody else has just looked at', async () => {
+  const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
+  const server = { id: 'kept', name: 'kept', serverPath, serverType: 'vanilla' } as const;
+  try {
+    const kept = await claimFreePort(server);
+    await updateServerProperties(server, { 'server-port': kept });
+    const looking = createServer().listen(kept, () => setTimeout(() => looking.close(), 150));
+    await once(looking, 'listening');
+    expect(await claimListenPort(server)).toBeUndefined();
+  } finally {
+    releaseListenPort('kept');
     rmSync(serverPath, { recursive: true });
   }
 });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createSocket } from 'node:dgram';
 import { type AddressInfo, createServer } from 'node:net';
+import { abortableSleep } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { listensOf, type PortRange, portProperties } from '#shared/rules/listen-ports';
@@ -82,13 +83,21 @@ async function hindrancesAt(ports: readonly PortRange[]): Promise<readonly Hindr
   return (await Promise.all(looks)).filter(({ error }) => error);
 }
 
+const LOOKS = 5;
+const PAUSE_MS = 100;
+
 /** Takes these ports, unless somebody has one of them, which is returned. */
 async function claim(owner: string, ports: readonly PortRange[]): Promise<number | undefined> {
   const conflict = conflictOf(ports, owner);
   if (conflict) return conflict.first;
   claims.set(owner, ports);
-  // Any other hindrance is for the game to tell.
-  return (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
+  for (let look = 1; ; look++) {
+    // Any other hindrance is for the game to tell.
+    const taken = (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
+    // Whoever looks for a free port, as we do, holds each for a moment.
+    if (taken === undefined || look === LOOKS) return taken;
+    await abortableSleep(PAUSE_MS);
+  }
 }
 
 export interface MovedPort {

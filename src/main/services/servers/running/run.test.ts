@@ -1,7 +1,10 @@
+import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
+import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { stageServers } from './testing/stage';
 
 // Real programs take their time on a busy machine.
@@ -109,8 +112,9 @@ it('a stop ends a start, and the server stays offline', async () => {
   expect(service('unwanted')?.alive).toBe(false);
 });
 
-it('a restart waits until nothing is left of the run before', async () => {
-  await stage.addServer('again', {}, { saveMs: 500 });
+it('a restart waits until nothing is left of the run before, whose port a start by hand can do without', async () => {
+  const port = await freePort();
+  await stage.addServer('again', {}, { saveMs: 500, properties: { 'server-port': port } });
   await stage.runtime.startExistingServer('again');
   const pid = service('again')?.pid;
   const restarts = [
@@ -126,6 +130,14 @@ it('a restart waits until nothing is left of the run before', async () => {
   );
   expect(statuses('again')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
   expect(stage.runtime.activeProcesses.has('again')).toBe(true);
+  await stage.runtime.stopExistingServer('again');
+  const other = createServer().listen(port);
+  await once(other, 'listening');
+  expect(await stage.runtime.startExistingServer('again')).toMatchObject({
+    success: true,
+    warnings: [{ code: 'portMoved' }],
+  });
+  other.close();
   await stage.runtime.stopExistingServer('again');
 });
 

@@ -16,9 +16,9 @@ import { addLogLineToCache, sendCommand } from '../live';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
 import { startMcServerWithSecurity } from './java-security';
-import { claimListenPort } from './listen-port';
+import { claimListenPort, releaseListenPort } from './listen-port';
 import { whatIsNotInLine } from './not-in-line';
-import type { Run } from './run';
+import type { Run, StartReason } from './run';
 import { syncFolder, trackFailedUpdates } from './settings';
 
 export const DEFAULT_JAVA = 'java';
@@ -60,8 +60,12 @@ export async function endLeftoverGame({ serverId, record }: Run): Promise<void> 
   await checkWorldsAreFree(serverPath);
 }
 
+const KEEPS_PORTS: readonly StartReason[] = ['restart', 'crash', 'creation'];
+
 /** A server whose port somebody else has runs on another one, and its players have to know that. */
-export async function takePorts({ record, notes }: Run): Promise<void> {
+export async function takePorts({ serverId, record, notes, reason }: Run): Promise<void> {
+  // It may have ended a moment ago, and hold them still.
+  if (!KEEPS_PORTS.includes(reason)) releaseListenPort(serverId);
   const moved = await claimListenPort(record);
   if (!moved) return;
   notes.push({ code: 'portMoved', values: { server: record.name, taken: moved.from, port: moved.to } });
