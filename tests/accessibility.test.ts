@@ -159,6 +159,8 @@ it('leads the keyboard everywhere, and back to where it was', async () => {
   await hasFocus('Upload Logs');
   await keyboard.press('Escape');
   await hasFocus('Help & Support (F1)');
+  // It came back by itself: no tooltip covers what lies beside it.
+  expect(await page.getByRole('tooltip').count()).toBe(0);
 
   /** What has the focus now, unless nobody could see that it has. */
   const focused = () =>

@@ -55,7 +55,13 @@ it('two people become friends, see each other come and go, invite each other and
   const signOut = () => ilja.evaluate(() => window.hostBridge.ipc.invoke('auth-sign-out'));
   expect(await signOut()).toEqual({ success: true });
   await person(mara, 'Ilja', 'Offline').waitFor();
+  await button(ilja, 'Hills').press('Enter');
+  await button(ilja, 'Invite Players').click();
+  await ilja.getByRole('textbox', { name: 'Email' }).waitFor();
   await people.signIn(ilja, 'Ilja');
+  await ilja.getByPlaceholder('Search players...').waitFor(); // what the sign-in was for
+  await ilja.keyboard.press('Escape');
+  await button(ilja, 'Home').click();
   await person(mara, 'Ilja', 'Online').waitFor();
 
   await person(mara, 'Ilja', 'Online').click();

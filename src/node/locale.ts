@@ -1,9 +1,26 @@
+import { spawnSync } from 'node:child_process';
+
+const answers = new Map<string, boolean>();
+
+/** Programs fall back to ASCII when any part of the session's locale is not installed. `locale` complains of it. */
+function isInstalled(environment: NodeJS.ProcessEnv): boolean {
+  const parts = Object.entries(environment).filter(([name]) => /^(?:LANG$|LC_)/.test(name));
+  const key = String(parts);
+  const known = answers.get(key);
+  if (known !== undefined) return known;
+  const { stderr } = spawnSync('locale', ['charmap'], { env: environment, encoding: 'utf8', timeout: 2000 });
+  const answer = !stderr?.includes('LC_ALL');
+  answers.set(key, answer);
+  return answer;
+}
+
 /**
  * The environment for programs that have to open files with names in any script. Java and browsers pass over such
  * files when the session speaks only ASCII, as it does where no language is set.
  */
 export function unicodeEnvironment(environment: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return environment;
   const { LC_ALL, LC_CTYPE, LANG } = environment;
-  const speaksUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
-  return speaksUnicode || process.platform !== 'linux' ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
+  const speaksUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') && isInstalled(environment);
+  return speaksUnicode ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
 }

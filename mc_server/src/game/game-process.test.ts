@@ -37,8 +37,13 @@ test.each<readonly [string, GameManners, unknown]>([
   expect((await log()).includes('All dimensions are saved')).toBe(exitCode !== null);
 });
 
-test('a game runs in a folder with letters outside ASCII, whatever the session speaks', async () => {
-  for (const name of ['LC_ALL', 'LC_CTYPE', 'LANG']) vi.stubEnv(name, name === 'LANG' ? 'C' : undefined);
+test.each([
+  ['speaks ASCII', { LANG: 'C' }],
+  ['has a language that is not installed', { LANG: 'xx_XX.UTF-8' }],
+  ['lacks a part of its language', { LANG: 'xx_XX.UTF-8', LC_CTYPE: 'C.UTF-8' }],
+])('a game runs in a folder with letters outside ASCII when the session %s', async (_name, session) => {
+  const unset = { LC_ALL: undefined, LC_CTYPE: undefined, LANG: undefined };
+  for (const [name, value] of Object.entries({ ...unset, ...session })) vi.stubEnv(name, value);
   const castle = join(folder, 'Schloß');
   await installGame(castle);
   await writeEulaFile(castle);

@@ -15,6 +15,7 @@ export interface DialogInputs {
 export interface DialogRequest {
   readonly dialog: RoutedDialog | 'keyboard-shortcuts';
   readonly inputs?: DialogInputs;
+  readonly afterSignIn?: () => void;
 }
 
 /** An address only shows something: nothing that it opens acts before the user has pressed a button. */
@@ -56,6 +57,8 @@ export function dialogRequestIn(detail: unknown): DialogRequest | undefined {
   if (typeof detail === 'string') return requestByName(detail);
   if (!isRecord(detail) || typeof detail.dialog !== 'string') return undefined;
   const request = requestByName(detail.dialog);
+  const { afterSignIn } = detail;
+  if (request && typeof afterSignIn === 'function') return { ...request, afterSignIn: () => afterSignIn() };
   if (request?.dialog !== 'upload-app-logs') return request;
   const extraLogs = isRecord(detail.extraLogs) ? (detail.extraLogs as DialogInputs['extraLogs']) : undefined;
   return { ...request, inputs: { serverId: textIn(detail.serverId), extraLogs } };

@@ -44,8 +44,8 @@ function openable(name: RoutedDialog): RoutedDialog {
   return name === 'login' && isOutOfReach ? 'my-account' : name;
 }
 
-/** Somebody who wanted to link a server is signing in for it. */
-let isLinkAwaited = false;
+/** What somebody wanted to do who is signing in for it. */
+let awaited: (() => void) | undefined;
 
 function show(request: DialogRequest | undefined): void {
   if (!request) return;
@@ -54,14 +54,15 @@ function show(request: DialogRequest | undefined): void {
     return;
   }
   const name = openable(request.dialog);
-  if (request.dialog === 'link-server') isLinkAwaited = name === 'login';
+  const next = request.dialog === 'link-server' ? () => show(request) : request.afterSignIn;
+  if (next) awaited = name === 'login' ? next : undefined;
   change(name, { ...(name === request.dialog && request.inputs), open: true });
 }
 
 function hide(name: RoutedDialog): void {
   const state = stateOf(name);
   if (!state?.open) return;
-  if (name === 'login' && !account()) isLinkAwaited = false;
+  if (name === 'login' && !account()) awaited = undefined;
   change(name, { ...state, open: false });
 }
 
@@ -104,7 +105,9 @@ export function followDialogRequests(): () => void {
     listen(OPEN_MULTIHOST_LINK_SERVER, () => show({ dialog: 'link-server' })),
     host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')),
     host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, () => {
-      if (isLinkAwaited) show({ dialog: 'link-server' });
+      const next = awaited;
+      awaited = undefined;
+      next?.();
     }),
     // An address can mean another dialog to somebody who has signed in or out.
     useSupabaseCacheStore.subscribe((now, before) => {

@@ -27,6 +27,12 @@ export interface LogUploadRequest extends Pick<UploadAppLogsOptions, 'serverId' 
   readonly dialog: 'upload-app-logs';
 }
 
+/** The user's account, or the way to one and then what it is needed for. */
+export interface AccountRequest {
+  readonly dialog: 'my-account';
+  readonly afterSignIn: () => void;
+}
+
 export interface LatestLogRequest {
   readonly serverId: string;
   readonly shareOptions?: ShareServerLogOptions;
@@ -40,8 +46,9 @@ const ask = (event: string, detail?: unknown): void => {
   dispatchEvent(new CustomEvent(event, { detail }));
 };
 
-export const openDialog = (dialog: DialogName | `my-account:${AccountTab}` | LogUploadRequest): void =>
-  ask(OPEN_DIALOG, dialog);
+export const openDialog = (
+  dialog: DialogName | `my-account:${AccountTab}` | LogUploadRequest | AccountRequest,
+): void => ask(OPEN_DIALOG, dialog);
 
 /** Offers to share what a server has written since its last start. */
 export const openLatestLogShare = (request: LatestLogRequest): void =>

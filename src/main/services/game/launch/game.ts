@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { type FileHandle, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
+import { unicodeEnvironment } from '#node/locale';
 import { makeFolder } from '#node/places';
 import { endGroup, startProgram } from '#node/processes';
 import { clientProcessesIn, killClientMinecraftByInstanceDir } from './game-processes';
@@ -59,7 +60,11 @@ export class Game {
     });
     const log = await open(logPath, 'w+', 0o600);
     try {
-      const child = startProgram(program, args, { cwd: instanceDir, stdio: ['ignore', log.fd, log.fd] });
+      const child = startProgram(program, args, {
+        cwd: instanceDir,
+        env: unicodeEnvironment(),
+        stdio: ['ignore', log.fd, log.fd],
+      });
       await once(child, 'spawn');
       child.unref();
       return new Game(child, log, start, earlier);

@@ -83,6 +83,10 @@ async function hindrancesAt(ports: readonly PortRange[]): Promise<readonly Hindr
   return (await Promise.all(looks)).filter(({ error }) => error);
 }
 
+/** The first of these ports on which somebody listens. */
+const takenAmong = async (ports: readonly PortRange[]): Promise<number | undefined> =>
+  (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
+
 const LOOKS = 5;
 const PAUSE_MS = 100;
 
@@ -93,7 +97,7 @@ async function claim(owner: string, ports: readonly PortRange[]): Promise<number
   claims.set(owner, ports);
   for (let look = 1; ; look++) {
     // Any other hindrance is for the game to tell.
-    const taken = (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
+    const taken = await takenAmong(ports);
     // Whoever looks for a free port, as we do, holds each for a moment.
     if (taken === undefined || look === LOOKS) return taken;
     await abortableSleep(PAUSE_MS);
@@ -166,6 +170,10 @@ export const claimRelayPort = ({ id }: StoredServer, gamePort: number): Promise<
 /** Where Geyser or the voice chat of a server listens, while it runs. */
 export const portBeside = (companion: Companion, serverId: string): number | undefined =>
   claims.get(companionOf(serverId, companion))?.[0]?.first;
+
+/** Whether another program listens where a server was to, after its game has ended. */
+export const hasLostListenPort = async (serverId: string): Promise<boolean> =>
+  (await takenAmong(claims.get(serverId) ?? [])) !== undefined;
 
 export function releaseListenPort(owner: string): void {
   claims.delete(owner);

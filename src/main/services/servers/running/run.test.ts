@@ -220,6 +220,22 @@ it('says why a server cannot start, and leaves it offline', async () => {
   expect(existsSync(join(stage.folder, 'lost'))).toBe(false);
 });
 
+it('moves on when another program takes its port just before the game does', async () => {
+  const other = createServer();
+  const port = await freePort();
+  await stage.addServer('outrun', {}, { properties: { 'server-port': port } });
+  const start = stage.runtime.startExistingServer('outrun');
+  await says('outrun', 'Starting server');
+  other.listen(port);
+  expect(await start).toMatchObject({
+    success: true,
+    warnings: [{ code: 'portMoved', values: { server: 'outrun', taken: port } }],
+  });
+  expect(statuses('outrun')).toEqual(['starting', 'stopping', 'starting', 'online']);
+  await stage.runtime.stopExistingServer('outrun');
+  other.close();
+});
+
 it('starts no server whose folder somebody moves, copies or removes', async () => {
   await stage.addServer('going');
   const removal = stage.page.ask('REMOVE_SERVER', 'going');

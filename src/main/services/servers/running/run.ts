@@ -42,6 +42,8 @@ export class Run {
   acceptsMissingMods = false;
   /** Which copy of a shared world the player has chosen, if they were asked. */
   downloadBeforeStart: boolean | undefined;
+  /** The port of the run before was taken by another program at the last moment. */
+  isSecondTry = false;
   /** What the player is told of a start that goes on all the same. */
   readonly notes: Failure[] = [];
   /** Whether its game was launched, as far as we know. */

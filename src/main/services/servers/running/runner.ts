@@ -13,7 +13,7 @@ import { safeUpdateTrayMenu } from '../../app/tray';
 import { getServerRecord, updateServerInList } from '../list';
 import { activeProcesses, setCachedServerStatus, warnInConsole } from '../live';
 import { endGame, listenToGame } from './game';
-import { releaseListenPort } from './listen-port';
+import { hasLostListenPort, releaseListenPort } from './listen-port';
 import { Run, type StartReason } from './run';
 import { answerOfEnded, refusal } from './run-end';
 import { findServer, GameIsRunning } from './starting';
@@ -231,10 +231,28 @@ export class ServerRunner {
       .catch((error) => console.error(`[End, ${run.name}] The game does not end:`, error))
       .then(() => walk(`End, ${run.name}`, this.roads.stop, { on: run }))
       .then(() => this.#comesBack(run))
-      .then((comesBack) => {
+      .then(async (comesBack) => {
+        const second = (await this.#lostPort(run)) ? this.#tryAgain(run) : undefined;
         this.#enter(comesBack ? 'crashed' : 'tidied', run);
-        run.answer(answerOfEnded(run));
+        if (second) void second.then(run.answer);
+        else run.answer(answerOfEnded(run));
       });
+  }
+
+  /** Whether another program was quicker than the game. Those who come back keep their port: players know it. */
+  async #lostPort({ reason, isLaunched, wasOnline, isSecondTry }: Run): Promise<boolean> {
+    const mayMove = reason === 'by hand' || reason === 'schedule' || reason === 'application';
+    return mayMove && isLaunched && !wasOnline && !isSecondTry && hasLostListenPort(this.serverId);
+  }
+
+  /** Starts once more, on a free port, unless somebody has given the start up. */
+  #tryAgain(run: Run): Promise<StartResult> | undefined {
+    if (run.isStopWanted || application.isQuiting) return undefined;
+    releaseListenPort(this.serverId);
+    const { acceptsMissingMods: withoutMissingMods, downloadBeforeStart } = run;
+    const started = this.start(run.reason, { withoutMissingMods, downloadBeforeStart });
+    if (this.#next) this.#next.isSecondTry = true;
+    return started;
   }
 
   async #beforeStop(run: Run): Promise<void> {

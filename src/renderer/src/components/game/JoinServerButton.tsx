@@ -4,7 +4,7 @@ import { useTranslation } from '../../locales/useTranslation';
 import { RestingButton } from '../ui/RestingButton';
 import { joinServer } from './client-launch';
 import { optionsForCloudServer } from './join-options';
-import { launchObstacle } from './launch-obstacle';
+import { accountObstacle, launchObstacle } from './launch-obstacle';
 import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
 
 interface Props {
@@ -25,7 +25,7 @@ export function JoinServerButton(props: Props) {
   const { t } = useTranslation('common');
   const hasAccount = useMinecraftAccountsStore((state) => selectActiveAccount(state) !== undefined);
   const obstacle = launchObstacle(server, hasAccount);
-  const isLocked = obstacle !== undefined && obstacle !== launchObstacle(server, true);
+  const isLocked = accountObstacle(server, hasAccount) !== undefined;
   const join = async () => {
     if (server && (await joinServer(optionsForCloudServer(server, { ownerName, origin })))) onJoined?.();
   };

@@ -5,6 +5,19 @@ import { expect, it } from 'vitest';
 import { changeLanguage, textsReady } from '../../locales/i18n';
 import { onMinecraftAccounts } from './minecraft-accounts';
 
+it.each([
+  ['minecraftSignInNotKept', 'warning', 'Minecraft Account'],
+  ['minecraftSignedOut', 'error', 'Minecraft Account Error'],
+] as const)('%s is told as a %s', async (code, type, text) => {
+  await textsReady;
+  const failure = { code, values: {} };
+  const state = { accounts: [], activeAccountId: null, activeAccountValid: true, authState: 'idle' } as const;
+  onMinecraftAccounts({ ...state, lastError: code, failure });
+  const notice = toast.getToasts().find((shown) => 'type' in shown && shown.type === type);
+  const title = notice && 'title' in notice && notice.title;
+  expect(isValidElement(title) && renderToStaticMarkup(title)).toBe(text);
+});
+
 it('a notice that comes before the saved language follows it', async () => {
   await textsReady;
   onMinecraftAccounts({

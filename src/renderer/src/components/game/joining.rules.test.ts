@@ -4,7 +4,7 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
 import { isSignInRequiredForServer } from './account-need';
 import { optionsForCloudServer, optionsForOwnServer } from './join-options';
-import { launchObstacle } from './launch-obstacle';
+import { accountObstacle, launchObstacle } from './launch-obstacle';
 import { isOwnServer } from './own-refusal';
 import { packAfter } from './pack-progress';
 
@@ -33,6 +33,11 @@ it.each<[Partial<CloudServerRow> | undefined, boolean, string | undefined]>([
   [{}, true, undefined],
 ])('%o with an account: %s says %s', (server, hasAccount, obstacle) => {
   expect(launchObstacle(server && { ...cove, ...server }, hasAccount)).toBe(obstacle);
+});
+
+it('an account is asked for only where it opens the way', () => {
+  expect(accountObstacle(cove, false)).toBe('joining.whitelistNeedsAccount');
+  expect(accountObstacle({ ...cove, status: 'offline' }, false)).toBeUndefined();
 });
 
 it.each([

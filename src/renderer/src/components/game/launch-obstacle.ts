@@ -18,3 +18,7 @@ export function launchObstacle(server: JoinFacts | undefined, hasAccount: boolea
   if (server.online_mode && !hasAccount) return 'joining.onlineModeNeedsAccount';
   return undefined;
 }
+
+/** The same, where a Minecraft account is all that is missing. */
+export const accountObstacle = (server: JoinFacts | undefined, hasAccount: boolean) =>
+  launchObstacle(server, true) ? undefined : launchObstacle(server, hasAccount);

@@ -5,7 +5,7 @@ import type { McAccount, McAccountsState } from '#shared/types/contract/game/acc
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../lib/host';
 import { failureIn } from '../../locales/useHostTexts';
-import { AccountNotice } from './AccountNotice';
+import { AccountNotice, isSignedInAllTheSame } from './AccountNotice';
 
 const NOBODY: McAccountsState = {
   accounts: [],
@@ -32,11 +32,13 @@ export const selectActiveAccount = ({ snapshot }: MinecraftAccounts): McAccount 
   snapshot.accounts.find(({ accountId }) => accountId === snapshot.activeAccountId);
 
 /** The same trouble may come as an answer and with the accounts: it is told once. */
-const tell = (problem: unknown): void =>
-  void toast.error(createElement(AccountNotice), {
+function tell(problem: unknown): void {
+  const show = isSignedInAllTheSame(problem) ? toast.warning : toast.error;
+  show(createElement(AccountNotice, { problem, isTitle: true }), {
     id: 'minecraft-account',
     description: createElement(AccountNotice, { problem }),
   });
+}
 
 export function onMinecraftAccounts(snapshot: McAccountsState): void {
   const before = useMinecraftAccountsStore.getState().snapshot;

@@ -15,9 +15,11 @@ export function Tooltip({ text, side = 'top', children }: Props) {
     <Radix.Root>
       <Radix.Trigger
         asChild
-        // A menu or dialog that closes gives the focus back; only a keyboard user wants the tooltip then.
+        // Only somebody who comes by keyboard wants the tooltip. A dialog, menu or window that closes gives the focus
+        // back by itself: it comes from no other element then.
         onFocus={(event) => {
-          if (!event.currentTarget.matches(':focus-visible')) event.preventDefault();
+          const isWalk = event.relatedTarget !== null && event.currentTarget.matches(':focus-visible');
+          if (!isWalk) event.preventDefault();
         }}
       >
         {children}

@@ -38,7 +38,7 @@ export const releaseManifest: ReleaseManifest = {
     en: {
       title: 'Play together, from anywhere',
       highlights: [
-        'Friends see your running servers and join with one click.',
+        'Friends whom you invite to a server see when it runs, and join with one click.',
         'Razez-Eziv keeps a shared world in the cloud, so that anyone of you can host it.',
         'Mods, plugins and modpacks of two catalogues install with everything they need.',
         'Help for the screen you are on is one key away: press F1.',
@@ -58,7 +58,7 @@ export const releaseManifest: ReleaseManifest = {
     es: {
       title: 'Jugad juntos, desde cualquier lugar',
       highlights: [
-        'Tus amigos ven tus servidores en marcha y entran con un clic.',
+        'Los amigos que invitas a un servidor ven cuándo está en marcha y entran con un clic.',
         'Razez-Eziv guarda un mundo compartido en la nube, para que cualquiera de vosotros pueda alojarlo.',
         'Los mods, plugins y modpacks de dos catálogos se instalan con todo lo que necesitan.',
         'La ayuda de cada pantalla está a una tecla: pulsa F1.',

@@ -7,6 +7,12 @@ import { serverOfTunnel } from './tunnel-use';
 /** The tunnel service usually answers within this. */
 const PATIENCE_MS = 2000;
 
+/** Whether another server, such as the original of a copy, has tunnels of a server that was just removed. */
+export const hasSharedTunnels = ({ id, tunnels = [] }: Pick<ServerRecord, 'id' | 'tunnels'>): boolean => {
+  const others = useServerListStore.getState().servers.filter((server) => server.id !== id);
+  return tunnels.some(({ tunnelId }) => serverOfTunnel(others, tunnelId));
+};
+
 /** Whether the tunnels of a server that was just removed are deleted, too. Those that another server has are not. */
 export function haveTunnelsGone({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>): Promise<boolean> {
   const areGone = () => {

@@ -9,6 +9,7 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { AccountNeeded } from '../../game/AccountNeeded';
 import { JoinServerButton } from '../../game/JoinServerButton';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -148,6 +149,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
             />
           ))}
         </ul>
+        <AccountNeeded servers={servers} className="mt-3" />
       </Dialog>
       <InviteToServerDialog username={username} open={isInviting} onOpenChange={setIsInviting} />
       <ConfirmDialog

@@ -8,6 +8,7 @@ import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { AccountNeeded } from '../../game/AccountNeeded';
 import { JoinServerButton } from '../../game/JoinServerButton';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -21,6 +22,7 @@ import { useCloudServers, useProfiles } from './cloud-row-hooks';
 import { modsForPlayers } from './cloud-servers';
 import { ServerFacts } from './ServerFacts';
 import { UserAvatar } from './UserAvatar';
+import { useIsWhitelisted } from './useIsWhitelisted';
 import { useQuickplayPins } from './useQuickplayPins';
 
 interface Props {
@@ -47,6 +49,7 @@ export function ExternalServerDetailDialog(props: Props) {
   useProfiles(open && server ? [server.owner] : NOWHERE);
   const { pinned, changing, toggle } = useQuickplayPins();
   const { isBusy: isRemoving, during } = useBusy();
+  const isWhitelisted = useIsWhitelisted(server, open);
   const isPinned = pinned.includes(serverId);
   const ownerName = ownerUsername || owner?.username || undefined;
   const address = server?.server_url;
@@ -129,6 +132,15 @@ export function ExternalServerDetailDialog(props: Props) {
             </Fact>
           </dl>
           <RequiredMods key={serverId} mods={modsForPlayers(server ?? {})} isShown={open} />
+          {isWhitelisted && (
+            <Notice
+              form="line"
+              tone="success"
+              title={t('externalServerDetail.whitelisted')}
+              className="mt-4"
+            />
+          )}
+          {server && <AccountNeeded servers={[server]} className="mt-4" />}
         </>
       )}
     </Dialog>

@@ -124,11 +124,12 @@ function InviteButton({ server }: { readonly server: ServerRecord }) {
   const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
   const [isOpen, setIsOpen] = useState<boolean>();
   const isBedrock = isBedrockServer(server);
+  const invite = () => setIsOpen(true);
   const button = (
     <Button
       disabled={isBedrock}
       className="w-full"
-      onClick={() => (isSignedIn ? setIsOpen(true) : openDialog('my-account'))}
+      onClick={isSignedIn ? invite : () => openDialog({ dialog: 'my-account', afterSignIn: invite })}
     >
       <UserPlus aria-hidden />
       {t('players.invite')}

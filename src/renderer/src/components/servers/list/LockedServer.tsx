@@ -3,6 +3,7 @@ import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../hooks/useBusy';
+import { openDialog } from '../../../lib/dialog-events';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -25,15 +26,20 @@ export function LockedServer({ server }: { readonly server: ServerRecord }) {
         <Lock className="size-3.5" aria-hidden />
       </span>
       <div className="min-w-0 flex-1">
-        <p title={why} className="truncate">
-          {why}
-        </p>
+        <button
+          type="button"
+          title={why}
+          onClick={() => openDialog('login')}
+          className="block rounded-sm text-left text-accent hover:underline"
+        >
+          <span className="line-clamp-2">{why}</span>
+        </button>
         <Button
           variant="quiet"
           size="small"
           loading={isCopying}
           onClick={() => void during(copy, t('serverCard.failedToCreateCopy'))}
-          className="-ml-2.5 h-5! text-accent!"
+          className="-ml-2.5 h-5!"
         >
           {t('serverCard.createNonVersionedCopy')}
         </Button>

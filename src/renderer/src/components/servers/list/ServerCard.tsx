@@ -103,11 +103,14 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
           </div>
         </header>
         <div className="flex flex-1 flex-col gap-0.5 px-3.5 pt-2.5 text-xs text-muted">
-          <Row about={<Users className="size-3.5" aria-hidden />}>
-            <strong className="font-semibold text-text">{playerCount}</strong> {t('serverCard.players')}
-            {lastActive && <span title={lastActive}>{` · ${lastActive}`}</span>}
-          </Row>
-          {isLocked && <LockedServer server={server} />}
+          {isLocked ? (
+            <LockedServer server={server} />
+          ) : (
+            <Row about={<Users className="size-3.5" aria-hidden />}>
+              <strong className="font-semibold text-text">{playerCount}</strong> {t('serverCard.players')}
+              {lastActive && <span title={lastActive}>{` · ${lastActive}`}</span>}
+            </Row>
+          )}
           {!(isOffline && (isLocked || isHosted || failure)) && (
             <Addresses server={server} isOffline={isOffline} />
           )}

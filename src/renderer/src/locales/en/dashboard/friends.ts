@@ -103,6 +103,7 @@ export const friends = {
     requestWhitelist: 'Request Whitelist',
   },
   externalServerDetail: {
+    whitelisted: 'You are on the whitelist',
     addressCopied: 'Server address copied to clipboard',
     noAddressAvailable: 'No server address available',
     startingOfflineMode: 'Starting in offline mode...',

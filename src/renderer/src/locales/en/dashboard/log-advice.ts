@@ -14,8 +14,8 @@ export const logAdvice = {
       title: 'Server Port Already in Use',
       description:
         'Another application or an existing Minecraft server instance is currently bound to the server port.',
-      solution: 'Stop the other server or change the server-port in Server Settings > Server Properties.',
-      otherwise: 'Stop the other server, or change server-port in server.properties among the server files.',
+      solution:
+        'Start the server again: it takes a free port then. To keep its port, stop the other program first.',
     },
     'java-version-mismatch': {
       title: 'Incompatible Java Runtime Version',
@@ -88,7 +88,6 @@ export const logAdvice = {
     },
     actions: {
       updatePaper: 'Update Paper Build',
-      serverSettings: 'Open Server Settings',
       jvmSettings: 'Open JVM Settings',
       memory: 'Adjust RAM Allocation',
       manageMods: 'Manage Mods',

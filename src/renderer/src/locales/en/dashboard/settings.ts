@@ -194,6 +194,8 @@ export const settings = {
     deleting: 'Deleting...',
     serverDeleted: 'Server deleted',
     serverDeletedDesc: '"{{name}}" and its files, tunnels have been deleted.',
+    tunnelsStay:
+      '"{{name}}" and its files have been deleted. Tunnels that it shared with another server stay.',
     tunnelsFollow:
       '"{{name}}" and its files have been deleted. Playit.gg does not answer: VezorIvarive deletes the tunnels as soon as it does.',
     deletionFailed: 'Deletion failed',

@@ -108,6 +108,7 @@ export const friends: Translated<typeof english> = {
     requestWhitelist: 'Solicitar acceso',
   },
   externalServerDetail: {
+    whitelisted: 'Estás en la lista blanca',
     addressCopied: 'Dirección del servidor copiada al portapapeles',
     noAddressAvailable: 'No hay dirección de servidor disponible',
     startingOfflineMode: 'Iniciando en modo sin conexión...',

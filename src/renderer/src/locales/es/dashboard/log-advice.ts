@@ -16,9 +16,7 @@ export const logAdvice: Translated<typeof english> = {
       title: 'El puerto del servidor ya está en uso',
       description: 'Otra aplicación u otro servidor de Minecraft está usando el puerto de este servidor.',
       solution:
-        'Detén el otro servidor o cambia server-port en Configuración del servidor > Propiedades del servidor.',
-      otherwise:
-        'Detén el otro servidor o cambia server-port en server.properties, entre los archivos del servidor.',
+        'Inicia el servidor de nuevo: tomará un puerto libre. Para conservar el suyo, cierra antes el otro programa.',
     },
     'java-version-mismatch': {
       title: 'Versión de Java incompatible',
@@ -89,7 +87,6 @@ export const logAdvice: Translated<typeof english> = {
     },
     actions: {
       updatePaper: 'Actualizar Paper',
-      serverSettings: 'Abrir la configuración',
       jvmSettings: 'Abrir los ajustes de JVM',
       memory: 'Ajustar la RAM',
       manageMods: 'Administrar mods',

@@ -201,6 +201,8 @@ export const settings: Translated<typeof english> = {
     deleting: 'Eliminando...',
     serverDeleted: 'Servidor eliminado',
     serverDeletedDesc: '"{{name}}" y sus archivos, túneles han sido eliminados.',
+    tunnelsStay:
+      '"{{name}}" y sus archivos se han eliminado. Los túneles que compartía con otro servidor se quedan.',
     tunnelsFollow:
       '"{{name}}" y sus archivos se han eliminado. Playit.gg no responde: VezorIvarive eliminará los túneles en cuanto lo haga.',
     deletionFailed: 'Error al eliminar',

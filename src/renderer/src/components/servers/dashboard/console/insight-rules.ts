@@ -85,8 +85,6 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       'Address already in use',
       /perhaps a server is already running on that (?:input )?port\?/,
     ],
-    action: { type: 'open-settings', label: 'serverSettings' },
-    needs: 'settings',
   },
   {
     id: 'java-version-mismatch',

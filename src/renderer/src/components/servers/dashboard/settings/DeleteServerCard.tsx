@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failureText, readable, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { haveTunnelsGone } from '../../../network/links/removed-tunnels';
+import { hasSharedTunnels, haveTunnelsGone } from '../../../network/links/removed-tunnels';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Input } from '../../../ui/Input';
@@ -37,11 +37,12 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
       if (!answer.success) throw answer;
       // The dashboard has closed by now, and the player may be anywhere.
       const left = answer.leftFolders ?? [];
-      const outcome = (await haveTunnelsGone(server)) ? 'serverDeletedDesc' : 'tunnelsFollow';
+      const haveGone = await haveTunnelsGone(server);
+      const outcome = hasSharedTunnels(server) ? 'tunnelsStay' : 'serverDeletedDesc';
       const said =
         left.length > 0
           ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
-          : t(`deleteServer.${outcome}`, { name });
+          : t(`deleteServer.${haveGone ? outcome : 'tunnelsFollow'}`, { name });
       toast.warning(t('deleteServer.serverDeleted'), readable(said));
     } catch (problem) {
       setIsDeleting(false);

@@ -1,0 +1,32 @@
+import type { CloudServerRow } from '#shared/types/backend-rows';
+import { useTranslation } from '../../locales/useTranslation';
+import { Button } from '../ui/Button';
+import { Notice } from '../ui/Notice';
+import { accountObstacle } from './launch-obstacle';
+import { MicrosoftLogo } from './MicrosoftLogo';
+import { openAuth, selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
+
+interface Props {
+  readonly servers: readonly CloudServerRow[];
+  readonly className?: string;
+}
+
+/** Says that one of these servers lets in nobody without a Minecraft account, and leads to one. */
+export function AccountNeeded({ servers, className }: Props) {
+  const { t } = useTranslation('common');
+  const hasAccount = useMinecraftAccountsStore((state) => selectActiveAccount(state) !== undefined);
+  const obstacle = servers.map((server) => accountObstacle(server, hasAccount)).find(Boolean);
+  if (!obstacle) return null;
+  return (
+    <Notice
+      title={t(obstacle)}
+      className={className}
+      action={
+        <Button onClick={() => void openAuth()}>
+          <MicrosoftLogo />
+          {t('mcSigninPrompt.signIn')}
+        </Button>
+      }
+    />
+  );
+}
