@@ -1,7 +1,7 @@
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
 import { type PhraseArguments, type PhraseValues, wordPhrase } from '#shared/texts/phrase';
 import type { PlainResult } from '#shared/types/result';
-import { codeOf, messageOf } from './errors';
+import { codeOf, isDiskFull, messageOf } from './errors';
 
 /** A failure that a player can meet. It travels to the window as a code with values; logs read it in English. */
 export class FailureError<Code extends FailureCode = FailureCode> extends Error {
@@ -37,6 +37,13 @@ export const namingSilent = (service: string, error: unknown): unknown =>
   knownFailureOf(error) || !codeOf(error)
     ? error
     : new FailureError('serviceSilent', { service }, { cause: error });
+
+/** Names the drive that is full, of which the system itself tells no path. For the `catch` of what writes there. */
+export const namingFullDrive =
+  (folder: string) =>
+  (error: unknown): never => {
+    throw isDiskFull(error) ? new FailureError('driveFull', { folder }, { cause: error }) : error;
+  };
 
 /** The plain answer to a request that has failed. */
 export const refusalOf = (error: unknown) => ({

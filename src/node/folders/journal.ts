@@ -1,7 +1,8 @@
 import { lstat, mkdir, open, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
 import { dirname, join, posix, win32 } from 'node:path';
 import { flush, flushFolder } from '../durable';
-import { codeOf, messageOf } from '../errors';
+import { codeOf, isDiskFull, messageOf } from '../errors';
+import { namingFullDrive } from '../failure';
 import { JsonFile } from '../json-file';
 import { exists, isWithin, makeFolder, placeOf } from '../places';
 import { renameWhenFree } from '../safe-file';
@@ -107,7 +108,10 @@ export class FolderJournal {
 
   /** Makes a folder for something that is yet to be whole. It must not exist, or be empty. */
   async begin(folder: string, work: FolderWork): Promise<void> {
-    await this.#add(folder);
+    await this.#add(folder).catch((error) => {
+      // A move may be what makes room. Cut short, it leaves a folder that nobody clears, and the source whole.
+      if (work !== 'move' || !isDiskFull(error)) namingFullDrive(dirname(this.#list.path))(error);
+    });
     try {
       await makeFolder(dirname(folder));
       await mkdir(folder).catch(async (error) => {

@@ -1,13 +1,14 @@
 import { rename, rmdir, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { codeOf, messageOf } from '../errors';
-import { FailureError } from '../failure';
+import { FailureError, namingFullDrive } from '../failure';
 import { isWithin, makeFolder } from '../places';
 import { copyTree } from './copy';
 import { type FolderJournal, removeFolder } from './journal';
+import { fastenLinks } from './links';
 
-/** Another disk, or something in the folder that is in use: a copy may still succeed. */
-const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY']);
+/** Another disk, something in the folder that is in use, or no room to note the move: a copy may still succeed. */
+const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY', 'ENOSPC', 'EDQUOT']);
 
 /** Which folder a path names, however it is written. Nothing when there is none. */
 async function identityOf(path: string): Promise<string | undefined> {
@@ -31,19 +32,19 @@ export async function makeWay(folder: string): Promise<void> {
 }
 
 /**
- * Moves a folder to a place where nothing is yet. `store` notes the new place as soon as the folder stands there. When any
- * of it fails, the source is whole and nothing stands at the target; when it is cut short, the journal settles it by the
- * place that was noted.
+ * Moves a folder to a place where nothing is yet. `store` notes the new place as soon as the folder stands there, and is
+ * told whether that is a copy, with the source still in its place. When any of it fails, the source is whole and nothing
+ * stands at the target; when it is cut short, the journal settles it by the place that was noted.
  */
 export async function moveFolder<Value>(
   journal: FolderJournal,
   from: string,
   to: string,
-  store: () => Promise<Value>,
+  store: (isCopy: boolean) => Promise<Value>,
 ): Promise<Value> {
   const source = resolve(from);
   const target = resolve(to);
-  if (source === target) return store();
+  if (source === target) return store(false);
   if (isWithin(target, source)) throw new FailureError('folderIntoItself');
   const identity = await identityOf(source);
   if (!identity) throw noSource(source);
@@ -52,12 +53,13 @@ export async function moveFolder<Value>(
   await makeFolder(dirname(target));
   await makeWay(target);
   try {
+    await fastenLinks(source, target);
     await journal.rename(source, target);
   } catch (error) {
     if (!COPY_INSTEAD.has(codeOf(error) ?? '')) throw error;
     return moveByCopy(journal, source, target, store);
   }
-  const stored = await store().catch(async (error) => {
+  const stored = await store(false).catch(async (error) => {
     await journal.renameBack(source, target).catch((left) => report(target, left));
     throw error;
   });
@@ -65,9 +67,13 @@ export async function moveFolder<Value>(
   return stored;
 }
 
-async function respell<Value>(source: string, target: string, store: () => Promise<Value>): Promise<Value> {
+async function respell<Value>(
+  source: string,
+  target: string,
+  store: (isCopy: boolean) => Promise<Value>,
+): Promise<Value> {
   await rename(source, target);
-  return store().catch(async (error) => {
+  return store(false).catch(async (error) => {
     await rename(target, source).catch((left) => report(target, left));
     throw error;
   });
@@ -77,14 +83,16 @@ async function moveByCopy<Value>(
   journal: FolderJournal,
   source: string,
   target: string,
-  store: () => Promise<Value>,
+  store: (isCopy: boolean) => Promise<Value>,
 ): Promise<Value> {
   let stored: Value;
   try {
-    await journal.begin(target, 'move');
-    await copyTree(source, target, { outerLinks: 'keep', isBegun: true, isDurable: true });
+    await journal.begin(target, 'move').catch(namingFullDrive(target));
+    await copyTree(source, target, { outerLinks: 'keep', isBegun: true, isDurable: true }).catch(
+      namingFullDrive(target),
+    );
     await journal.giveUp(source);
-    stored = await store();
+    stored = await store(true);
   } catch (error) {
     await journal.finish(source).catch((left) => report(source, left));
     await journal.discard(target).catch((left) => report(target, left));

@@ -29,6 +29,8 @@ export const FAILURES = {
   folderNotOfServerAlone:
     '{{folder}} is not the folder of this server alone. Move everything else to another place first.',
   folderOfOtherServer: '{{folder}} belongs to another server. Choose another place.',
+  serverAmongBackups:
+    'The folder of {{server}} cannot lie among its backups in {{folder}}. Choose a place outside of them.',
   folderTaken: 'There is something at {{folder}} already. Choose another place, or move that away.',
   folderIntoItself: 'Cannot move a directory into a subdirectory of itself',
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
@@ -122,6 +124,7 @@ export const FAILURES = {
   serviceRefuses: '{{service}} cannot help at the moment (error {{status}}). Try again in a few minutes.',
   downloadIsOther:
     '{{service}} was asked for {{file}}, and something else came. Some networks do that until you sign in: open any page in your browser, then try again.',
+  driveFull: 'The drive of {{folder}} is full. Free some space there, then try again.',
   driveReadOnly:
     'Nothing can be written to the drive of {{path}}. Choose another place, or make the drive writable.',
   javaCannotRun:

@@ -6,7 +6,12 @@ import { FailureError } from '#node/failure';
 import { ZipReader } from '#node/zip-reader';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { getServerRecord, getServersPath, holdingIdleFolder } from '../../servers/list';
+import {
+  checkFolderTakesChanges,
+  getServerRecord,
+  getServersPath,
+  holdingIdleFolder,
+} from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { segmentsOf, withoutWrappers } from '../packs';
 import { isCfRequiresBrowserError } from './marker';
@@ -66,6 +71,7 @@ export async function installPackOnServer(
   const outputDir = await getServersPath(serverId);
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
+  await checkFolderTakesChanges(server);
   return holdingIdleFolder(server, { isServerActive }, async () => {
     try {
       const service = await getOrSpawnMcConnectionForServerId(serverId);

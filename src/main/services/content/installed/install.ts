@@ -186,7 +186,7 @@ async function installUnlessThere(
   // Asked anew for each: the one before may have taken minutes.
   const { record, serverPath, kind } = await findServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
-  checkFolderIsFree(record);
+  await checkFolderIsFree(record);
   const there = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
   if (isNeed && (there || isGeyser)) {
@@ -213,7 +213,7 @@ export async function removeMod(
     return [];
   }
   return changingJars(serverId, async (server) => {
-    checkFolderIsFree(server.record);
+    await checkFolderIsFree(server.record);
     const { record, serverPath, kind } = server;
     const rows = rowsOf(record, kind);
     const files = rows.filter((row) => isRemoved(row, key) && fileOf(row) !== '').map(fileOf);

@@ -81,7 +81,7 @@ export const toggleServerMod = (serverId: string, fileName: string, enable: bool
     if (!enable && cannotBeDisabled(record, { ...row, fileName: name })) {
       throw new FailureError('fabricApiNeeded');
     }
-    checkFolderIsFree(record);
+    await checkFolderIsFree(record);
     await moveJar(serverPath, kind, name, enable).catch(async (error) => {
       await syncJars(serverId, server); // it may still be listed
       throw error;
@@ -95,7 +95,7 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
     const other = paths.find((path) => !isJar(path));
     if (other !== undefined) jarName(other);
     for (const path of paths) await checkJar(path);
-    checkFolderIsFree(server.record);
+    await checkFolderIsFree(server.record);
     const own = paths.map((path) => ({ path, name: jarName(path) }));
     const [same] = await findSameJars(server.serverPath, server.kind, own);
     if (same) {

@@ -67,8 +67,8 @@ export async function removeFile(serverId: string, { fileName, type }: ListedFil
   const { record, kind } = await findServer(serverId);
   const row = kind && rowsOf(record, kind).find((candidate) => fileOf(candidate) === name);
   if (row) return { deletedFiles: await removeMod(serverId, keyOf(row), 'server'), warnings: [] };
-  await changingJars(serverId, (server) => {
-    checkFolderIsFree(server.record);
+  await changingJars(serverId, async (server) => {
+    await checkFolderIsFree(server.record);
     return deleteJar(server, name);
   });
   return { deletedFiles: [name], warnings: [] };
@@ -76,7 +76,7 @@ export async function removeFile(serverId: string, { fileName, type }: ListedFil
 
 async function removePackMods(serverId: string, name: string): Promise<Deletion> {
   const deletion = await changingJars(serverId, async ({ record }) => {
-    checkFolderIsFree(record);
+    await checkFolderIsFree(record);
     const body = { fileName: name || 'modpack', type: 'modpack' };
     return askService(await getOrSpawnMcConnectionForServerId(serverId), 'DELETE /mods', { body });
   });

@@ -2,7 +2,7 @@ import { FailureError } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
-import { checkFolderNotHeld, getServerRecord, isBackupUnderWay } from '../../servers/list';
+import { checkFolderTakesChanges, getServerRecord, isBackupUnderWay } from '../../servers/list';
 import type { ContentKind } from './folders';
 
 export interface ContentServer {
@@ -40,7 +40,7 @@ export async function changingJars<Value>(
 }
 
 /** An archive that is being written would miss a jar that goes, and a folder that is moved would lose one that comes. */
-export function checkFolderIsFree(server: ServerRecord): void {
-  checkFolderNotHeld(server);
+export async function checkFolderIsFree(server: ServerRecord): Promise<void> {
+  await checkFolderTakesChanges(server);
   if (isBackupUnderWay(server.id)) throw new FailureError('serverBeingBackedUp', { server: server.name });
 }

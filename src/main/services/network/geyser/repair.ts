@@ -4,7 +4,7 @@ import { geyserTypeOf, isGeyserConfigManaged, isGeyserServer } from '#shared/rul
 import type { RequestAnswer } from '#shared/types/core/ipc-contract';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { findServer, updateServerInList } from '../../servers/list';
+import { checkFolderTakesChanges, findServer, updateServerInList } from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { askForNetherNetTunnel } from './tunnel';
 
@@ -47,6 +47,7 @@ export async function repatchGeyserConfigForServer({
     const server = await findServer(serverId);
     const serverType = geyserTypeOf(server);
     if (!serverType) throw new FailureError('geyserNotForType', { type: server.serverType ?? '' });
+    await checkFolderTakesChanges(server);
     const tunnel = await askForNetherNetTunnel(server, 4);
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const needsRestart = isServerActive(serverId);

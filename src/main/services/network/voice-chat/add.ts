@@ -4,7 +4,7 @@ import { FailureError } from '#node/failure';
 import { tellsPlayersOfVoiceChat } from '#shared/rules/voice-chat';
 import { installFromModrinth } from '../../content/installed';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { findServer } from '../../servers/list';
+import { checkFolderTakesChanges, findServer } from '../../servers/list';
 import { fetchAgentData, getTunnelInfo } from '../tunnels';
 import { voiceAddressOf, voiceLinkOf } from './place';
 
@@ -44,7 +44,9 @@ export interface VoiceAddress {
  * they find the server.
  */
 export async function connectVoiceChat(serverId: string, given?: VoiceAddress): Promise<string | undefined> {
-  const link = voiceLinkOf(await findServer(serverId));
+  const server = await findServer(serverId);
+  await checkFolderTakesChanges(server);
+  const link = voiceLinkOf(server);
   tellPlayersOfVoiceChat(serverId).catch((error) =>
     console.warn('[Voice chat] Its players are not told of the mod:', messageOf(error)),
   );

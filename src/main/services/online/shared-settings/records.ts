@@ -4,7 +4,7 @@ import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { getServerRecord, updateServerInList } from '../../servers/list';
+import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
 import { syncFolder, syncSettings } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
@@ -49,6 +49,7 @@ async function syncManagedContent(serverId: string): Promise<void> {
   try {
     const server = await getServerRecord(serverId);
     if (!server || server.multihostSetupPending) return;
+    await checkFolderTakesChanges(server);
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const signal = AbortSignal.timeout(LONGEST_CONTENT_MS);
     await syncFolder(service, server, { signal, outsideMs: LONGEST_CONTENT_MS });

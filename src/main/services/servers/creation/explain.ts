@@ -54,6 +54,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   folderNotForJava: 'invalid_path',
   folderNotWritable: 'permission_denied',
   folderWithoutRoom: 'disk_full',
+  driveFull: 'disk_full',
   packFilesUnknown: 'download_error',
   curseForgeNotSetUp: 'download_error',
   contentNotDownloaded: 'download_error',

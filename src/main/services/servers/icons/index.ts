@@ -1,12 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { messageOf } from '#node/errors';
+import { knownFailureOf } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerType, StoredServer } from '#shared/types/server-record';
 import { handle } from '../../../channels';
 import { type IconVariant, onSeasonalIconChange } from '../../app/seasonal-icon';
-import { getServerListSnapshot, readServerList } from '../list';
+import { checkFolderNotHeld, getServerListSnapshot, readServerList } from '../list';
 import { defaultIconOf, isDefaultIcon } from './default-icons';
 import { getServerIconAsDataUri, readIcon, toDataUri, writeIcon } from './icon-file';
 import { toIconFile } from './icon-picture';
@@ -63,8 +64,10 @@ export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Prom
 }
 
 /** The window sees and changes the icons of servers, and nothing else on the disk. */
-const isServerFolder = (folder: string): boolean =>
-  !mayLeadOutside(folder) && getServerListSnapshot().some(({ serverPath }) => serverPath === folder);
+const serverIn = (folder: string): StoredServer | undefined =>
+  mayLeadOutside(folder)
+    ? undefined
+    : getServerListSnapshot().find(({ serverPath }) => serverPath === folder);
 
 /** Answers how a change to the icon of a server went. */
 async function changeIcon<Data extends object>(
@@ -73,22 +76,23 @@ async function changeIcon<Data extends object>(
 ): Promise<PlainResult<Data>> {
   try {
     if (!folder) throw new Error('Server directory is required');
-    if (!isServerFolder(folder)) throw new Error('Invalid server directory path');
+    const server = serverIn(folder);
+    if (!server) throw new Error('Invalid server directory path');
+    checkFolderNotHeld(server);
     return { success: true, ...(await change()) };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: messageOf(error), failure: knownFailureOf(error) };
   }
 }
 
 export function registerServerIconHandlers(): void {
   handle(IPC_CHANNELS.GET_SERVER_ICON_AS_DATA_URI, (_event, folder) =>
-    isServerFolder(folder) ? getServerIconAsDataUri(folder) : null,
+    serverIn(folder) ? getServerIconAsDataUri(folder) : null,
   );
   handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_ICON, (_event, folder, base64) =>
     changeIcon(folder, async () => {
-      const server = getServerListSnapshot().find(({ serverPath }) => serverPath === folder);
       const picture = base64 ? Buffer.from(base64, 'base64') : undefined;
-      await saveDefaultServerIcon(folder, server?.serverType, picture);
+      await saveDefaultServerIcon(folder, serverIn(folder)?.serverType, picture);
       return {};
     }),
   );

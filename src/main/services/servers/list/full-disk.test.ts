@@ -4,6 +4,7 @@ import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { FolderJournal } from '#node/folders/journal';
+import { ServerRelocation } from './relocation';
 import { ServerRemoval } from './removal';
 import type { ServerRuntime } from './runtime';
 import { ServerList } from './server-list';
@@ -35,14 +36,16 @@ async function fullDisk() {
   onTestFinished(() => void execFileSync('umount', [disk]));
   const userData = join(disk, 'user-data');
   const list = new ServerList(userData);
-  const removal = new ServerRemoval(list, runtime, new FolderJournal(join(userData, 'unfinished.json')));
+  const journal = new FolderJournal(join(userData, 'unfinished.json'));
+  const removal = new ServerRemoval(list, runtime, journal);
+  const relocation = new ServerRelocation(list, runtime, journal);
   const fill = () => {
     const { bavail, bsize } = statfsSync(disk);
     writeFileSync(join(disk, 'filling'), Buffer.alloc(bavail * bsize));
     expect(statfsSync(disk).bavail).toBe(0);
   };
   const stored = async () => JSON.parse(await readFile(join(userData, 'servers.json'), 'utf8'));
-  return { disk, list, removal, fill, stored };
+  return { disk, list, removal, relocation, fill, stored };
 }
 
 it.runIf(canMount())('removes a server from a full disk', async () => {
@@ -55,6 +58,30 @@ it.runIf(canMount())('removes a server from a full disk', async () => {
   fill();
   expect(await removal.removeServer('a')).toEqual({ success: true });
   expect(await stored()).toMatchObject([{ id: 'b' }]);
+  expect(readdirSync(join(disk, 'servers'))).toEqual([]);
+});
+
+it.runIf(canMount())('moves a server off a full disk, and says that it cannot come back', async () => {
+  const { disk, list, relocation, fill, stored } = await fullDisk();
+  const [away, serverPath] = [join(disk, '..', 'away'), join(disk, 'servers', 'a')];
+  for (const name of ['world', 'logs']) await mkdir(join(serverPath, name), { recursive: true });
+  await writeFile(join(serverPath, 'world', 'level.dat'), Buffer.alloc(50_000));
+  await writeFile(join(serverPath, 'logs', 'latest.log'), Buffer.alloc(20_000));
+  await list.change(() => [server('a', { serverPath })]);
+  fill();
+  await relocation.moveServer('a', away);
+  expect(await stored()).toMatchObject([{ serverPath: join(away, 'a') }]);
+  expect(readdirSync(join(away, 'a')).sort()).toEqual(['logs', 'world']);
+  expect(readdirSync(join(away, 'a', 'logs'))).toEqual(['latest.log']);
+  expect(readdirSync(join(disk, 'servers'))).toEqual([]);
+
+  await rm(join(disk, 'filling'));
+  fill();
+  await expect(relocation.moveServer('a', join(disk, 'servers'))).rejects.toMatchObject({
+    failure: { code: 'driveFull', values: { folder: serverPath } },
+  });
+  expect(await stored()).toMatchObject([{ serverPath: join(away, 'a') }]);
+  expect(readdirSync(join(away, 'a')).sort()).toEqual(['logs', 'world']);
   expect(readdirSync(join(disk, 'servers'))).toEqual([]);
 });
 

@@ -19,6 +19,7 @@ export { registerServerDirectoryHandler } from './folder-handlers';
 export {
   backingUpFolder,
   checkFolderNotHeld,
+  checkFolderTakesChanges,
   holdingFolder,
   holdingIdleFolder,
   isBackupUnderWay,

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync } from 'node:fs';
-import { mkdir, rm, symlink } from 'node:fs/promises';
+import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { mkdir, realpath, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
@@ -24,16 +24,54 @@ it('moves a server with what its record names, and its backups', async () => {
   const localPath = place('servers', 'a', '.vezorivarive', 'pack.zip');
   await stage.addServer('a', {
     name: 'My server!',
+    javaPath: place('servers', 'a', 'jre', 'java'),
+    backupPath: place('servers', 'a', 'old-backups'),
     resourcePack: { localPath } as StoredServer['resourcePack'],
   });
+  await makeFiles(place('servers', 'a', 'old-backups', 'first.zip'));
   const target = place('elsewhere', 'My-server_');
   expect(await move(place('elsewhere'))).toMatchObject([
-    { serverPath: target, resourcePack: { localPath: join(target, '.vezorivarive', 'pack.zip') } },
+    {
+      serverPath: target,
+      javaPath: join(target, 'jre', 'java'),
+      backupPath: join(target, 'old-backups'),
+      resourcePack: { localPath: join(target, '.vezorivarive', 'pack.zip') },
+    },
   ]);
   await moveBackups(place('elsewhere'));
   expect(await stage.stored()).toMatchObject([{ serverPath: target, backupPath: `${target}-backups` }]);
   expect(readdirSync(place('elsewhere'))).toEqual(['My-server_', 'My-server_-backups']);
-  expect(readdirSync(place('servers'))).toEqual([]);
+  expect(readdirSync(`${target}-backups`)).toEqual(['first.zip']);
+  expect(existsSync(place('servers', 'a'))).toBe(false);
+});
+
+it('moves what links lead to, or leaves them leading there', async () => {
+  await stage.addServer('a');
+  await makeFiles(place('big', 'region', 'far'));
+  const links = {
+    outer: '../../big/region',
+    'world/outer': place('big', 'region'),
+    inner: place('servers', 'a', 'world'),
+    round: '../a/world',
+    nowhere: '../../big/gone',
+    next: 'outer',
+  };
+  for (const [name, text] of Object.entries(links)) await symlink(text, place('servers', 'a', name));
+  await stage.list.update('a', { name: 'Moved' });
+  await move(place('far', 'away'));
+  const moved = place('far', 'away', 'Moved');
+  const ends = ['outer', 'world/outer', 'next', 'inner', 'round'].map((name) => realpath(join(moved, name)));
+  const far = place('big', 'region');
+  expect(await Promise.all(ends)).toEqual([far, far, far, join(moved, 'world'), join(moved, 'world')]);
+  expect([readlinkSync(join(moved, 'nowhere')), readlinkSync(join(moved, 'next'))]).toEqual([
+    place('big', 'gone'),
+    'outer',
+  ]);
+
+  await symlink('../far/away/Moved', place('servers', 'way'));
+  await stage.list.update('a', { serverPath: place('servers', 'way') });
+  await move(place('elsewhere', 'deep'));
+  expect(await realpath(place('elsewhere', 'deep', 'Moved'))).toBe(moved);
 });
 
 it('takes the backups along from where they lie as long as nobody has chosen a place', async () => {
@@ -51,6 +89,12 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
   expect(await moveBackups(place('taken'))).toMatch('refused: There is something at');
   expect(await stage.stored()).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
   expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
+});
+
+it('moves no backups among which their server lies', async () => {
+  await stage.addServer('a', { backupPath: place('servers') });
+  expect(await moveBackups(place('elsewhere'))).toMatch(/cannot lie among its backups/);
+  expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
 });
 
 it('says so when no backups can be written to the chosen place', async () => {
@@ -94,6 +138,8 @@ it.each<[string, () => unknown, RegExp]>([
     /Cannot move a directory into a subdirectory of itself/,
   ],
   ['a place that somebody has', () => place('taken'), /There is something at .+ already/],
+  ['its own backups', () => place('servers', 'a-backups'), /cannot lie among its backups/],
+  ['a place that Java cannot open', () => place('games🎮'), /which Java cannot open/],
 ])('does not move a server into %s', async (_case, to, refusal) => {
   await stage.addServer('a');
   await makeFiles(place('taken', 'a', 'photo.png'));

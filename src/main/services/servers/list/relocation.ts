@@ -1,7 +1,7 @@
 import { mkdtemp, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path';
-import { messageOf } from '#node/errors';
-import { errorOf, FailureError } from '#node/failure';
+import { isDiskFull, messageOf } from '#node/errors';
+import { errorOf, FailureError, namingFullDrive } from '#node/failure';
 import { placeInTime } from '#node/folders/answering';
 import { copyTree } from '#node/folders/copy';
 import type { FolderJournal } from '#node/folders/journal';
@@ -9,11 +9,17 @@ import { makeWay, moveFolder, noSource } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
 import { GAME_NOTE } from '#node/game-process';
 import { exists, isWithin, makeFolder } from '#node/places';
-import { createServerId, isServerNameDuplicate, toServerFolderName } from '#shared/rules/server-names';
+import {
+  createServerId,
+  isReadableForJava,
+  isServerNameDuplicate,
+  toServerFolderName,
+} from '#shared/rules/server-names';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
 import { evaluateForbiddenServerDirectory } from '../folders';
 import { checkFolderIsOwn, isPlaceFree } from './folders';
+import { storeInFreedRoom } from './full-disk';
 import { followFiles, holdingFolder, holdingIdleFolder, type ServerRuntime } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
 
@@ -34,13 +40,26 @@ function checkedParent(path: string, kind: 'server' | 'backup'): string {
   );
 }
 
+async function liesIn(path: string, folder: string): Promise<boolean> {
+  const [place, whole] = await Promise.all([path, folder].map(placeInTime));
+  return isWithin(path, folder) || isWithin(place ?? path, whole ?? folder);
+}
+
 /** A restore replaces the folder of its server, and the control service takes no backups from inside it. */
 async function checkIsOutside(backups: string, server: StoredServer): Promise<void> {
   const folder = server.serverPath;
-  if (!folder) return;
-  const [place, whole] = await Promise.all([backups, folder].map(placeInTime));
-  if (isWithin(backups, folder) || isWithin(place ?? backups, whole ?? folder)) {
+  if (folder && (await liesIn(backups, folder))) {
     throw new FailureError('backupsInsideServer', { server: server.name, folder });
+  }
+}
+
+/** Whoever moves or deletes the backups would take the server along. */
+async function checkNotAmongBackups(
+  folder: string | undefined,
+  { name, backupPath }: StoredServer,
+): Promise<void> {
+  if (folder && backupPath && (await liesIn(folder, backupPath))) {
+    throw new FailureError('serverAmongBackups', { server: name, folder: backupPath });
   }
 }
 
@@ -54,16 +73,21 @@ async function checkTakesBackups(folder: string): Promise<void> {
   }
 }
 
-/** What changes in a record with the folder of its server. */
+/** What changes in a record with the folder of its server: whatever it names in there goes along. */
 function inFolder(
   serverPath: string,
-  server: StoredServer,
-): Pick<StoredServer, 'serverPath' | 'resourcePack'> {
-  const { resourcePack, serverPath: before } = server;
-  const localPath = resourcePack?.localPath;
-  if (!before || !localPath || !isWithin(localPath, before)) return { serverPath, resourcePack };
-  const inside = join(serverPath, relative(before, localPath));
-  return { serverPath, resourcePack: { ...resourcePack, localPath: inside } };
+  { serverPath: before, backupPath, javaPath, resourcePack }: StoredServer,
+): Pick<StoredServer, 'serverPath' | 'backupPath' | 'javaPath' | 'resourcePack'> {
+  const along = (path: string | undefined) =>
+    before && path && isAbsolute(path) && isWithin(path, before)
+      ? join(serverPath, relative(before, path))
+      : path;
+  return {
+    serverPath,
+    backupPath: along(backupPath),
+    javaPath: along(javaPath),
+    resourcePack: resourcePack && { ...resourcePack, localPath: along(resourcePack.localPath) },
+  };
 }
 
 /** `name-copy`, then the same with a number, from 1. */
@@ -83,6 +107,8 @@ export class ServerRelocation {
   async moveServer(serverId: string, newParent: string): Promise<Servers> {
     const server = await this.#find(serverId);
     const target = join(checkedParent(newParent, 'server'), toServerFolderName(server.name));
+    if (!isReadableForJava(target)) throw new FailureError('folderNotForJava', { folder: target });
+    await checkNotAmongBackups(target, { ...server, ...inFolder(target, server) });
     try {
       return await holdingIdleFolder(server, this.runtime, async () => {
         await this.runtime.stopWatchersAsync(serverId);
@@ -105,6 +131,7 @@ export class ServerRelocation {
     const parent = checkedParent(newParent, 'backup');
     const target = join(parent, `${toServerFolderName(server.name)}-backups`);
     await checkIsOutside(target, server);
+    await checkNotAmongBackups(server.serverPath, server);
     await checkTakesBackups(parent);
     return holdingFolder(server, async () => {
       const store = () => this.list.update(serverId, { backupPath: target });
@@ -125,10 +152,13 @@ export class ServerRelocation {
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);
       let id: string;
       try {
-        await this.journal.begin(folder, 'copy');
+        await this.journal.begin(folder, 'copy').catch(namingFullDrive(folder));
         // A world that lies elsewhere must not be played by two servers.
-        await copyTree(source, folder, { outerLinks: 'follow', without: [GAME_NOTE], isBegun: true });
-        id = await this.#addCopy(server, { ...inFolder(folder, server), backupPath });
+        const how = { outerLinks: 'follow', without: [GAME_NOTE], isBegun: true } as const;
+        await copyTree(source, folder, how).catch(namingFullDrive(folder));
+        id = await this.#addCopy(server, { ...inFolder(folder, server), backupPath }).catch(
+          namingFullDrive(this.list.userDataDir),
+        );
       } catch (error) {
         await this.journal.discard(folder).catch((left) => console.error(`[ServerList] ${folder}:`, left));
         throw error;
@@ -167,15 +197,31 @@ export class ServerRelocation {
   ): Promise<Servers> {
     await this.#checkSource(from, server.id);
     await this.#checkTarget(to, server.id);
-    return moveFolder(this.journal, from, to, store);
+    return moveFolder(this.journal, from, to, (isCopy) =>
+      store().catch((error) => this.#storeOnFullDisk(error, isCopy ? [from] : [], store)),
+    );
+  }
+
+  /** The list may lie on the very disk that is to get room. Whatever cuts this short, the server has all that it needs. */
+  async #storeOnFullDisk(
+    error: unknown,
+    copied: readonly string[],
+    store: () => Promise<Servers>,
+  ): Promise<Servers> {
+    const { userDataDir } = this.list;
+    const isStored =
+      isDiskFull(error) &&
+      (await storeInFreedRoom(copied, userDataDir, store, { onlySpare: true })) === 'stored';
+    return isStored ? this.list.read() : namingFullDrive(userDataDir)(error);
   }
 
   /** Nothing has these names yet. */
   async #placeForCopy(source: string, backupsOfSource = source) {
     const names = copyNames(source);
+    const beside = isWithin(backupsOfSource, source) ? source : backupsOfSource;
     for (;;) {
       const folder = names.next().value;
-      const backupPath = join(dirname(backupsOfSource), `${basename(folder)}-backups`);
+      const backupPath = join(dirname(beside), `${basename(folder)}-backups`);
       const isTaken = (await isThere(folder)) || (await isThere(backupPath));
       if (!isTaken && (await isPlaceFree(backupPath, this.list))) return { folder, backupPath };
     }

@@ -1,6 +1,8 @@
 import { FailureError } from '#node/failure';
+import { inAnsweringFolder } from '#node/folders/answering';
 import { gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/held-worlds';
+import { exists } from '#node/places';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
@@ -36,6 +38,19 @@ export const isServerFolderHeld = (serverId: string): boolean => held.has(server
 export function checkFolderNotHeld({ id, name }: Pick<StoredServer, 'id' | 'name'>): void {
   const reason = held.get(id);
   if (reason) throw new FailureError(reason, { server: name });
+}
+
+/**
+ * Fails while something written into the folder of a server would be lost: with the old folder when it is on its way
+ * elsewhere, or in a new one when it is gone or its drive away. That would pass for the server, without its world.
+ */
+export async function checkFolderTakesChanges(
+  server: Pick<StoredServer, 'id' | 'name' | 'serverPath'>,
+): Promise<void> {
+  const { name, serverPath = '' } = server;
+  const isThere = await inAnsweringFolder(serverPath, () => exists(serverPath));
+  checkFolderNotHeld(server);
+  if (!isThere) throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
 }
 
 /** Whether a backup of a server is being made; without an id, of any server. */

@@ -12,7 +12,7 @@ import {
   getOrSpawnMcConnectionForServerId,
   McServerHttpError,
 } from '../control-service';
-import { getServerRecord, getServersPath } from '../list';
+import { checkFolderTakesChanges, getServerRecord, getServersPath } from '../list';
 import { removePlayerFromCache, sendPlayerCommand } from '../live';
 import { refreshServerProperties } from '../properties';
 
@@ -31,9 +31,11 @@ function checkedName(player: string): string {
   return player.trim();
 }
 
+/** For a change in its folder. */
 async function findServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new Error('Server path not found');
+  await checkFolderTakesChanges(server);
   return server;
 }
 

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { stageServers } from '../running/testing/stage';
@@ -83,4 +83,25 @@ it('changes the lists of a server, offline and while it runs, and lets nothing e
     message: 'Successfully deleted data files for player 1',
   });
   expect(JSON.parse(read('ops.json'))).toEqual([]);
+});
+
+it('says why nothing can be changed in a folder that is on its way, or gone', async () => {
+  const { writeServerProperties } = await import('../properties');
+  (await import('../../content/installed')).registerInstalledContentHandlers();
+  const serverPath = await stage.addServer('b', { serverType: 'fabric' });
+  const server = { id: 'b', name: 'b', serverPath };
+  const filePaths = [join(stage.folder, 'a', 'server.jar')];
+  const checkAreRefused = async (code: string) => {
+    const answers = await Promise.all([
+      ask('modify-player', { serverId: 'b', command: 'whitelist add Mara' }),
+      ask('delete-player-data', { serverId: 'b', playerId: '1' }),
+      ask('import-server-mod-files', { serverId: 'b', filePaths }),
+      writeServerProperties(server, 'motd=changed\n').catch((error) => error),
+    ]);
+    for (const answer of answers) expect(answer).toMatchObject({ failure: { code } });
+  };
+  await stage.list.holdingFolder(server, () => checkAreRefused('serverFolderHeld'));
+  renameSync(serverPath, `${serverPath}-elsewhere`);
+  await checkAreRefused('serverFolderMissing');
+  expect(existsSync(serverPath)).toBe(false);
 });

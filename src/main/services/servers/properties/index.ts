@@ -1,8 +1,7 @@
-import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder, readInTime } from '#node/folders/answering';
+import { readInTime } from '#node/folders/answering';
 import { replaceFileWith } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import {
@@ -16,7 +15,7 @@ import {
 import type { ServerRecord } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { askService, getMcConnectionForDir, McServerHttpError } from '../control-service';
-import { getServerRecord, getServersPath } from '../list';
+import { checkFolderTakesChanges, getServerRecord, getServersPath } from '../list';
 
 type ServerProperties = ParsedServerProperties['properties'];
 
@@ -60,8 +59,9 @@ class ChangedMeanwhile extends Error {}
 /** `before`: the text that the new one was made of. When another one stands there by now, nothing is written. */
 async function write(server: ServerFolder, text: string, before?: string): Promise<void> {
   const { id, serverPath } = server;
-  const content = propertiesTextFor((await getServerRecord(id)) ?? server, text);
-  await inAnsweringFolder(serverPath, () => access(serverPath)); // a folder that is gone must not come back
+  const record = await getServerRecord(id);
+  const content = propertiesTextFor(record ?? server, text);
+  await checkFolderTakesChanges({ id, name: record?.name ?? id, serverPath });
   const service = getMcConnectionForDir(serverPath);
   if (service) {
     // While a control service runs, it changes the file as well, and lets nobody come between.

@@ -1,7 +1,7 @@
 import { FailureError, namingSilent } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
-import { getServerRecord, holdingIdleFolder, updateServerInList } from '../list';
+import { checkFolderTakesChanges, getServerRecord, holdingIdleFolder, updateServerInList } from '../list';
 import { fetchPaperBuilds } from '../versions';
 import { isServerActive } from './servers';
 
@@ -27,6 +27,7 @@ export async function updatePaperBuildToLatest(serverId: string) {
   const newBuild = await newestBuildOf(version);
   if (server.paperBuild === newBuild) return { success: true, newBuild, alreadyLatest: true } as const;
 
+  await checkFolderTakesChanges(server);
   await holdingIdleFolder(server, { isServerActive }, async () => {
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const program = { serverType: 'paper', version, paperBuild: newBuild };

@@ -1,3 +1,4 @@
+import { exists } from '#node/places';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
@@ -57,8 +58,9 @@ export async function syncFolder(
 
 /** The same for what was just changed in a record. Without a service the next start sees to it. */
 export async function syncSettings(server: StoredServer, change: ServerChange): Promise<void> {
-  const service = server.serverPath ? getMcConnectionForDir(server.serverPath) : null;
-  if (!service) return;
+  const { serverPath } = server;
+  const service = serverPath ? getMcConnectionForDir(serverPath) : null;
+  if (!service || !(await exists(serverPath ?? ''))) return; // a folder that is gone must not come back
   const isContentChanged = 'vezorivariveContentEnabled' in change;
   const hasContent = isContentChanged && (await resolveEffectiveVezorivariveContentEnabled(server));
   const { vezorivariveContentEnabled, ...settings } = folderSettings(server, hasContent);

@@ -1,9 +1,7 @@
 import { abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
 import { endGameIn, gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/held-worlds';
-import { exists } from '#node/places';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -11,7 +9,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
 import { checkAndFixJavaPath } from '../java';
-import { checkFolderNotHeld, getServerRecord, updateServerInList } from '../list';
+import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
 import { addLogLineToCache, sendCommand } from '../live';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
@@ -35,11 +33,8 @@ export async function findServer(serverId: string): Promise<StoredServer> {
 export class GameIsRunning extends Error {}
 
 export async function checkFolder(run: Run): Promise<void> {
-  const { name, serverPath = '' } = run.record;
-  checkFolderNotHeld(run.record);
-  if (!(await inAnsweringFolder(serverPath, () => exists(serverPath)))) {
-    throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
-  }
+  const { serverPath = '' } = run.record;
+  await checkFolderTakesChanges(run.record);
   const service = getMcConnectionForDir(serverPath);
   const game = service && (await askForGame(service));
   if (!service || !game?.running) return;

@@ -1,12 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
 import { JsonFile } from '#node/json-file';
-import { exists } from '#node/places';
 import { SerialQueue } from '#node/serial-queue';
 import { planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
-import { checkFolderNotHeld, getServerRecord } from '../list';
+import { checkFolderTakesChanges, getServerRecord } from '../list';
 import { migrateScheduledTasksPathIfNeeded, SCHEDULED_TASKS_FILE } from '../live';
 
 type Tasks = readonly ScheduledTask[];
@@ -71,13 +69,8 @@ export class TaskList {
   async #folder(): Promise<string> {
     const server = await getServerRecord(this.serverId);
     if (!server?.serverPath) throw new Error(`Server path not found for serverId: ${this.serverId}`);
-    const { name, serverPath } = server;
-    checkFolderNotHeld(server);
-    // It must not come back with nothing but this file in it.
-    if (!(await exists(serverPath))) {
-      throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
-    }
-    return serverPath;
+    await checkFolderTakesChanges(server);
+    return server.serverPath;
   }
 
   /** Nothing when the file makes no sense. */

@@ -25,6 +25,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   folderNotOfServerAlone:
     '{{folder}} no es solo la carpeta de este servidor. Mueve antes todo lo demás a otro lugar.',
   folderOfOtherServer: '{{folder}} pertenece a otro servidor. Elige otro lugar.',
+  serverAmongBackups:
+    'La carpeta de {{server}} no puede estar entre sus copias de seguridad, en {{folder}}. Elige un lugar fuera de ellas.',
   folderTaken: 'Ya hay algo en {{folder}}. Elige otro lugar o quita lo que hay allí.',
   folderIntoItself: 'Una carpeta no se puede mover dentro de sí misma. Elige otro lugar.',
   serverWithoutFolder: 'No se conoce la carpeta del servidor {{serverId}}',
@@ -121,6 +123,7 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{service}} no puede atender ahora (error {{status}}). Inténtalo de nuevo en unos minutos.',
   downloadIsOther:
     'Se pidió {{file}} a {{service}} y llegó otra cosa. Algunas redes lo hacen hasta que inicias sesión en ellas: abre cualquier página en tu navegador e inténtalo de nuevo.',
+  driveFull: 'La unidad de {{folder}} está llena. Libera espacio en ella e inténtalo de nuevo.',
   driveReadOnly:
     'No se puede escribir en la unidad de {{path}}. Elige otro lugar o permite la escritura en la unidad.',
   javaCannotRun:

@@ -1,0 +1,62 @@
+import { lstat, readlink, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { messageOf } from '../errors';
+import { isWithin } from '../places';
+import { walkTree } from './tree';
+
+/** Where a link leads by its own text: a link that it leads to stays one. */
+async function endOf(path: string, text: string): Promise<string> {
+  const end = resolve(dirname(path), text);
+  const parent = dirname(end);
+  return join(await realpath(parent).catch(() => parent), basename(end));
+}
+
+/** Puts a link in the place of another one. */
+async function relink(path: string, text: string): Promise<void> {
+  const leadsToFile = await stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
+  const aside = join(dirname(path), '.vezorivarive-link');
+  await rm(aside, { force: true });
+  try {
+    await symlink(text, aside, leadsToFile ? 'file' : 'junction');
+    await rename(aside, path);
+  } catch (error) {
+    await rm(aside, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+async function linksIn(root: string): Promise<readonly string[]> {
+  const links: string[] = [];
+  try {
+    for await (const { name, kind } of walkTree(root, () => false)) if (kind === 'link') links.push(name);
+  } catch (error) {
+    console.warn(`[Files] Some links in ${root} may break:`, messageOf(error)); // who may not read it may still move it
+  }
+  return links;
+}
+
+/**
+ * Writes the links of a folder anew that would lead elsewhere once it stands at `target`, so that they lead to the same
+ * from both places. The folder may itself be a link. Fails where that cannot be done, as for some links on Windows.
+ */
+export async function fastenLinks(folder: string, target: string): Promise<void> {
+  if ((await lstat(folder)).isSymbolicLink()) {
+    const path = join(await realpath(dirname(folder)), basename(folder));
+    const text = await readlink(path);
+    if (!isAbsolute(text)) await relink(path, await endOf(path, text));
+    return;
+  }
+  const root = await realpath(folder);
+  for (const name of await linksIn(root)) {
+    const path = join(root, name);
+    const text = await readlink(path);
+    const staysInside = (place: string) => isWithin(resolve(place, dirname(name), text), place);
+    if (!isAbsolute(text) && staysInside(root) && staysInside(target)) continue;
+    const end = await endOf(path, text);
+    if (isWithin(end, root)) await relink(path, relative(dirname(path), end) || '.');
+    else if (!isAbsolute(text)) await relink(path, end);
+  }
+}
