@@ -30,6 +30,9 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
   };
 }
 
+/** Names the linked folders that a restore is changing, for whoever finds that cut short. No backup holds it. */
+export const RESTORED_LINKS = '.mc_server-restored-links.json';
+
 /** An archive that is being written, or that somebody has left unfinished. */
 export const isUnfinishedBackup = (name: string): boolean => /^temp-.*\.zip$/.test(name);
 

@@ -63,6 +63,17 @@ async function copyOver(source: string, destination: string): Promise<void> {
 }
 
 const temporaryName = (path: string) => `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`;
+const TEMPORARY = /\.\d+-[0-9a-f]{8}\.tmp$/;
+
+/**
+ * For whoever copies a folder that others write into: a file that was there a moment ago is no loss when it was a new one
+ * on its way into its place. Throws every other error again.
+ */
+export const unlessReplacing =
+  (path: string) =>
+  (error: unknown): void => {
+    if (codeOf(error) !== 'ENOENT' || !TEMPORARY.test(path)) throw error;
+  };
 
 /** Removes what processes that ended in the middle of a write have left beside a file. */
 async function removeLeftovers(path: string): Promise<void> {

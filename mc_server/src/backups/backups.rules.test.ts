@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { formatBackupSize } from '#node/backup-files';
 import { isKept, isLeftOut } from './exclusions';
-import { parseSavedLengths } from './save-barrier';
+import { parseSavedLengths, tellsOfSave } from './save-barrier';
 
 test.each([
   [0, '0 B'],
@@ -12,8 +12,7 @@ test.each([
   [3.25 * 1024 ** 4, '3.3 TB'],
 ])('a size of %d', (bytes, text) => expect(formatBackupSize(bytes)).toBe(text));
 
-test.each([
-  // path, stays out of backups, stays as it is in a restore
+test.each<[path: string, leftOut: boolean, kept: boolean, world?: string]>([
   ['logs/', true, true],
   ['plugins/X/logs/', true, true],
   ['logs', false, false],
@@ -28,7 +27,39 @@ test.each([
   ['world/.DS_Store', true, false],
   ['worlds/Bedrock level/db/000005.log', false, false],
   ['worlds/Bedrock level/latest.log', true, true],
-])('%s', (path, leftOut, kept) => expect([isLeftOut(path), isKept(path)]).toEqual([leftOut, kept]));
+  ['debug/', false, false, 'debug'],
+  ['logs/', true, true, 'debug'],
+  ['logs/', false, false, 'Logs'],
+  ['logs/', false, false, 'logs/first'],
+  ['worlds/logs/', false, false, 'logs'],
+  ['backups/', false, false, 'backups'],
+  ['backups/before the war.zip', true, true, 'backups'],
+])(
+  '%s stays out of backups: %s, as it is in a restore: %s; the world is %s',
+  (path, leftOut, kept, world) => {
+    expect([isLeftOut(path, world ?? 'world'), isKept(path, world ?? 'world')]).toEqual([leftOut, kept]);
+  },
+);
+
+test.each([
+  ['[12:34:56] [Server thread/INFO]: Saved the game', true],
+  ['[12:34:56] [Server thread/INFO] [minecraft/DedicatedServer]: Saved the world', true],
+  [
+    '[05Jan2024 12:34:56.789] [Server thread/INFO] [net.minecraft.server.MinecraftServer/]: Saved the game',
+    true,
+  ],
+  ['[12:34:56] [Server thread/INFO] (Minecraft) Saved the game', true],
+  ['\x1b[33m[12:34:56 INFO]: \x1b[0mSaved the game\x1b[m', true],
+  ['2013-07-01 12:34:56 [INFO] Saved the world', true],
+  ['[12:34:55 INFO]: <Eve> hello\r\n[12:34:56 INFO]: Saved the game\r\n[12:34:57 INFO]: Eve left', true],
+  ['[12:34:56] [Server thread/INFO]: <Eve> Saved the game', false],
+  ['[12:34:56] [Server thread/INFO]: [Not Secure] <Eve> Saved the game', false],
+  ['[12:34:56 INFO]: Eve: Saved the game', false],
+  ['[12:34:56 INFO]: * Eve Saved the game', false],
+  ['[12:34:56 INFO]: Saved the game, says Eve', false],
+])('%s: the game itself tells that it has saved: %s', (output, expected) => {
+  expect(tellsOfSave(output)).toBe(expected);
+});
 
 test('reads the list of a Bedrock server, and only a whole one', () => {
   const list =

@@ -29,6 +29,7 @@ export const backupExclusions: readonly string[] = [
   'hs_err_pid*.log',
   // backups
   'backups/',
+  'backups/*.zip', // counts where the world has this name
   'backup-*-manual.zip',
   'backup-*-automatic.zip',
   'temp-*.zip',
@@ -54,8 +55,24 @@ const isPassing = makeIgnoreMatcher(PASSING);
 /** The `.log` files there are no logs: they hold what a Bedrock world was told last. */
 const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
 
-/** Whether a path of the server folder stays out of backups. Folders have a slash at the end. */
-export const isLeftOut = (path: string): boolean => isExcluded(path) && !BEDROCK_WORLD_DATA.test(path);
+/** Where a world of this name may lie, by edition. */
+export const worldFolders = (world: string): readonly string[] => [`${world}/`, `worlds/${world}/`];
+
+/** Whether a folder is the one of the world, or lies around it. Some systems take large letters for small ones. */
+const leadsTo = (world: string, path: string): boolean =>
+  path.endsWith('/') &&
+  worldFolders(world).some((folder) => folder.toLowerCase().startsWith(path.toLowerCase()));
+
+/** Whether backups of earlier versions lack a world, for the name of its folder or of one around it. */
+export const wasLeftOut = (folder: string): boolean =>
+  folder.split('/').some((name) => isExcluded(`${name}/`));
+
+/**
+ * Whether a path of the server folder stays out of backups. Folders have a slash at the end. A world may be called "debug"
+ * or "logs", and never stays out.
+ */
+export const isLeftOut = (path: string, world: string): boolean =>
+  isExcluded(path) && !BEDROCK_WORLD_DATA.test(path) && !leadsTo(world, path);
 
 /** Archives write folders with either slash, and have no name for what is no text. */
 export function canBeArchived(path: string): boolean {
@@ -68,7 +85,7 @@ export function canBeArchived(path: string): boolean {
 }
 
 /** Whether a restore leaves it as it is, because no backup can bring it back: a plugin's permissions, its logs. */
-export function isKept(path: string): boolean {
+export function isKept(path: string, world: string): boolean {
   const isAtTop = !path.slice(0, -1).includes('/');
-  return (isLeftOut(path) && (isAtTop || !isPassing(path))) || !canBeArchived(path);
+  return (isLeftOut(path, world) && (isAtTop || !isPassing(path))) || !canBeArchived(path);
 }

@@ -1,14 +1,13 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises';
 import { join, posix, relative, sep } from 'node:path';
+import { RESTORED_LINKS } from '#node/backup-files';
 import { codeOf } from '#node/errors';
 import { endInterruptedExchanges } from '#node/folders/exchange';
 import { isThere, walkTree } from '#node/folders/tree';
 import { isWithin } from '#node/places';
 import { replaceFile } from '#node/safe-file';
 import { isKept } from './exclusions';
-
-/** Names the linked folders that a restore is changing, for whoever finds that cut short. No backup holds it. */
-const NOTE = '.mc_server-restored-links.json';
+import { worldNameOf } from './world';
 
 /** A part of a server that a restore exchanges by itself: the server folder, or one that a link in it leads to. */
 export interface ServerPart {
@@ -19,15 +18,19 @@ export interface ServerPart {
 }
 
 export const isKeptIn =
-  (prefix: string) =>
+  (prefix: string, world: string) =>
   (path: string): boolean =>
-    isKept(prefix + path);
+    isKept(prefix + path, world);
 
 /**
  * The parts of a server whose files an archive names, those behind links first. A world that was moved to another disk
  * has to stay there: the server's own may have no room for it.
  */
-export async function partsOf(serverDir: string, archived: Iterable<string>): Promise<readonly ServerPart[]> {
+export async function partsOf(
+  serverDir: string,
+  archived: Iterable<string>,
+  world: string,
+): Promise<readonly ServerPart[]> {
   if (!(await isThere(serverDir))) return [{ prefix: '', links: [] }];
   const folders = new Set<string>();
   for (const name of archived) {
@@ -41,7 +44,7 @@ export async function partsOf(serverDir: string, archived: Iterable<string>): Pr
   const places = new Map([[await realpath(serverDir), '']]);
   const look = async (folder: string, prefix: string) => {
     const links: string[] = [];
-    for await (const { name, kind, isChosen } of walkTree(folder, isKeptIn(prefix))) {
+    for await (const { name, kind, isChosen } of walkTree(folder, isKeptIn(prefix, world))) {
       const path = prefix + name;
       if (kind !== 'link' || isChosen || !folders.has(path)) continue;
       const target = await targetOf(join(folder, name));
@@ -89,17 +92,18 @@ export async function notingLinks(
 ): Promise<void> {
   const links = parts.flatMap((part) => part.links);
   if (links.length === 0) return restore();
-  const note = join(serverDir, NOTE);
+  const note = join(serverDir, RESTORED_LINKS);
   await replaceFile(note, JSON.stringify(links));
   await restore().finally(() => rm(note, { force: true }));
 }
 
 /** Finishes or undoes what a service was restoring when it ended. */
 export async function endInterruptedRestore(serverDir: string): Promise<void> {
-  await endInterruptedExchanges(serverDir, { isKept });
-  const note = join(serverDir, NOTE);
+  const world = await worldNameOf(serverDir);
+  await endInterruptedExchanges(serverDir, { isKept: isKeptIn('', world) });
+  const note = join(serverDir, RESTORED_LINKS);
   for (const link of await readNote(note)) {
-    await endInterruptedExchanges(join(serverDir, link), { isKept: isKeptIn(`${link}/`) });
+    await endInterruptedExchanges(join(serverDir, link), { isKept: isKeptIn(`${link}/`, world) });
   }
   await rm(note, { force: true });
 }

@@ -155,6 +155,7 @@ describe('a restore', () => {
   ])('settings in an archive: %o', async ({ ops, ...request }) => {
     const backup = join(stage.backupsRoot, 'from elsewhere.ZIP');
     const archived = {
+      'server.jar': 'the program',
       'ops.json': '["archived"]',
       'server.properties': 'archived',
       'world/level.dat': 'old',
@@ -171,6 +172,55 @@ describe('a restore', () => {
       'live',
       'old',
     ]);
+  });
+
+  test('takes nothing but the world from an archive that holds no server', async () => {
+    const made = { 'Castle/level.dat': 'old', 'Castle_nether/level.dat': 'old', 'plugins/new.jar': 'new' };
+    putFiles(stage.backupsRoot, { 'castle.zip': await zipOf(made) });
+    const others = { ...PLUGINS, 'server.jar': 'program', 'server.properties': 'level-name=Castle' };
+    putFiles(stage.folder, { ...others, 'Castle/level.dat': 'new', 'Castle/region/r.0.0.mca': 'new' });
+    const service = await stage.start();
+    expect((await stage.restore(service, join(stage.backupsRoot, 'castle.zip'))).status).toBe(200);
+    const { 'plugins/new.jar': _, ...worlds } = made;
+    const expected = Object.entries({ ...others, ...worlds }).map(([name, text]) => [
+      name,
+      expect.stringContaining(`${text} `),
+    ]);
+    expect(filesIn(stage.folder)).toEqual(Object.fromEntries(expected));
+  });
+
+  test.each([
+    ['photos', { 'beach/1.jpg': 'sun', 'beach/2.jpg': 'sea' }],
+    ['nothing', {}],
+    ['a world that the server does not play', { 'Castle/level.dat': 'castle' }],
+    ['a program without a world', { 'server.jar': 'program', 'mods/a.jar': 'mod' }],
+  ])('refuses an archive of %s', async (_what, content) => {
+    putFiles(stage.backupsRoot, { 'holiday.zip': await zipOf(content) });
+    putFiles(stage.folder, { ...OLD_WORLD, 'server.jar': 'program' });
+    const service = await stage.start();
+    const before = filesIn(stage.home);
+    const failure = { code: 'noBackupOfServer', values: { file: 'holiday.zip', world: 'world' } };
+    expect(await stage.restore(service, join(stage.backupsRoot, 'holiday.zip'))).toMatchObject({
+      status: 500,
+      body: { failure },
+    });
+    expect(filesIn(stage.home)).toEqual(before);
+  });
+
+  test('brings back a world that is called as something left out, unless the archive lacks it', async () => {
+    const { folder } = stage;
+    const world = { 'debug/level.dat': 'old', 'debug/region/r.0.0.mca': 'old' };
+    putFiles(folder, { ...PLUGINS, 'server.properties': 'level-name=debug' });
+    const service = await stage.start();
+    const withoutWorld = await stage.backUp(service);
+    putFiles(folder, world);
+    const old = filesIn(folder);
+    const backup = await stage.backUp(service);
+    putFiles(folder, { 'debug/level.dat': 'new', 'debug/new.dat': 'new' });
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect(filesIn(folder)).toEqual(old);
+    expect((await stage.restore(service, withoutWorld)).status).toBe(200);
+    expect(filesIn(folder)).toEqual(old);
   });
 
   test('lets a running game save and end first, and does not start it again', async () => {

@@ -7,12 +7,14 @@ import { flush, seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
-import type { RestoreRequest } from '#shared/types/control/backups';
+import type { RestoredContent, RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
+import { isUntouched, readInstalledJars } from '../jars';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
+import { wasLeftOut, worldFolders } from './exclusions';
 import {
   endInterruptedRestore,
   isKeptIn,
@@ -30,6 +32,7 @@ import {
 } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
+import { pathsBeside, worldNameOf, worldsAloneIn } from './world';
 
 const JAVA_CONFIG_FILES = [
   'server.properties',
@@ -63,11 +66,11 @@ export const cancelRestore = (restoreId: string): void => cancellationOf(restore
  * Gives the server folder the content of a backup; what no backup holds stays. A running game is stopped first and not
  * started again. After a failure, and when it is cancelled, the folder is as it was.
  */
-export async function restoreBackupArchive(request: RestoreRequest): Promise<void> {
+export async function restoreBackupArchive(request: RestoreRequest): Promise<RestoredContent> {
   const { restoreId = randomUUID() } = request;
   const { signal } = cancellationOf(restoreId);
   try {
-    await restoreUnlessCancelled({ ...request, restoreId }, signal);
+    return await restoreUnlessCancelled({ ...request, restoreId }, signal);
   } catch (error) {
     throw isAbort(error) ? new FailureError('restoreCancelled') : error;
   } finally {
@@ -75,7 +78,10 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   }
 }
 
-async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSignal): Promise<void> {
+async function restoreUnlessCancelled(
+  request: RestoreRequest,
+  signal: AbortSignal,
+): Promise<RestoredContent> {
   const { restoreId } = request;
   const { serverDir } = config();
   const archive = await findBackup(serverDir, request.backupPath, request.backupsRoot);
@@ -88,8 +94,11 @@ async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSign
     lastPhase = phase;
     logDebug('[Backup][mc_server][restore]', { restoreId, phase });
   };
-  const restore = async () => {
+  const restore = async (): Promise<RestoredContent> => {
     throwIfAborted(signal);
+    const { rights, manifest: text = '' } = await readBackupDirectory(archive);
+    const world = await worldNameOf(serverDir);
+    const worldsOnly = worldsAloneIn({ path: archive, names: [...rights.keys()] }, world);
     enter('stop_server_for_restore');
     try {
       await flushWorldForBackup();
@@ -102,25 +111,34 @@ async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSign
     throwIfAborted(signal);
     // Somebody may have deleted it, and that is why they are here.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
-    const { rights, manifest: text = '' } = await readBackupDirectory(archive);
-    const backup = { archive, rights, manifest: parseManifest(text), leftOut, signal };
-    const parts = await partsOf(serverDir, rights.keys());
+    const isWanted = (path: string) =>
+      !leftOut.includes(path) && (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
+    const names = [...rights.keys()].filter((name) => isWanted(entryPath(name)));
+    const backup = { archive, rights, manifest: parseManifest(text), isWanted, signal };
+    const parts = await partsOf(serverDir, names, world);
+    const missed = worldFolders(world).filter(
+      (folder) => wasLeftOut(folder) && !names.some((name) => name.startsWith(folder)),
+    );
     const contents = parts.map((part): NewContent => {
       const { prefix, links } = part;
       return {
         folder: join(serverDir, prefix),
-        isKept: isKeptIn(prefix),
+        isKept: isKeptIn(prefix, world),
         async fill(folder, keep) {
           await unpackBackup(backup, part, folder, isNew ? serverDir : undefined);
-          const busy = (backup.manifest?.busy ?? []).flatMap((name) => pathInPart(name, part) ?? []);
-          keep([...busy, ...links.map((link) => `${link.slice(prefix.length)}/`)]);
+          const absent = [...(backup.manifest?.busy ?? []), ...missed].flatMap(
+            (name) => pathInPart(name, part) ?? [],
+          );
+          const beside = worldsOnly ? await pathsBeside(worldsOnly, serverDir, prefix) : [];
+          keep([...absent, ...beside, ...links.map((link) => `${link.slice(prefix.length)}/`)]);
         },
       };
     });
     await notingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
+    return { isWorldAlone: worldsOnly ? true : undefined, program: await findProgram() };
   };
   try {
-    await alone(() => serializeLifecycle(restore));
+    return await alone(() => serializeLifecycle(restore));
   } catch (error) {
     if (isAbort(error)) throw error;
     const details = { restoreId, lastPhase, message: messageOf(error), code: codeOf(error) };
@@ -129,16 +147,24 @@ async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSign
   }
 }
 
+/** The program of the server, unless it was put there by somebody else. The note of it comes back with it. */
+async function findProgram(): Promise<RestoredContent['program']> {
+  const jar = (await readInstalledJars().catch(() => [])).find(({ path }) => path === 'server.jar');
+  if (!jar?.gameVersion || !(await isUntouched(jar))) return undefined;
+  const { source, gameVersion, versionId } = jar;
+  return { serverType: source, version: gameVersion, build: Number(versionId) || undefined };
+}
+
 interface Backup extends Pick<BackupDirectory, 'rights'> {
   readonly archive: string;
   readonly manifest: BackupManifest | undefined;
-  readonly leftOut: readonly string[];
+  readonly isWanted: (path: string) => boolean;
   readonly signal: AbortSignal;
 }
 
 /** A server folder that is new gets the rights that the old one had; one that is there keeps its own. */
 async function unpackBackup(
-  { archive, rights, manifest, leftOut, signal }: Backup,
+  { archive, rights, manifest, isWanted, signal }: Backup,
   part: ServerPart,
   folder: string,
   newServerDir: string | undefined,
@@ -148,7 +174,7 @@ async function unpackBackup(
     maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
     rename(name) {
       const path = entryPath(name);
-      return path === BACKUP_MANIFEST_PATH || leftOut.includes(path) ? undefined : pathInPart(path, part);
+      return path !== BACKUP_MANIFEST_PATH && isWanted(path) ? pathInPart(path, part) : undefined;
     },
     async onEntry({ path, isFolder }) {
       if (isFolder) return;

@@ -20,10 +20,12 @@ const WAIT_FOR_RECOVERY_MS = 5_000;
 
 export function registerBackupRoutes(app: FastifyInstance): void {
   watchWorld();
+  let recovery: Promise<void> | undefined;
   // What a restore left unfinished comes first. When that takes long, requests are answered meanwhile, but no game starts.
-  app.addHook('onReady', () =>
-    Promise.race([recover(), sleep(WAIT_FOR_RECOVERY_MS, undefined, { ref: false })]),
-  );
+  app.addHook('onReady', () => {
+    recovery = recover();
+    return Promise.race([recovery, sleep(WAIT_FOR_RECOVERY_MS, undefined, { ref: false })]);
+  });
 
   route(app, 'GET /backups', async () => ({ backups: await listBackupArchives() }));
   route(app, 'POST /backups/list', async ({ body }) => ({
@@ -35,9 +37,14 @@ export function registerBackupRoutes(app: FastifyInstance): void {
   route(app, 'POST /backups/restore', ({ body }) => {
     const backupPath = requirePath(body);
     return told('POST /backups/restore', body, async () => {
-      await restoreBackupArchive({ ...body, backupPath });
-      return { success: true };
+      const restored = await restoreBackupArchive({ ...body, backupPath });
+      return { success: true, ...restored };
     });
+  });
+  route(app, 'POST /backups/settle', async () => {
+    await recovery;
+    await settleRestore();
+    return done;
   });
   route(app, 'DELETE /backups/restore', ({ body: { restoreId } }) => {
     cancelRestore(String(restoreId));
@@ -73,10 +80,12 @@ async function told<Answer>(request: string, body: object, answer: () => Promise
   }
 }
 
+const settleRestore = () => alone(() => serializeLifecycle(() => endInterruptedRestore(config().serverDir)));
+
 async function recover(): Promise<void> {
   const endJob = beginJob();
   try {
-    await alone(() => serializeLifecycle(() => endInterruptedRestore(config().serverDir)));
+    await settleRestore();
   } catch (error) {
     logError('[Backup][mc_server][restore] an interrupted restore could not be ended:', error);
   } finally {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { normalizeLogLine, physicalLines } from '#shared/rules/console-line';
 import { compareGameVersions } from '#shared/rules/game-versions';
 import type { SavedLengths } from '#shared/rules/saved-lengths';
 import { config } from '../configuration';
@@ -14,7 +15,7 @@ export const SAVE_COMMANDS = {
   bedrock: { hold: ['save hold'], query: 'save query', resume: 'save resume' },
 } as const;
 
-const SAVED_LINE_PATTERN = /Saved the (?:game|world)|ThreadedAnvilChunkStorage: All chunks are saved/;
+const SAVED_LINE_PATTERN = /^(?:Saved the (?:game|world)|ThreadedAnvilChunkStorage: All chunks are saved)$/;
 const JAVA_WAIT_MS = 20_000;
 /** For a Bedrock server that does not answer. One that says that it still saves gets as long as the other. */
 const BEDROCK_WAIT_MS = 8_000;
@@ -33,6 +34,12 @@ export function parseSavedLengths(output: string): SavedLengths | undefined {
   const files = list.replace(/^\[\d{4}-\d\d-\d\d [^\]]*\]\s*/, '').matchAll(/(.+?):(\d+)(?:, |\s*$)/g);
   return new Map(Array.from(files, ([, name, length]) => [`worlds/${name}`, Number(length)]));
 }
+
+/** Whether the game itself says that its world is on the disk. Players can write the same words into the chat. */
+export const tellsOfSave = (output: string): boolean =>
+  physicalLines(output).some(
+    (line) => line.includes('aved') && SAVED_LINE_PATTERN.test(normalizeLogLine(line)),
+  );
 
 /** What the game says from now on. */
 class Listener {
@@ -121,7 +128,7 @@ export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
     return lengths;
   }
   const answer = new Listener();
-  const isSaved = () => SAVED_LINE_PATTERN.test(answer.text);
+  const isSaved = () => tellsOfSave(answer.text);
   const version = getGameVersion();
   const isOld = version !== undefined && compareGameVersions(version, '1.10') < 0;
   for (const command of SAVE_COMMANDS[isOld ? 'javaBefore110' : 'java'].hold) send(command);

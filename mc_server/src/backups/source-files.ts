@@ -4,6 +4,7 @@ import { codeOf, messageOf } from '#node/errors';
 import { isWithin } from '#node/places';
 import { logError, logWarn } from '../log';
 import { canBeArchived, isLeftOut } from './exclusions';
+import { worldNameOf } from './world';
 
 const MAX_ARCHIVE_DEPTH = 600;
 
@@ -31,6 +32,7 @@ const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manif
  * is still this server's world.
  */
 export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceFile, void> {
+  const world = await worldNameOf(serverDir);
   const folders: Folder[] = [{ path: serverDir, name: '', depth: 0, trail: [await realpath(serverDir)] }];
   for (let folder = folders.pop(); folder; folder = folders.pop()) {
     const below: Folder[] = [];
@@ -43,7 +45,8 @@ export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceF
         isFile: entry.isFile(),
         trail: folder.trail,
       };
-      if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name) || isManifest(name)) continue;
+      if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name, world) || isManifest(name))
+        continue;
       if (!canBeArchived(name))
         logError('[Backup][mc_server] left out, no archive can hold this name:', path);
       else if (isFile) yield { path, name };

@@ -79,6 +79,7 @@ import {
   isServerActive,
   registerServerRunHandlers,
   serversForTray,
+  settleRestore,
   stopExistingServer,
   syncSettings,
 } from '../services/servers/running';
@@ -109,6 +110,7 @@ const handlerFamilies: readonly Step<Host>[] = [
         isServerActive,
         stopExistingServer,
         endServiceOfFolder,
+        settleRestore,
         startWatchers,
         stopWatchersAsync,
         syncSettings,

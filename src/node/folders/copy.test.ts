@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { replaceFile } from '../safe-file';
 import { type CopyOptions, copyTree } from './copy';
 import { putFiles } from './testing/files';
 import { walkTree } from './tree';
@@ -117,4 +118,21 @@ it('writes through no link in the folder that it copies into', async () => {
     private: 'mine',
     'copy/start.sh': '#!',
   });
+});
+
+it('copies a folder whose files are replaced meanwhile', async () => {
+  let isWriting = true;
+  const settings = place('server', 'server.properties');
+  const write = async () => {
+    while (isWriting) await replaceFile(settings, 'motd=new', { isPassing: true });
+  };
+  const written = write();
+  try {
+    for (let count = 0; count < 60; count++) {
+      await copyTree(place('server'), place(`copy ${count}`), { outerLinks: 'keep' });
+    }
+  } finally {
+    isWriting = false;
+    await written;
+  }
 });

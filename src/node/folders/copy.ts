@@ -16,6 +16,7 @@ import { throwIfAborted } from '../cancellation';
 import { flushFile, seconds } from '../durable';
 import { codeOf } from '../errors';
 import { isWithin, makeFolder } from '../places';
+import { unlessReplacing } from '../safe-file';
 
 export interface CopyOptions {
   readonly signal?: AbortSignal;
@@ -77,7 +78,7 @@ class TreeCopy {
   async #entry(entry: Dirent, from: string, to: string, trail: readonly string[]): Promise<void> {
     if (entry.isSymbolicLink()) await this.#link(from, to, trail);
     else if (entry.isDirectory()) await this.folder(from, to, trail);
-    else if (entry.isFile()) await this.#file(from, to);
+    else if (entry.isFile()) await this.#file(from, to).catch(unlessReplacing(from));
   }
 
   async #link(from: string, to: string, trail: readonly string[]): Promise<void> {

@@ -297,6 +297,12 @@ export async function interruptedIn(place: string): Promise<readonly string[]> {
   return found.flatMap((note) => (note ? join(place, note.folder) : []));
 }
 
+/** Whether a folder is being exchanged, or was when that was cut short. */
+export async function isInterrupted(folder: string): Promise<boolean> {
+  const live = await whereItLies(folder);
+  return (await interruptedIn(dirname(live))).includes(live);
+}
+
 /**
  * Finishes or undoes what others were doing with a folder when they ended. Whoever cannot tell what stays as it is in the
  * folder leaves one that is changed entry by entry to its control service.

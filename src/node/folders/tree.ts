@@ -17,7 +17,7 @@ import {
 import { dirname, join } from 'node:path';
 import { flushFile, seconds } from '../durable';
 import { codeOf } from '../errors';
-import { renameWhenFree } from '../safe-file';
+import { renameWhenFree, unlessReplacing } from '../safe-file';
 
 type Kind = 'folder' | 'file' | 'link';
 
@@ -117,7 +117,7 @@ export async function share(
   await mkdir(dirname(target), { recursive: true });
   await rm(target, { force: true });
   if (kind === 'link') await symlink(await readlink(source), target, 'junction');
-  else await (mayCopy ? linkOrCopy : link)(source, target);
+  else await (mayCopy ? linkOrCopy : link)(source, target).catch(unlessReplacing(source));
 }
 
 interface AlikeOptions {

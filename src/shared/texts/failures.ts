@@ -206,6 +206,10 @@ export const FAILURES = {
   backupsFolderNotWritable: 'Backups cannot be written to {{folder}}. Choose another folder.',
   backupsInsideServer:
     'Backups cannot lie in the folder of {{server}}, because a restore replaces what is in there. Choose a place outside of {{folder}}.',
+  noBackupOfServer:
+    '{{file}} is no backup of this server: it holds neither a server nor the world of this one ({{world}}). The server is as it was.',
+  restoredWorldIsNewer:
+    'The restored world was last played with Minecraft {{playedWith}}, and {{server}} has {{version}}. An older game can destroy it: choose {{playedWith}} or newer in the settings before you start.',
   backupOfOthers: '{{path}} does not lie among the backups of {{server}}. Move it there first.',
   playerNameInvalid: '"{{player}}" cannot be the name of a player. Check how it is written.',
   playerNotFound: 'Player "{{player}}" was not found. Please check the username and try again.',

@@ -35,6 +35,14 @@ export interface RestoreRequest {
   readonly serverType?: string;
 }
 
+/** What a restore has brought back. */
+export interface RestoredContent {
+  /** The server stayed what it was, and has only another world. */
+  readonly isWorldAlone?: true;
+  /** The `server.jar` that lies in the folder now, where this application has installed it. */
+  readonly program?: { readonly serverType?: string; readonly version: string; readonly build?: number };
+}
+
 /** Whether a game holds still now, and how much of its files counts meanwhile where not all of them does. */
 export interface WorldHold {
   readonly isHeld: boolean;
@@ -48,7 +56,9 @@ export interface BackupRoutes {
   'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
   'POST /backups': Route<{ readonly backup: BackupInfo }, BackupRequest>;
-  'POST /backups/restore': Route<Done, RestoreRequest>;
+  'POST /backups/restore': Route<Done & RestoredContent, RestoreRequest>;
+  /** Finishes or undoes a restore that was cut short. Answered when the folder is whole. */
+  'POST /backups/settle': Route<Done>;
   /** Works until the new content begins to take its place. The restore itself answers what has become of it. */
   'DELETE /backups/restore': Route<Done, { readonly restoreId: string }>;
   'DELETE /backups': Route<Done, { readonly backupPath: string; readonly backupsRoot?: string }>;

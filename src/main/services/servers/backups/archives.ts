@@ -7,12 +7,14 @@ import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { exists, isWithin } from '#node/places';
 import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
+import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId, type McServerConnection } from '../control-service';
 import { backingUpFolder, getServerRecord, holdingFolder, isBackupUnderWay } from '../list';
 import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
 import { startExistingServer, stopExistingServer } from '../running';
+import { followRestoredVersion } from './restored-version';
 
 const SETTLED_MS = 30_000;
 
@@ -109,14 +111,19 @@ export async function cancelRestore(serverId: string): Promise<void> {
 
 /**
  * Gives a server the content of a backup. A running one is stopped first, and comes back afterwards. When the restore
- * fails or is cancelled, the server has its old content and stays offline.
+ * fails or is cancelled, the server has its old content and stays offline. So it does when the player has to decide first
+ * whether its game may open the world, which is what this returns.
  */
-export async function restoreBackup(path: string, serverId: string, fullRestore: boolean): Promise<void> {
+export async function restoreBackup(
+  path: string,
+  serverId: string,
+  fullRestore: boolean,
+): Promise<Failure | undefined> {
   const restore: Restore = { id: randomUUID(), isCancelled: false };
   const isFirst = !restores.has(serverId); // another one is refused further down
   if (isFirst) restores.set(serverId, restore);
   try {
-    await restoreUnlessCancelled(restore, path, serverId, fullRestore);
+    return await restoreUnlessCancelled(restore, path, serverId, fullRestore);
   } finally {
     if (isFirst) restores.delete(serverId);
   }
@@ -127,7 +134,7 @@ async function restoreUnlessCancelled(
   path: string,
   serverId: string,
   fullRestore: boolean,
-): Promise<void> {
+): Promise<Failure | undefined> {
   const server = await findServer(serverId);
   const backupsRoot = backupsFolderOf(server);
   const backupPath = resolve(path);
@@ -149,18 +156,20 @@ async function restoreUnlessCancelled(
       restore.service = service;
       const { serverType } = server;
       const body = { restoreId: restore.id, backupPath, fullRestore, backupsRoot, serverType };
-      await askService(service, 'POST /backups/restore', { body });
+      const restored = await askService(service, 'POST /backups/restore', { body });
+      return await followRestoredVersion(server, restored);
     } finally {
       startWatchers(serverId).catch((error) =>
         console.error('[RESTORE_BACKUP] Failed to restart watchers:', error),
       );
     }
   };
-  await holdingFolder(server, run, 'serverBeingRestored');
-  if (status !== 'online' && status !== 'starting') return;
+  const question = await holdingFolder(server, run, 'serverBeingRestored');
+  if (question || (status !== 'online' && status !== 'starting')) return question;
   void startExistingServer(serverId).then((result) => {
     if (!result.success) console.error(`[RESTORE_BACKUP] ${server.name} did not start again:`, result.error);
   });
+  return undefined;
 }
 
 export async function deleteBackup(backupPath: string, serverId: string): Promise<void> {

@@ -1,7 +1,11 @@
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { BackupInfo } from '#shared/types/control/backups';
+import type { StoredServer } from '#shared/types/server-record';
+import { javaWorldFiles, putFiles } from '../../../../../sandbox/worlds';
+import { zipOf } from '../../../../../sandbox/zip';
 import { stageServers } from '../running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -115,6 +119,64 @@ it('cancels a restore, and the server keeps its content', async () => {
   expect(await restoring).toMatch(/^refused: The server is as it was/);
   expect(readFileSync(join(folder, 'world', 'house.txt'), 'utf8')).toBe('extended');
   expect(await ask('restore-backup', path, 'regretted')).toMatchObject({ success: true });
+});
+
+it.each([
+  [
+    'moved',
+    'update-server-path',
+    (id: string) => ({ serverId: id, newPath: join(stage.folder, 'elsewhere') }),
+  ],
+  ['copied', 'copy-server', (id: string) => ({ serverId: id })],
+])('ends a restore that was cut short before its server is %s', async (id, channel, request) => {
+  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // no server may lie in the folder for temporary files
+  const folder = await stage.addServer(id);
+  put(folder, 'house.txt', 'half old, half restored');
+  put(join(stage.folder, 'vezorivarive-restore-swap-7'), 'house.txt', 'restored');
+  put(join(stage.folder, 'old-server-7'), 'house.txt', 'old');
+  const note = { folder: id, pid: 0, state: 'in place', kept: [] };
+  writeFileSync(join(stage.folder, 'vezorivarive-restore-swap-7.json'), JSON.stringify(note));
+  const answer = [await ask(channel, request(id))].flat() as readonly StoredServer[];
+  const { serverPath = '' } = answer.find((server) => server.id === id || channel === 'copy-server') ?? {};
+  expect(serverPath).not.toBe(folder);
+  expect(readFileSync(join(serverPath, 'world', 'house.txt'), 'utf8')).toBe('restored');
+  expect(readdirSync(stage.folder).join()).not.toMatch(/-7/);
+});
+
+it.each([
+  ['the program that it brings back', true, '1.21.11'],
+  ['the world, where nobody has noted the program', false, '1.21.10'],
+])('after a restore the record follows the version of %s', async (_what, isNoted, version) => {
+  const id = `version ${version}`;
+  const folder = await stage.addServer(id, { version: '1.21.11' });
+  putFiles(join(folder, 'world'), javaWorldFiles({ version: '1.21.10' }));
+  const sha512 = createHash('sha512')
+    .update(readFileSync(join(folder, 'server.jar')))
+    .digest('hex');
+  const jar = { path: 'server.jar', source: 'vanilla', gameVersion: '1.21.11', sha512 };
+  const noted = JSON.stringify({ version: 1, jars: isNoted ? [jar] : [] });
+  putFiles(folder, { '.vezorivarive/installed-content.json': noted });
+  const { path } = JSON.parse(String(await ask('create-backup', id)));
+  await stage.list.updateServerInList(id, { version: '1.21.1' });
+  expect(await ask('restore-backup', path, id)).toEqual({ success: true, message: expect.any(String) });
+  expect((await stage.list.getServerRecord(id))?.version).toBe(version);
+});
+
+it('asks before an older game opens a newer world that came back alone', async () => {
+  const folder = await stage.addServer('older');
+  await stage.runtime.startExistingServer('older');
+  await stage.list.updateServerInList('older', { version: '1.21.1' });
+  const world = Object.entries(javaWorldFiles({ version: '1.21.11' }));
+  const archive = await zipOf(Object.fromEntries(world.map(([name, content]) => [`world/${name}`, content])));
+  putFiles(folder, { 'backups/by hand.zip': archive });
+  expect(await ask('restore-backup', join(folder, 'backups', 'by hand.zip'), 'older')).toMatchObject({
+    question: {
+      code: 'restoredWorldIsNewer',
+      values: { server: 'older', version: '1.21.1', playedWith: '1.21.11' },
+    },
+  });
+  expect(stage.page.statuses('older').at(-1)).toBe('offline');
+  expect((await stage.list.getServerRecord('older'))?.version).toBe('1.21.1');
 });
 
 it('tells until when the backups of a crashed server wait', async () => {

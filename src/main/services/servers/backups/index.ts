@@ -5,6 +5,7 @@
 import { stat } from 'node:fs/promises';
 import { formatBackupSize } from '#node/backup-files';
 import { errorOf, FailureError, failureOf, knownFailureOf } from '#node/failure';
+import type { Failure } from '#shared/texts/failures';
 import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { BackupType } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -60,10 +61,11 @@ async function createBackup(serverId: string, type: BackupType, keep?: number): 
   }
 }
 
-async function restore(path: string, serverId: string, fullRestore: boolean): Promise<void> {
+async function restore(path: string, serverId: string, fullRestore: boolean): Promise<Failure | undefined> {
   try {
-    await restoreBackup(path, serverId, fullRestore);
+    const question = await restoreBackup(path, serverId, fullRestore);
     void analyticsService.track('backup_restored', { serverId, path, restoredItems: 0 });
+    return question;
   } catch (error) {
     if (knownFailureOf(error)?.code === 'restoreCancelled') throw error;
     const about = { serverId, path };
@@ -95,8 +97,8 @@ export function registerBackupHandlers(): void {
     JSON.stringify(await createBackup(serverId, type, keep)),
   );
   handle(IPC_CHANNELS.RESTORE_BACKUP, async (_event, path, serverId, fullRestore = false) => {
-    await restore(path, serverId, fullRestore);
-    return { success: true, message: 'Backup restored successfully.' };
+    const question = await restore(path, serverId, fullRestore);
+    return { success: true, message: 'Backup restored successfully.', ...(question && { question }) };
   });
   handle(IPC_CHANNELS.CANCEL_RESTORE, async (_event, serverId) => {
     await cancelRestore(serverId);

@@ -55,6 +55,7 @@ async function start(files: Readonly<Record<string, unknown>> = {}) {
     isServerActive: () => false,
     stopExistingServer: async () => ({ success: true }),
     endServiceOfFolder: async () => {},
+    settleRestore: async () => {},
     startWatchers: async () => {},
     stopWatchersAsync: async () => {},
     syncSettings: async () => {},

@@ -23,6 +23,7 @@ const runtime: ServerRuntime = {
   isServerActive: () => false,
   stopExistingServer: async () => ({ success: true }),
   endServiceOfFolder: async () => {},
+  settleRestore: async () => {},
   startWatchers: async () => {},
   stopWatchersAsync: async () => {},
   syncSettings: async () => {},

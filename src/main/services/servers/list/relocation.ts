@@ -111,6 +111,7 @@ export class ServerRelocation {
     await checkNotAmongBackups(target, { ...server, ...inFolder(target, server) });
     try {
       return await holdingIdleFolder(server, this.runtime, async () => {
+        await this.runtime.settleRestore(server);
         await this.runtime.stopWatchersAsync(serverId);
         try {
           return await this.#move(server, folderOf(server), target, () =>
@@ -147,6 +148,7 @@ export class ServerRelocation {
     const server = await this.list.find(serverId);
     if (!server) throw new FailureError('serverNotFound', { serverId });
     return holdingIdleFolder(server, this.runtime, async () => {
+      await this.runtime.settleRestore(server);
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);

@@ -17,6 +17,8 @@ export interface ServerRuntime {
   ) => Promise<PlainResult>;
   /** Ends the control service of a folder, and whatever game runs there. */
   readonly endServiceOfFolder: (serverPath: string) => Promise<void>;
+  /** Finishes or undoes a restore of a server that was cut short: its folder may be half old and half new. */
+  readonly settleRestore: (server: StoredServer) => Promise<void>;
   /** Follows the files of a server, unless somebody does already. */
   readonly startWatchers: (serverId: string) => Promise<void>;
   /** Answers when nothing holds a file of the server any more. */

@@ -1,4 +1,5 @@
 export { ensureCleanLogs } from './current-log';
+export { settleRestore } from './cut-short-restore';
 export { registerServerRunHandlers } from './handlers';
 export {
   claimFreePort,

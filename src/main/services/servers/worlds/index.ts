@@ -15,6 +15,8 @@ import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { checkJavaWorld } from './java-world';
 import { getAvailableBedrockWorlds, getAvailableMinecraftWorlds } from './world-info';
 
+export { versionOfWorldIn } from './java-world';
+
 interface WorldCheck {
   readonly sourcePath: unknown;
   readonly check: (path: string) => Promise<AcceptedWorld>;

@@ -75,6 +75,10 @@ async function worldOfServer(server: string): Promise<string> {
   throw new FailureError('worldNotInServerFolder');
 }
 
+/** The version of the game that played the world of a server last. Before 1.9 none was written down. */
+export const versionOfWorldIn = async (server: string): Promise<string | undefined> =>
+  (await readJavaLevel(await worldOfServer(server))).version;
+
 async function findWorld(chosen: string): Promise<string> {
   const root = await resolveJavaWorldRoot(chosen);
   if (await hasLevelDatAt(root)) return root;

@@ -204,6 +204,10 @@ export const esFailures: Translated<typeof FAILURES> = {
   backupsFolderNotWritable: 'No se pueden guardar copias de seguridad en {{folder}}. Elige otra carpeta.',
   backupsInsideServer:
     'Las copias de seguridad no pueden estar en la carpeta de {{server}}, porque una restauración reemplaza su contenido. Elige un lugar fuera de {{folder}}.',
+  noBackupOfServer:
+    '{{file}} no es una copia de seguridad de este servidor: no contiene ni un servidor ni el mundo de este ({{world}}). El servidor sigue como estaba.',
+  restoredWorldIsNewer:
+    'El mundo restaurado se jugó por última vez con Minecraft {{playedWith}}, y {{server}} tiene {{version}}. Un juego más antiguo puede destruirlo: elige {{playedWith}} o posterior en los ajustes antes de iniciar.',
   backupOfOthers: '{{path}} no está entre las copias de seguridad de {{server}}. Muévela allí primero.',
   playerNameInvalid: '"{{player}}" no puede ser el nombre de un jugador. Revisa cómo está escrito.',
   playerNotFound: 'No se encontró al jugador "{{player}}". Revisa el nombre e inténtalo de nuevo.',

@@ -12,10 +12,13 @@ export type CreatedBackup =
 export interface BackupRequests {
   /** Without a number, the server's own decides how many automatic backups stay. */
   CREATE_BACKUP: Request<[serverId: string, type?: BackupType, maxBackupsToKeep?: number], string>;
-  /** Stops a running server first and starts it again afterwards, without waiting for that. */
+  /**
+   * Stops a running server first and starts it again afterwards, without waiting for that. With a `question`, it stays
+   * offline until the player has decided to start it.
+   */
   RESTORE_BACKUP: Request<
     [backupPath: string, serverId: string, fullRestore?: boolean],
-    { readonly success: true; readonly message: string }
+    { readonly success: true; readonly message: string; readonly question?: Failure }
   >;
   /** The server keeps its content, unless that has begun to change. The restore then answers that it was cancelled. */
   CANCEL_RESTORE: Request<[serverId: string], { readonly success: true }>;

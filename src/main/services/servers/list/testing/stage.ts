@@ -65,6 +65,7 @@ export async function stageChannels() {
       asked.push(`end the service of ${basename(path)}`);
       for (const [id, by] of running) if (by === 'end of its service') running.delete(id);
     },
+    settleRestore: async () => {},
     startWatchers: async (id) => void watched.add(id),
     stopWatchersAsync: async (id) => void watched.delete(id),
     syncSettings: async ({ id }, change) => {

@@ -45,6 +45,28 @@ it.each([
   });
 });
 
+it('a server whose restored world is too new for it comes back only when the player says so', async () => {
+  const asked: string[] = [];
+  const invoke = async (channel: string) => {
+    asked.push(channel);
+    return { success: true };
+  };
+  const values = { server: 'a', version: '1.21.1', playedWith: '1.21.11' };
+  const restoreBackup = async () => ({ question: { code: 'restoredWorldIsNewer', values } });
+  vi.stubGlobal('requestAnimationFrame', setTimeout);
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
+  useServerStatusStore.setState({ statuses: new Map([['newer', { status: 'online' }]]) } as never);
+  const warning = vi.spyOn(toast, 'warning');
+  const backup = { path: '/a.zip', name: 'a' } as BackupInfo;
+  await restore({ id: 'newer' } as ServerRecord, backup, false, () => {});
+  expect(asked).toEqual(['stop-existing-server']);
+  const { description, action } = warning.mock.lastCall?.[1] ?? {};
+  expect(description).toMatch(/last played with Minecraft 1\.21\.11, and a has 1\.21\.1\./);
+  (action as unknown as { onClick: () => void }).onClick();
+  await expect.poll(() => asked).toEqual(['stop-existing-server', 'start-existing-server']);
+});
+
 it('a restore that is cancelled while its server stops never begins, and the server comes back', async () => {
   const asked: string[] = [];
   const restoreBackup = vi.fn();

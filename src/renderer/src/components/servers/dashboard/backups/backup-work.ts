@@ -6,7 +6,7 @@ import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { failureText, toastFailure } from '../../../../lib/failure-text';
+import { BUTTON_BELOW, failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { failureIn } from '../../../../locales/useHostTexts';
@@ -100,13 +100,14 @@ export const restore = (
     } catch (problem) {
       return toastFailure(t('dashboard:backups.errorStoppingServer'), problem, { id });
     }
+    let question: Failure | undefined;
     try {
       toast.loading(t('dashboard:backups.restoringBackupToast'), {
         id,
         description: t('dashboard:backups.restoringBackupDesc', { name }),
       });
       if (cancelled.has(serverId)) throw CANCELLED;
-      await host().restoreBackup(path, serverId, fullRestore);
+      question = (await host().restoreBackup(path, serverId, fullRestore)).question;
     } catch (problem) {
       const reason = failureText(problem);
       const isCancelled = failureIn(problem).code === 'restoreCancelled';
@@ -122,6 +123,16 @@ export const restore = (
       return tell(title, { id, description: `${reason} ${end}` });
     }
     onEnd();
+    if (question) {
+      const start = () => void controlServer(serverId, 'start');
+      return toast.warning(t('dashboard:backups.backupRestored'), {
+        id,
+        description: failureText({ failure: question }),
+        duration: Number.POSITIVE_INFINITY,
+        classNames: BUTTON_BELOW,
+        action: { label: t('javaSecurity.startAnyway'), onClick: start },
+      });
+    }
     const tellRestored = () =>
       toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
     if (!wasRunning) return tellRestored();

@@ -1,0 +1,63 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { basename, join, posix } from 'node:path';
+import { entryPath } from '#node/archive';
+import { codeOf } from '#node/errors';
+import { FailureError } from '#node/failure';
+import { findLaunchFile } from '#shared/rules/launch-files';
+import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { worldFolders } from './exclusions';
+import { BACKUP_MANIFEST_PATH } from './manifest';
+
+/** The folder that a server's settings name for its world, with forward slashes. */
+export async function worldNameOf(serverDir: string): Promise<string> {
+  const settings = await readFile(join(serverDir, 'server.properties'), 'utf8').catch((error) => {
+    if (codeOf(error) === 'ENOENT') return '';
+    throw error;
+  });
+  const name = levelNameOf(parseServerPropertiesRobust(settings)).replaceAll('\\', '/');
+  return posix.normalize(name).replace(/\/$/, '');
+}
+
+interface Archive {
+  readonly path: string;
+  /** The names of its entries. */
+  readonly names: readonly string[];
+}
+
+/**
+ * The folders, with a slash at their ends, to which a restore is confined because the archive holds nothing else of the
+ * server. Nothing for the backup of a whole server: it has a manifest or, when it is old, a program beside a world. Fails
+ * for an archive that is neither: its content would take the place of the server.
+ */
+export function worldsAloneIn({ path, names }: Archive, world: string): readonly string[] | undefined {
+  if (names.includes(BACKUP_MANIFEST_PATH)) return undefined;
+  const files = new Set(names.map((name) => entryPath(name)));
+  const tops = new Set(Array.from(files, (name) => name.split('/', 1)[0]));
+  const has = (name: string) => tops.has(name);
+  const hasProgram = ['bedrock_server', 'bedrock_server.exe'].some(has) || findLaunchFile(has, '');
+  const hasWorld = [...files].some((name) => name.endsWith('/level.dat'));
+  if (hasProgram && hasWorld) return undefined;
+  const found = worldFolders(world).find((folder) => files.has(`${folder}level.dat`));
+  if (!found) throw new FailureError('noBackupOfServer', { file: basename(path), world });
+  const folders = ['', '_nether', '_the_end'].map((dimension) => `${found.slice(0, -1)}${dimension}/`);
+  return folders.filter((folder) => [...files].some((name) => name.startsWith(folder)));
+}
+
+/** What lies in a part of the server beside these folders. The part's name is empty, or has a slash at its end. */
+export async function pathsBeside(
+  folders: readonly string[],
+  serverDir: string,
+  part: string,
+): Promise<readonly string[]> {
+  const beside: string[] = [];
+  const look = async (above: string) => {
+    for (const entry of await readdir(join(serverDir, part, above), { withFileTypes: true })) {
+      const path = above + entry.name + (entry.isFile() ? '' : '/');
+      if (folders.some((folder) => (part + path).startsWith(folder))) continue;
+      const isAround = path.endsWith('/') && folders.some((folder) => folder.startsWith(part + path));
+      await (isAround ? look(path) : beside.push(path));
+    }
+  };
+  await look('');
+  return beside;
+}
