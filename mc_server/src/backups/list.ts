@@ -8,7 +8,7 @@ import { findBackup, resolveBackupsDir } from './places';
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {
   const folder = resolveBackupsDir(config().serverDir, backupsRoot);
   try {
-    await mkdir(folder, { recursive: true });
+    await mkdir(folder).catch(() => {}); // never with the server's own, which may be away
     return await backupsIn(folder);
   } catch {
     return [];
