@@ -10,7 +10,7 @@ import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/fold
 import type { RestoredContent, RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
-import { isUntouched, readInstalledJars } from '../jars';
+import { readInstalledJars } from '../jars';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
@@ -147,10 +147,10 @@ async function restoreUnlessCancelled(
   }
 }
 
-/** The program of the server, unless it was put there by somebody else. The note of it comes back with it. */
+/** The program of the server, as the note says that comes back with it. The player may have put another one there. */
 async function findProgram(): Promise<RestoredContent['program']> {
   const jar = (await readInstalledJars().catch(() => [])).find(({ path }) => path === 'server.jar');
-  if (!jar?.gameVersion || !(await isUntouched(jar))) return undefined;
+  if (!jar?.gameVersion) return undefined;
   const { source, gameVersion, versionId } = jar;
   return { serverType: source, version: gameVersion, build: Number(versionId) || undefined };
 }

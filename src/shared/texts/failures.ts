@@ -30,7 +30,7 @@ export const FAILURES = {
     '{{folder}} is not the folder of this server alone. Move everything else to another place first.',
   folderOfOtherServer: '{{folder}} belongs to another server. Choose another place.',
   serverAmongBackups:
-    'The folder of {{server}} cannot lie among its backups in {{folder}}. Choose a place outside of them.',
+    '{{server}} cannot lie among its own backups in {{folder}}. Move the server to a place outside of them.',
   folderTaken: 'There is something at {{folder}} already. Choose another place, or move that away.',
   folderIntoItself: 'Cannot move a directory into a subdirectory of itself',
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
@@ -209,7 +209,7 @@ export const FAILURES = {
   noBackupOfServer:
     '{{file}} is no backup of this server: it holds neither a server nor the world of this one ({{world}}). The server is as it was.',
   restoredWorldIsNewer:
-    'The restored world was last played with Minecraft {{playedWith}}, and {{server}} has {{version}}. An older game can destroy it: choose {{playedWith}} or newer in the settings before you start.',
+    'The restored world was last played with Minecraft {{playedWith}}, and {{server}} has {{version}}. An older game can destroy it. Give the server {{playedWith}} or newer first, or restore a backup of the whole server.',
   backupOfOthers: '{{path}} does not lie among the backups of {{server}}. Move it there first.',
   playerNameInvalid: '"{{player}}" cannot be the name of a player. Check how it is written.',
   playerNotFound: 'Player "{{player}}" was not found. Please check the username and try again.',

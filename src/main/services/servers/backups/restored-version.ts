@@ -36,9 +36,14 @@ export async function followRestoredVersion(
   const { id, name, serverPath = '', serverType, version = '' } = server;
   if (serverType === 'bedrock') return undefined;
   const playedWith = await versionOfWorldIn(serverPath).catch(() => undefined); // there may be no world yet
-  if (!restored.isWorldAlone) {
-    await updateServerInList(id, (now) => changeFor(now, restored, playedWith));
-    return undefined;
+  const change = restored.isWorldAlone ? {} : changeFor(server, restored, playedWith);
+  if (Object.keys(change).length > 0) {
+    try {
+      await updateServerInList(id, change);
+      return undefined;
+    } catch (error) {
+      console.error(`[RESTORE_BACKUP] The version of ${name} is not stored:`, error); // the content is there all the same
+    }
   }
   if (!isTooOldFor(playedWith, version)) return undefined;
   return { code: 'restoredWorldIsNewer', values: { server: name, version, playedWith } };

@@ -7,7 +7,7 @@ import { provideVoiceTunnel } from '../../network/voice-chat';
 import { getServerRecord } from '../list';
 import { getOnlinePlayersForServer } from '../live';
 import { isServerActive, restartExistingServer, startExistingServer } from '../running';
-import { isPortTaken, MOST_STARTS } from './creation-steps';
+import { isPortTaken } from './creation-steps';
 
 export interface CompanionsWanted {
   readonly region?: string;
@@ -22,14 +22,11 @@ const needsRestart = (server: ServerRecord): boolean =>
       mainVoiceChat || (mainBedrock && isGeyserServer(server) && isGeyserConfigManaged(server)),
   );
 
-/** Its port is free in between. Should another program take it, each further start finds the next one. */
+/** Its port is free in between. Should another program take it, a start finds the next one. */
 async function restart(serverId: string): Promise<StartResult> {
-  let started = await restartExistingServer(serverId);
-  for (let start = 2; start <= MOST_STARTS; start++) {
-    if (started.success || !isPortTaken(serverId, started)) break;
-    started = await startExistingServer(serverId);
-  }
-  return started;
+  const restarted = await restartExistingServer(serverId);
+  const isOutrun = !restarted.success && isPortTaken(serverId, restarted);
+  return isOutrun ? startExistingServer(serverId) : restarted;
 }
 
 /**

@@ -125,8 +125,7 @@ export async function writeSettings(creation: Creation): Promise<void> {
   });
 }
 
-/** Of a new server, each on another port. */
-export const MOST_STARTS = 5;
+const MOST_STARTS = 5;
 
 type FailedStart = Extract<StartResult, { readonly success: false }>;
 

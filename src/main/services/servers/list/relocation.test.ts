@@ -93,7 +93,7 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
 
 it('moves no backups among which their server lies', async () => {
   await stage.addServer('a', { backupPath: place('servers') });
-  expect(await moveBackups(place('elsewhere'))).toMatch(/cannot lie among its backups/);
+  expect(await moveBackups(place('elsewhere'))).toMatch(/cannot lie among its own backups/);
   expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
 });
 
@@ -138,7 +138,7 @@ it.each<[string, () => unknown, RegExp]>([
     /Cannot move a directory into a subdirectory of itself/,
   ],
   ['a place that somebody has', () => place('taken'), /There is something at .+ already/],
-  ['its own backups', () => place('servers', 'a-backups'), /cannot lie among its backups/],
+  ['its own backups', () => place('servers', 'a-backups'), /cannot lie among its own backups/],
   ['a place that Java cannot open', () => place('games🎮'), /which Java cannot open/],
 ])('does not move a server into %s', async (_case, to, refusal) => {
   await stage.addServer('a');

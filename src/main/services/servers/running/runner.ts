@@ -248,7 +248,6 @@ export class ServerRunner {
   /** Starts once more, on a free port, unless somebody has given the start up. */
   #tryAgain(run: Run): Promise<StartResult> | undefined {
     if (run.isStopWanted || application.isQuiting) return undefined;
-    releaseListenPort(this.serverId);
     const { acceptsMissingMods: withoutMissingMods, downloadBeforeStart } = run;
     const started = this.start(run.reason, { withoutMissingMods, downloadBeforeStart });
     if (this.#next) this.#next.isSecondTry = true;

@@ -26,7 +26,7 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{folder}} no es solo la carpeta de este servidor. Mueve antes todo lo demás a otro lugar.',
   folderOfOtherServer: '{{folder}} pertenece a otro servidor. Elige otro lugar.',
   serverAmongBackups:
-    'La carpeta de {{server}} no puede estar entre sus copias de seguridad, en {{folder}}. Elige un lugar fuera de ellas.',
+    '{{server}} no puede estar entre sus propias copias de seguridad, en {{folder}}. Mueve el servidor a un lugar fuera de ellas.',
   folderTaken: 'Ya hay algo en {{folder}}. Elige otro lugar o quita lo que hay allí.',
   folderIntoItself: 'Una carpeta no se puede mover dentro de sí misma. Elige otro lugar.',
   serverWithoutFolder: 'No se conoce la carpeta del servidor {{serverId}}',
@@ -207,7 +207,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   noBackupOfServer:
     '{{file}} no es una copia de seguridad de este servidor: no contiene ni un servidor ni el mundo de este ({{world}}). El servidor sigue como estaba.',
   restoredWorldIsNewer:
-    'El mundo restaurado se jugó por última vez con Minecraft {{playedWith}}, y {{server}} tiene {{version}}. Un juego más antiguo puede destruirlo: elige {{playedWith}} o posterior en los ajustes antes de iniciar.',
+    'El mundo restaurado se jugó por última vez con Minecraft {{playedWith}}, y {{server}} tiene {{version}}. Un juego más antiguo puede destruirlo. Pon antes {{playedWith}} o posterior en el servidor, o restaura una copia del servidor entero.',
   backupOfOthers: '{{path}} no está entre las copias de seguridad de {{server}}. Muévela allí primero.',
   playerNameInvalid: '"{{player}}" no puede ser el nombre de un jugador. Revisa cómo está escrito.',
   playerNotFound: 'No se encontró al jugador "{{player}}". Revisa el nombre e inténtalo de nuevo.',
