@@ -1,12 +1,21 @@
 import { toast } from 'sonner';
 import { openDialog } from '../../../lib/dialog-events';
 import { t } from '../../../locales/i18n';
+import { isAccountLinked, useTunnelsStore } from '../../../stores/useTunnelsStore';
+
+const ID = 'tunnel account is lost';
 
 /** The service knows this computer no more: until the user links an account again, nobody comes in from outside. */
 export function tellAccountIsLost(): void {
   toast.error(t('tunnels.playitAgentInvalidated'), {
+    id: ID,
     description: t('tunnels.playitAgentInvalidatedDesc'),
     duration: Number.POSITIVE_INFINITY, // it may happen while nobody looks
     action: { label: t('sidebar.settings'), onClick: () => openDialog('settings') },
+  });
+  const stop = useTunnelsStore.subscribe((now, before) => {
+    if (!isAccountLinked(now) || isAccountLinked(before)) return;
+    toast.dismiss(ID);
+    stop();
   });
 }

@@ -186,8 +186,7 @@ function Addresses({ server, isOffline }: AddressesProps) {
     return [...rows, ...awaited];
   }
   if (isOffline) {
-    const hasTunnel = server.tunnels?.some(({ mainJava, mainBedrock }) => mainJava || mainBedrock);
-    return hasTunnel ? awaited : <Row about={null}>{t('serverCard.noTunnelsConfigured')}</Row>;
+    return server.tunnels?.length ? awaited : <Row about={null}>{t('serverCard.noTunnelsConfigured')}</Row>;
   }
   if (!address) return awaited;
   const lan = address.isOnlyHere ? (

@@ -87,6 +87,8 @@ export const restore = (
 ): Promise<void> =>
   during(serverId, 'restore', async () => {
     const id = `restore ${serverId}`;
+    const questionId = `${id} question`;
+    toast.dismiss(questionId); // of the restore before
     const wasRunning = isUp(serverId);
     cancelled.delete(serverId);
     try {
@@ -125,8 +127,9 @@ export const restore = (
     onEnd();
     if (question) {
       const start = () => void controlServer(serverId, 'start');
+      toast.dismiss(id);
       return toast.warning(t('dashboard:backups.backupRestored'), {
-        id,
+        id: questionId,
         description: failureText({ failure: question }),
         duration: Number.POSITIVE_INFINITY,
         classNames: BUTTON_BELOW,

@@ -148,7 +148,6 @@ export function useWorldImport(isShown: boolean): WorldImport {
       toast.success(t('setup.world.worldImportedSuccessfully'), {
         description: t('setup.world.worldImportedSuccessfullyDesc', { name }),
         duration: 3000,
-        position: 'top-right', // the way on is at the bottom
       });
     },
   };
