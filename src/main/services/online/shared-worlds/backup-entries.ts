@@ -5,7 +5,7 @@ import { stageOf, wordStage } from '#shared/texts/stages';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { getServerRecord } from '../../servers/list';
 import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
-import { updateTableCache } from '../mirror';
+import { getSupabaseCache, updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress, deleteBackup } from '../world-transfer';
 import { nameCloudVersion } from './name-version';
@@ -42,7 +42,8 @@ export async function deleteEntry({
   server_id,
   timestamp,
 }: Pick<CloudBackupEntry, 'id' | 'server_id' | 'timestamp'>): Promise<void> {
-  const [server] = sharedServers({ cloudServerId: server_id });
+  const userId = getSupabaseCache().user?.id;
+  const [server] = sharedServers({ userId, cloudServerId: server_id });
   if (!server) throw new FailureError('notSharedWithYou');
   await hostedWorldOf(server.id).asHost(
     { action: 'deleting backup', about: id, kind: 'send' },

@@ -133,7 +133,7 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
     for (const { new: row } of changes) {
       if (!row || row.host_user_id === undefined) continue;
       const cloudServerId = String(row.id);
-      const [server] = sharedServers({ cloudServerId });
+      const [server] = sharedServers({ userId: user.id, cloudServerId });
       if (row.host_user_id !== user.id || !(await isHeldHere(row))) {
         if (server && hostedWorldOf(server.id).turn === 'hosting') await hostedWorldOf(server.id).checkRole();
         continue;

@@ -28,14 +28,15 @@ export class Movement {
     this.#trouble = error;
   }
 
-  /** Sends one of the files. `silence`: what is wrong when nobody answers. */
-  async carry(silence: Error, send: () => Promise<void>): Promise<void> {
+  /** Sends one of the files, or asks for its place. `silence`: what is wrong when nobody answers. */
+  async carry<Result>(silence: Error, send: () => Promise<Result>): Promise<Result> {
     if (this.#underWay === 0) this.moved();
     this.#silence = silence;
     this.#underWay += 1;
     try {
-      await send();
+      const result = await send();
       this.moved();
+      return result;
     } finally {
       this.#underWay -= 1;
     }

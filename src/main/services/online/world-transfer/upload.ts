@@ -4,6 +4,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { makeFolder } from '#node/places';
+import { services } from '#node/services';
 import { sideBySide } from '#node/side-by-side';
 import { application } from '../../../application';
 import { untilSettled } from '../../servers/backups';
@@ -262,7 +263,10 @@ class Upload {
     onSent: () => void,
   ): Promise<void> {
     const { cloudServerId } = this.world;
-    const places = await presignUploads(cloudServerId, ms, files, signal);
+    const service = services().webApi.replace(/^https?:\/\//, '');
+    const silent = new FailureError('serviceSilent', { service });
+    const ask = () => presignUploads(cloudServerId, ms, files, signal);
+    const places = await this.#movement.carry(silent, ask);
     await sideBySide(places, AT_ONCE, signal, async ({ file, ...place }, shared) => {
       const renew = () => presignUploads(cloudServerId, ms, [file], shared);
       await storeObject(file, place, renew, { signal: shared, movement: this.#movement });
