@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
@@ -109,18 +109,72 @@ it('keeps the version that a new world replaces once, however often its upload f
   expect(kept).toEqual([{ name: 'Before local changes' }]);
 });
 
-it('a member can leave a group whose cloud stays full, and keeps what was played last', async () => {
+it.each([
+  ['whose cloud stays full', 'cloud-remove-server-user'],
+  ['whose cloud stays full', 'external-server-leave'],
+  ['without a note of what was sent', 'cloud-remove-server-user'],
+])('a member can leave a group %s, and keeps what was played last: %s', async (trouble, channel) => {
   const { id, ilja, serverId } = await shareCove();
+  const { registerInvitationHandlers } = await import('../services/online/invitations'); // of Ilja's host
+  registerInvitationHandlers();
   expect(await ilja.start(serverId)).toMatchObject(works);
-  write(ilja, 'an evening for which there is no room');
-  web.behave({ route: 'PUT /objects/*', refuse: 403 });
+  write(ilja, 'an evening that is nowhere else');
+  if (trouble === 'whose cloud stays full') {
+    web.behave({ route: 'PUT /objects/*', refuse: 403 });
+  } else {
+    await ilja.runtime.stopExistingServer(serverId, { waitForFullState: true });
+    rmSync(join(ilja.folder, `user-data/shared-worlds/${serverId}.json`));
+  }
   const member = { serverId: id, username: userIdOf(ILJA) };
   const isAsked = { success: false, failure: { code: 'lastPlayStaysHere' } };
-  expect(await ilja.ask('cloud-remove-server-user', member)).toMatchObject(isAsked);
-  expect(await ilja.ask('cloud-remove-server-user', { ...member, keepsLastPlay: true })).toEqual(works);
-  expect(read(ilja)).toBe('an evening for which there is no room');
+  expect(await ilja.ask(channel, member)).toMatchObject(isAsked);
+  expect(await ilja.ask(channel, { ...member, keepsLastPlay: true })).toEqual(works);
+  expect(read(ilja)).toBe('an evening that is nowhere else');
   // Nobody is asked about a membership that has ended already.
-  expect(await ilja.ask('cloud-remove-server-user', member)).toEqual(works);
+  expect(await ilja.ask(channel, member)).toEqual(works);
+});
+
+it('a restore whose answer never comes is done, or given up: others can host again', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const entry = { serverId: 'cove', server_id: id };
+  const evening = async (text: string) => {
+    expect(await ilja.start(serverId)).toMatchObject(works);
+    write(ilja, text);
+    await ilja.stop(serverId);
+  };
+  await evening('the first evening');
+  await mara.ask('CREATE_BACKUP_ENTRY', { ...entry, name: 'First', cloudOnly: true });
+  const [first] = await cloud.query<{ readonly time: string }>(
+    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
+    [id],
+  );
+  const restore = () => mara.ask('RESTORE_BACKUP_ENTRY', { ...entry, backup_time: first?.time });
+  const route = 'POST /api/cloud/rollback-server';
+  await evening('the second evening');
+  web.behave({ route, unanswered: 'done' });
+  expect(await restore()).toMatchObject(works);
+  expect(read(mara)).toBe('the first evening');
+  await mara.settled();
+
+  await evening('the third evening');
+  web.behave({ route, refuse: 504 });
+  expect(await restore()).toMatchObject({ success: false, failure: { code: 'restoreWaits' } });
+  expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'hostedElsewhere' } });
+  const { now } = Date;
+  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000);
+  try {
+    await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), {
+      timeout: 60_000,
+    });
+  } finally {
+    later.mockRestore();
+  }
+  expect(toldBy(mara)).toContain('restoreGivenUp');
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(read(mara)).toBe('the third evening');
+  await mara.stop('cove');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  await ilja.stop(serverId);
 });
 
 it('of several backups of one version, only the chosen one is deleted', async () => {

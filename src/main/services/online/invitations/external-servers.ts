@@ -14,14 +14,15 @@ export async function pinExternalServer(serverId: string, pinned: boolean): Prom
 }
 
 /** Gives up the access to a server of somebody else. A public one stays open, as it is to everybody. */
-export async function leaveExternalServer(server_id: string): Promise<void> {
+export async function leaveExternalServer(server_id: string, keepsLastPlay?: boolean): Promise<void> {
   const { client, user } = await signedIn();
   const end = async () => {
     await withSupabaseRetry(() =>
       client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
     );
   };
-  await leaveGroup(user.id, server_id, { end }); // they may have joined it first, and host its world by now
+  // They may have joined it first, and host its world by now.
+  await leaveGroup(user.id, server_id, { end, keepsLastPlay });
   await pinExternalServer(server_id, false);
   await removeServer(server_id);
 }

@@ -31,8 +31,8 @@ export function registerInvitationHandlers(): void {
   handle(IPC_CHANNELS.EXTERNAL_SERVER_PIN, (_event, { serverId, pinned }) =>
     plainAnswer(() => pinExternalServer(serverId, pinned)),
   );
-  handle(IPC_CHANNELS.EXTERNAL_SERVER_LEAVE, (_event, { serverId }) =>
-    plainAnswer(() => leaveExternalServer(serverId)),
+  handle(IPC_CHANNELS.EXTERNAL_SERVER_LEAVE, (_event, { serverId, keepsLastPlay }) =>
+    plainAnswer(() => leaveExternalServer(serverId, keepsLastPlay)),
   );
   handle(IPC_CHANNELS.GET_RECENTLY_JOINED_SERVERS, () => getRecentlyJoinedServers());
   handle(IPC_CHANNELS.RECENTLY_JOINED_MOVE_TO_FRONT, (_event, { serverId }) => moveToFront(serverId));

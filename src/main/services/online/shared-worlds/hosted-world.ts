@@ -606,7 +606,11 @@ async function problemOf(
   const isIn = () => within(PATIENCE_MS, (signal) => isMember(world, signal)).catch(() => true);
   const isOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isIn()));
   if (staysHere) {
-    return isOver || isLost(cause) ? undefined : new FailureError('lastPlayStaysHere', { detail }, { cause });
+    // Without a noted version, nobody knows whether others have gone on from what was played here.
+    const isUnknown = code === 'sharedWorldMovedOn' && (await world.note.read()).version === undefined;
+    if (isOver || (isLost(cause) && !isUnknown)) return undefined;
+    const why = isUnknown ? new FailureError('unsentPlayHere').message : detail;
+    return new FailureError('lastPlayStaysHere', { detail: why }, { cause });
   }
   if (isOver) {
     const isUnsent = await unsentOf(world).catch(() => true);

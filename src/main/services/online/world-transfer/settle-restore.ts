@@ -1,15 +1,23 @@
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import type { NotedRestore } from '../world-files';
 import { fetchCloudVersion } from './cloud-index';
+import { tellPlayer } from './notes';
 import type { SharedWorld } from './shared-world';
 import { isRefused, refusalIn, rollBackWorld } from './web-api';
 
 /*
  * A request to restore a backup can arrive late, and would then undo whatever was played since. So it is noted before it
- * is sent, and nothing else is done with the world before its answer is known.
+ * is sent, and nothing else is done with the world before it is known what became of it, or it is given up.
  */
+
+/** Some gateways never pass an answer on. Nobody else can host until then. */
+const GIVE_UP_MS = 60_000;
+
+/** Also when the clock was set back meanwhile. */
+const isLongAgo = ({ body }: NotedRestore): boolean =>
+  !(Math.abs(Date.now() - Date.parse(String(body.rollback_time))) < GIVE_UP_MS);
 
 const strike = ({ note }: SharedWorld) => note.update((stored) => ({ ...stored, restore: undefined }));
 
@@ -23,24 +31,51 @@ export async function noteAndRestore(
   await send(world, restore, signal);
 }
 
-async function send(world: SharedWorld, { body }: NotedRestore, signal: AbortSignal): Promise<void> {
+async function send(world: SharedWorld, restore: NotedRestore, signal: AbortSignal): Promise<void> {
   try {
-    await rollBackWorld(body, signal);
+    await rollBackWorld(restore.body, signal);
   } catch (error) {
     throwIfAborted(signal);
     // Some backups can never be restored. Nobody would host again if that were tried for ever.
     const hasFailed = isRefused(error) || refusalIn(error)?.status === 500;
-    if (!hasFailed) throw new FailureError('restoreWaits', { detail: messageOf(error) }, { cause: error });
-    await strike(world);
-    throw error;
+    const failure = hasFailed ? error : await outcomeOf(world, restore, error);
+    if (knownFailureOf(failure)?.code !== 'restoreWaits') await strike(world);
+    if (failure) throw failure;
+    return;
   }
   await strike(world);
+}
+
+/** What became of a restore without an answer, by the version that the world has now. Nothing when it was done. */
+async function outcomeOf(
+  { cloudServerId }: SharedWorld,
+  restore: NotedRestore,
+  cause: unknown,
+): Promise<FailureError | undefined> {
+  const values = { detail: messageOf(cause) };
+  const waits = new FailureError('restoreWaits', values, { cause });
+  try {
+    if ((await fetchCloudVersion(cloudServerId)) !== restore.from) return undefined;
+  } catch {
+    return waits;
+  }
+  return isLongAgo(restore) ? new FailureError('restoreGivenUp', values, { cause }) : waits;
 }
 
 /** Asks again for a restore without an answer, unless the cloud has another version since. Only for the host. */
 export async function settleRestore(world: SharedWorld, signal: AbortSignal): Promise<void> {
   const { restore } = await world.note.read();
   if (!restore) return;
-  if ((await fetchCloudVersion(world.cloudServerId)) === restore.from) await send(world, restore, signal);
-  else await strike(world);
+  if ((await fetchCloudVersion(world.cloudServerId)) !== restore.from) {
+    await strike(world);
+    return;
+  }
+  try {
+    await send(world, restore, signal);
+  } catch (error) {
+    const failure = knownFailureOf(error);
+    if (failure?.code !== 'restoreGivenUp') throw error;
+    // Whoever waits here wants something else.
+    await tellPlayer(world, { direction: 'upload', phase: 'failed' }, [failure]);
+  }
 }

@@ -53,7 +53,11 @@ export interface SocialRequests {
   SERVER_INVITE_ACCEPT: Request<[OfNotification], PlainResult>;
   SERVER_INVITE_REJECT: Request<[OfNotification], PlainResult>;
   EXTERNAL_SERVER_PIN: Request<[{ readonly serverId: string; readonly pinned: boolean }], PlainResult>;
-  EXTERNAL_SERVER_LEAVE: Request<[{ readonly serverId: string }], PlainResult>;
+  /** `keepsLastPlay`: as for CLOUD_REMOVE_SERVER_USER. */
+  EXTERNAL_SERVER_LEAVE: Request<
+    [{ readonly serverId: string; readonly keepsLastPlay?: boolean }],
+    PlainResult
+  >;
 
   REQUEST_WHITELIST: Request<
     [{ readonly serverId: string; readonly minecraftUsername: string; readonly minecraftId: string }],

@@ -16,10 +16,10 @@ import { IconButton } from '../../ui/IconButton';
 import { Notice } from '../../ui/Notice';
 import { Skeleton } from '../../ui/Skeleton';
 import { askBackendAgain } from './ask-again';
-import { attempt } from './attempt';
 import { CloudAddress } from './CloudAddress';
 import { useCloudServers, useProfiles } from './cloud-row-hooks';
 import { modsForPlayers } from './cloud-servers';
+import { leaveGroup } from './leave-group';
 import { ServerFacts } from './ServerFacts';
 import { UserAvatar } from './UserAvatar';
 import { useIsWhitelisted } from './useIsWhitelisted';
@@ -56,16 +56,18 @@ export function ExternalServerDetailDialog(props: Props) {
 
   const remove = async () => {
     if (!server) return;
-    const isRemoved = await during(() =>
-      attempt(t('externalServerDetail.failedToRemoveServer'), () =>
-        host().externalServers.leave({ serverId }),
-      ),
+    await during(() =>
+      leaveGroup({
+        failureTitle: t('externalServerDetail.failedToRemoveServer'),
+        leave: (keepsLastPlay) => host().externalServers.leave({ serverId, keepsLastPlay }),
+        onLeft: () => {
+          toast.success(t('externalServerDetail.serverRemoved'), {
+            description: t('externalServerDetail.serverRemovedDesc', { serverName: server.server_name }),
+          });
+          onOpenChange(false);
+        },
+      }),
     );
-    if (!isRemoved) return;
-    toast.success(t('externalServerDetail.serverRemoved'), {
-      description: t('externalServerDetail.serverRemovedDesc', { serverName: server.server_name }),
-    });
-    onOpenChange(false);
   };
 
   return (

@@ -1,0 +1,42 @@
+import { toast } from 'sonner';
+import type { PlainResult } from '#shared/types/result';
+import { BUTTON_BELOW, toastFailure } from '../../../lib/failure-text';
+import { t } from '../../../locales/i18n';
+import { failureIn } from '../../../locales/useHostTexts';
+
+const QUESTION = 'leave all the same';
+
+interface Leaving {
+  readonly failureTitle: string;
+  readonly leave: (keepsLastPlay: boolean) => Promise<PlainResult>;
+  readonly onLeft: () => void;
+}
+
+/**
+ * Ends the user's own membership. What was played on this computer reaches the others first; where it cannot, the user is
+ * asked whether to leave all the same.
+ */
+export async function leaveGroup(leaving: Leaving, keepsLastPlay = false): Promise<boolean> {
+  toast.dismiss(QUESTION); // of the attempt before
+  try {
+    const answer = await leaving.leave(keepsLastPlay);
+    if (!answer.success) throw answer;
+  } catch (problem) {
+    const isQuestion = failureIn(problem).code === 'lastPlayStaysHere';
+    const leaveAnyway = {
+      label: t('dashboard:multiHost.footer.leaveAnyway'),
+      onClick: () => void leaveGroup(leaving, true),
+    };
+    toastFailure(leaving.failureTitle, problem, {
+      ...(isQuestion && {
+        id: QUESTION,
+        action: leaveAnyway,
+        duration: Number.POSITIVE_INFINITY,
+        classNames: BUTTON_BELOW,
+      }),
+    });
+    return false;
+  }
+  leaving.onLeft();
+  return true;
+}
