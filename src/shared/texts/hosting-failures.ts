@@ -34,6 +34,8 @@ export const HOSTING_FAILURES = {
     'The backup has not been restored yet: {{detail}} VezorIvarive keeps trying, and nobody else can host until then.',
   restoreGivenUp:
     'The backup was not restored: {{detail}} The world in the cloud stays as it was, and your group can host again. Try again later.',
+  unlinkUnanswered:
+    'The cloud has not said whether it has deleted the world, and may still do so within minutes. All of it is on this computer.',
   lastPlayNotSent:
     'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked.',
   /** A question: to leave is asked for once more, with the answer. */

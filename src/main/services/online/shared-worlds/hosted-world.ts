@@ -16,9 +16,9 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
-import { checkServerIsHere, isFirstDue, isOther, isWorldLost, unsentOf } from './lost-world';
+import { checkServerIsHere, isFirstDue, isOther, isWorldLost, isWorldTorn, unsentOf } from './lost-world';
 import { keepCloudVersion, noticeUndone } from './name-version';
-import { type Candidate, type Claim, claimRole, isMember, releaseRole } from './role';
+import { type Candidate, type Claim, claimRole, isMember, releaseRole, SILENT_MS } from './role';
 import { TransferQueue } from './transfer-queue';
 import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
 
@@ -72,6 +72,9 @@ export interface HostWork {
   readonly kind: Kind;
 }
 
+/** The transfers that only send. */
+const UPLOADS = new Set(['upload', 'last upload']);
+
 const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou', 'ownerUploadsFirst']);
 
 /** Whether a transfer has failed because it is for others to go on with the world. */
@@ -85,6 +88,10 @@ const isCopyGone = (error: unknown): boolean =>
 
 /** How long the backend may take to say who has the role. */
 const PATIENCE_MS = 15_000;
+/** How late a request may still delete the world, when nobody has answered it. Others would play in vain until then. */
+const LATE_MS = 10 * 60_000;
+const isEndOpen = ({ endAskedAt = 0 }: WorldNote): boolean => Math.abs(Date.now() - endAskedAt) < LATE_MS;
+
 /** For a game that may go on without an answer. */
 const SHORT_PATIENCE_MS = 2000;
 
@@ -163,6 +170,7 @@ export class HostedWorld {
     if (choice !== 'cloud' && !options.setUp) await checkServerIsHere(world);
     const { role } = await world.note.read();
     const isCertain = role === 'ready' && !choice && !options.setUp && !(await isOther(world));
+    let claimedAt = Date.now();
     const claim = await this.#claim('hosting', {
       signal,
       patienceMs: isCertain ? SHORT_PATIENCE_MS : PATIENCE_MS,
@@ -175,7 +183,15 @@ export class HostedWorld {
     // An upload of what was played before is under way. It finds out itself whether others have gone on.
     const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
     if (!isKnown) {
-      const bring = (any: AbortSignal) => this.#bringUpToDate(world, { ...options, signal: any });
+      const bring = async (any: AbortSignal) => {
+        await this.#bringUpToDate(world, { ...options, signal: any });
+        // By the clock: whoever was asleep for so long may have lost the role, and others have played meanwhile.
+        while (Math.abs(Date.now() - claimedAt) >= SILENT_MS) {
+          claimedAt = Date.now();
+          await this.#holdRole('hosting', any);
+          await this.#bringUpToDate(world, { signal: any, onFetch: options.onFetch });
+        }
+      };
       this.#startWaits.abort();
       await this.hurry(() => this.#transfers.run(`arrival ${start}`, bring, signal)).finally(() => {
         if (start === this.#starts) this.#startWaits = new AbortController();
@@ -189,14 +205,20 @@ export class HostedWorld {
     });
   }
 
-  async #bringUpToDate(world: HostedCopy, { signal, choice, setUp, onFetch }: ArriveOptions): Promise<void> {
+  /** `isTorn`: the copy lacks files of the version that it has. */
+  async #bringUpToDate(
+    world: HostedCopy,
+    { signal, choice, setUp, onFetch }: ArriveOptions,
+    isTorn = false,
+  ): Promise<void> {
     const { cloudServerId, note, isShared } = world;
     await settlePost(world, signal);
     const cloud = await fetchCloudVersion(cloudServerId);
     await noticeUndone(world, cloud);
     const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
     const isReplaced = !choice && !setUp && (await isOther(world));
-    const need = needOf({ cloud, own: (await note.read()).version, isOwner, choice, isReplaced });
+    const own = isTorn ? undefined : (await note.read()).version;
+    const need = needOf({ cloud, own, isOwner, choice, isReplaced });
     if (need === 'wait') throw new FailureError('ownerUploadsFirst');
     if (need === 'ask') throw new FailureError('unsentPlay');
     if (setUp) {
@@ -275,6 +297,8 @@ export class HostedWorld {
    */
   async handOver(world: HostedCopy, { staysHere }: { readonly staysHere: boolean }): Promise<void> {
     if (await isWorldLost(world).catch(isCopyGone)) return;
+    // Soon, this copy may be all that is left of the world.
+    if (!staysHere && isEndOpen(await world.note.read())) throw new FailureError('unlinkUnanswered');
     try {
       await this.#settle().catch(async (error) => {
         // Otherwise there may be nothing here that they do not have.
@@ -301,7 +325,8 @@ export class HostedWorld {
         if (attempt > 1) this.parts.onWait?.();
       } catch (error) {
         console.error('[Shared worlds] The first upload waits:', messageOf(error));
-        if (attempt === 1) {
+        // Whoever cancels it knows.
+        if (attempt === 1 && !isAbort(error)) {
           this.parts.onWait?.({ code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
         }
         await waitForBackend(computeDelayMs(attempt, RETRY));
@@ -368,11 +393,12 @@ export class HostedWorld {
 
   /**
    * Does something for which only the host of the world may be, and while no other transfer runs. "replace" is refused
-   * while a game runs, or is about to.
+   * while a game runs, or is about to. `confirmRole` fails when others have taken over meanwhile, as from a computer that
+   * was asleep.
    */
   async asHost<Result>(
     { action, about = '', kind }: HostWork,
-    work: (copy: HostedCopy, signal: AbortSignal) => Promise<Result>,
+    work: (copy: HostedCopy, signal: AbortSignal, confirmRole: () => Promise<unknown>) => Promise<Result>,
   ): Promise<Result> {
     try {
       return await this.hurry(() =>
@@ -380,7 +406,7 @@ export class HostedWorld {
           const world = await this.#holdRole(action, signal, kind);
           await settleMerge(world.folder, world.note);
           await settlePost(world, signal);
-          return work(world, signal);
+          return work(world, signal, () => this.#holdRole(action, signal));
         }),
       );
     } finally {
@@ -400,23 +426,55 @@ export class HostedWorld {
 
   /**
    * Ends the group by `end`, which deletes what the cloud has: the newest version comes here first, and nobody can play
-   * meanwhile. `setUp`: for a copy that has no files yet.
+   * meanwhile. `end` asks for `confirm` before it tries again, which fails when that is not so any more. `setUp`: for a copy
+   * that has no files yet.
    */
-  async disband(end: () => Promise<void>, setUp?: ArriveOptions['setUp']): Promise<void> {
-    await this.rest(); // what is being sent is here
+  async disband(
+    end: (confirm: () => Promise<void>) => Promise<void>,
+    setUp?: ArriveOptions['setUp'],
+  ): Promise<void> {
+    clearTimeout(this.#timer);
+    // What is being sent is here. Whatever else goes on, such as a restore, ends first.
+    this.#transfers.cancel((name) => UPLOADS.has(name));
     const work = { action: 'downloading', about: 'the last version', kind: 'send' } as const;
-    await this.asHost(work, async (world, signal) => {
-      const cloud = await fetchCloudVersion(world.cloudServerId);
-      if (cloud !== undefined) {
-        if (!setUp) await checkServerIsHere(world);
-        const isSame = !setUp && cloud === (await world.note.read()).version;
-        if (!isSame) await this.#holdRole(work.action, signal, 'replace');
-        await this.#bringUpToDate(world, { signal, setUp }).catch((error) => {
-          const isAsked = knownFailureOf(error)?.code === 'unsentPlay';
-          throw isAsked ? new FailureError('unsentPlayHere', {}, { cause: error }) : error;
-        });
+    await this.asHost(work, async (world, signal, confirmRole) => {
+      let cloud = await fetchCloudVersion(world.cloudServerId);
+      let brought: number | undefined;
+      while (cloud !== brought) {
+        await this.#bringLastVersion(world, cloud, signal, brought === undefined ? setUp : undefined);
+        brought = cloud;
+        // It can have taken long, or this computer was asleep: others may have taken over, and played.
+        await confirmRole();
+        cloud = await fetchCloudVersion(world.cloudServerId);
       }
-      await end();
+      const confirm = async () => {
+        await confirmRole();
+        if ((await fetchCloudVersion(world.cloudServerId)) !== brought) {
+          throw new FailureError('sharedWorldMovedOn');
+        }
+      };
+      const askedAt = (endAskedAt?: number) => world.note.update((stored) => ({ ...stored, endAskedAt }));
+      await askedAt(Date.now());
+      await end(confirm).catch(async (error) => {
+        await askedAt(knownFailureOf(error)?.code === 'unlinkUnanswered' ? Date.now() : undefined);
+        throw error;
+      });
+    });
+  }
+
+  async #bringLastVersion(
+    world: HostedCopy,
+    cloud: number | undefined,
+    signal: AbortSignal,
+    setUp: ArriveOptions['setUp'],
+  ): Promise<void> {
+    if (!setUp) await checkServerIsHere(world);
+    const isNoted = !setUp && cloud === (await world.note.read()).version;
+    const isTorn = isNoted && (await isWorldTorn(world));
+    if (!isNoted || isTorn) await this.#holdRole('downloading', signal, 'replace');
+    await this.#bringUpToDate(world, { signal, setUp }, isTorn).catch((error) => {
+      const isAsked = knownFailureOf(error)?.code === 'unsentPlay';
+      throw isAsked ? new FailureError('unsentPlayHere', {}, { cause: error }) : error;
     });
   }
 
@@ -562,8 +620,9 @@ export class HostedWorld {
       if (this.#turn !== 'leaving' || this.#transfers.isBusy) return;
       try {
         const world = await this.parts.find();
-        const { role } = (await world?.note.read()) ?? {};
-        if (world && role) {
+        const noted = (await world?.note.read()) ?? {};
+        if (world && noted.role) {
+          if (isEndOpen(noted)) throw new FailureError('unlinkUnanswered');
           // First: "ready" lets a game start without an answer.
           await this.#note({ role: 'claimed' });
           await within(PATIENCE_MS, (signal) => releaseRole(world, signal));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
+import { SingleFlight } from '#node/single-flight';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
@@ -16,7 +17,7 @@ import {
   shareableText,
 } from '../shared-settings';
 import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
-import { fetchCloudVersion } from '../world-transfer';
+import { fetchCloudVersion, refusalIn } from '../world-transfer';
 import { beginSharing, leaveGroup, stopAutoCloudBackup } from './hosting';
 import { setUpCopy } from './preparation';
 import { releaseRole } from './role';
@@ -140,12 +141,17 @@ async function readWorld(cloudServerId: string): Promise<void> {
   await Promise.all([rowsOf(WORLDS, 'id'), rowsOf('multihost_server_users', 'server_id')]);
 }
 
-/** Ends the sharing of a world. Its owner ends it for everybody; somebody else only here. */
-export async function unlinkServer(cloudServerId: string): Promise<void> {
+const unlinkings = new SingleFlight<string, void>();
+
+/** Ends the sharing of a world. Its owner ends it for everybody; somebody else only here. Two presses are one. */
+export const unlinkServer = (cloudServerId: string): Promise<void> =>
+  unlinkings.run(cloudServerId, () => unlink(cloudServerId));
+
+async function unlink(cloudServerId: string): Promise<void> {
   const { userId } = await signedIn();
   const servers = sharedServers({ cloudServerId });
   const isOwner = await isOwnerOf(cloudServerId);
-  const unlink = async () => {
+  const forgetLink = async () => {
     for (const { id } of servers) {
       stopAutoCloudBackup(id);
       const link = { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false };
@@ -153,15 +159,17 @@ export async function unlinkServer(cloudServerId: string): Promise<void> {
     }
   };
   if (isOwner) {
-    await disband(cloudServerId, servers[0], async () => {
-      await deleteWorld(cloudServerId);
-      await unlink();
+    // Somebody else may have another copy on this computer.
+    const own = servers.find(({ supabaseUserId }) => supabaseUserId === userId);
+    await disband(cloudServerId, own, async (confirm) => {
+      await deleteWorld(cloudServerId, confirm);
+      await forgetLink();
     });
   } else {
     await leaveGroup(userId, cloudServerId);
     for (const { id } of servers) await hostedWorldOf(id).rest();
   }
-  await unlink();
+  await forgetLink();
   for (const server of servers) {
     await forgetWorld(server);
     if (!isOwner) await releaseRole(copyOf(server));
@@ -180,7 +188,7 @@ export async function unlinkServer(cloudServerId: string): Promise<void> {
 async function disband(
   cloudServerId: string,
   server: SharedServer | undefined,
-  end: () => Promise<void>,
+  end: (confirm: () => Promise<void>) => Promise<void>,
 ): Promise<void> {
   try {
     if (server) {
@@ -188,7 +196,7 @@ async function disband(
       return await hostedWorldOf(server.id).disband(end, setUp);
     }
     if ((await fetchCloudVersion(cloudServerId)) !== undefined) throw new FailureError('sharedNotHere');
-    await end();
+    await end(async () => {});
   } catch (error) {
     // An earlier attempt may have ended the group already.
     const isGone = ['notSharedWithYou', 'sharedServerNotFound'].includes(knownFailureOf(error)?.code ?? '');
@@ -196,16 +204,37 @@ async function disband(
   }
 }
 
-/** One that is gone already is what was wanted: the answer of an earlier attempt may be lost. */
-async function deleteWorld(cloudServerId: string): Promise<void> {
-  const query = { server_id: cloudServerId };
+/** A world of years has many versions of many files. */
+const DELETION_MS = 5 * 60_000;
+
+/** Whether the web interface itself has said nothing: what it was asked for may still be done. */
+const isUnanswered = (error: unknown): boolean => [0, 408, 502, 504].includes(refusalIn(error)?.status ?? 0);
+
+/**
+ * One that is gone already is what was wanted: the answer of an earlier attempt may be lost. `confirm` is asked before
+ * another attempt.
+ */
+async function deleteWorld(cloudServerId: string, confirm: () => Promise<void>): Promise<void> {
+  const request = {
+    method: 'DELETE',
+    query: { server_id: cloudServerId },
+    what: 'CLOUD_DELETE_SERVER',
+    timeoutMs: DELETION_MS,
+  };
+  let attempts = 0;
+  let isOpen = false;
+  const attempt = async () => {
+    if (attempts++ > 0) await confirm();
+    await askWebApi('/api/cloud/delete-server', request).catch((error) => {
+      isOpen ||= isUnanswered(error);
+      throw error;
+    });
+  };
   try {
-    await reliableRetry(
-      () => askWebApi('/api/cloud/delete-server', { method: 'DELETE', query, what: 'CLOUD_DELETE_SERVER' }),
-      { maxRetries: 2 },
-    );
-  } catch (error) {
-    if (await isWorldThere(cloudServerId)) throw error;
+    await reliableRetry(attempt, { maxRetries: 2 });
+  } catch (cause) {
+    if (!(await isWorldThere(cloudServerId).catch(() => true))) return;
+    throw isOpen ? new FailureError('unlinkUnanswered', {}, { cause }) : cause;
   }
 }
 

@@ -29,6 +29,24 @@ export async function isWorldLost({ folder, isShared, note }: SharedWorld): Prom
 const isOwnWork = (name: string): boolean => /^\.|\.(?:json|properties)$/.test(name);
 
 /**
+ * Whether files of the noted worlds are gone, and nobody has played without them since. What a game has gone on without is
+ * the newest there is.
+ */
+export async function isWorldTorn({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+  const { files = {}, known = {} } = await note.read();
+  const local = (await listWorld(folder, isShared)).files;
+  const ids = new Set([...local.values()].flatMap(({ id }) => id ?? []));
+  const isGone = (path: string) => !local.has(path) && !ids.has(known[path]?.id ?? '');
+  return Object.keys(files)
+    .filter(isWorld)
+    .some((level) => {
+      const isPlayed = (local.get(level)?.ms ?? files[level]) !== files[level];
+      const world = level.slice(0, -'level.dat'.length);
+      return !isPlayed && Object.keys(files).some((path) => path.startsWith(world) && isGone(path));
+    });
+}
+
+/**
  * Fails when the whole server is gone with its world: a game would make a new one there, which would then replace the one
  * of the group.
  */

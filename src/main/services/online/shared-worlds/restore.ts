@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { namingFullDrive } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { settleMerge } from '../world-files';
 import { downloadWorld, fetchCloudVersion, noteAndRestore } from '../world-transfer';
@@ -15,25 +16,37 @@ export async function restoreWorld(world: HostedWorld, restore: Restore): Promis
   // The version that gives way is whole, and can be restored in its turn.
   await world.leaveNow();
   const work = { action: 'restoring backup', about: restore.backupTime, kind: 'replace' } as const;
-  return world.asHost(work, (copy, signal) => rollBack(copy, restore, signal));
+  return world.asHost(work, (copy, signal, confirmRole) => rollBack(copy, restore, signal, confirmRole));
 }
 
 async function rollBack(
   copy: HostedCopy,
   { backupTime, isFull }: Restore,
   signal: AbortSignal,
+  confirmRole: () => Promise<unknown>,
 ): Promise<string> {
   const { folder, note, cloudServerId } = copy;
   const now = new Date();
   const aside = `${folder}.pre_cloud_restore_${now.getTime()}`;
   await settleMerge(folder, note);
-  await copyTree(folder, aside, { signal, outerLinks: 'keep' }).catch(async (error) => {
+  const keepBoth = async () => {
+    await copyTree(folder, aside, { signal, outerLinks: 'keep' }).catch(namingFullDrive(folder));
+    // Others may have played it since this copy was the newest, and their next start replaces their copies unasked.
+    let kept: number | undefined;
+    let current = await fetchCloudVersion(cloudServerId);
+    do {
+      kept = current;
+      await keepCloudVersion(cloudServerId, kept, 'Before restoring a backup');
+      // The copy can have taken long, or this computer was asleep: somebody else may host by now, or have played.
+      await confirmRole();
+      current = await fetchCloudVersion(cloudServerId);
+    } while (current !== kept);
+    return kept;
+  };
+  const from = await keepBoth().catch(async (error) => {
     await rm(aside, { recursive: true, force: true });
     throw error;
   });
-  // Others may have played it since this copy was the newest, and their next start replaces their copies unasked.
-  const from = await fetchCloudVersion(cloudServerId);
-  await keepCloudVersion(cloudServerId, from, 'Before restoring a backup');
   const body = {
     server_id: cloudServerId,
     rollback_time: now.toISOString().replace('Z', '+00:00'),

@@ -14,7 +14,7 @@ const TABLE = 'multihost_servers';
 /** Of whoever waits as long as it takes. */
 const NEVER = new AbortController().signal;
 /** An installation that was silent for so much longer than this one is gone. */
-const SILENT_MS = 35_000;
+export const SILENT_MS = 35_000;
 
 export type Claim =
   | { readonly is: 'ours' }

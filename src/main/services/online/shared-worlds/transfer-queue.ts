@@ -6,7 +6,7 @@ export class TransferQueue {
   readonly #queue = new SerialQueue();
   /** Those that have not begun, by what they do. */
   readonly #waiting = new Map<string, Promise<unknown>>();
-  readonly #jobs = new Set<AbortController>();
+  readonly #jobs = new Map<AbortController, string>();
 
   get isBusy(): boolean {
     return this.#jobs.size > 0;
@@ -24,7 +24,7 @@ export class TransferQueue {
     const same = this.#waiting.get(name);
     if (same) return same as Promise<Result>;
     const job = new AbortController();
-    this.#jobs.add(job);
+    this.#jobs.set(job, name);
     const cancel = () => job.abort();
     if (caller?.aborted) cancel();
     caller?.addEventListener('abort', cancel);
@@ -44,8 +44,16 @@ export class TransferQueue {
 
   /** Cancels the one that runs and those that wait: they fail as any cancelled work does. Answers when all have ended. */
   async drop(): Promise<void> {
-    this.#waiting.clear();
-    for (const job of this.#jobs) job.abort();
+    this.cancel(() => true);
     await this.#queue.idle();
+  }
+
+  /** Cancels only those with such a name. */
+  cancel(isMeant: (name: string) => boolean): void {
+    for (const [job, name] of this.#jobs) {
+      if (!isMeant(name)) continue;
+      this.#waiting.delete(name);
+      job.abort();
+    }
   }
 }

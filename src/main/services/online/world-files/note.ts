@@ -39,6 +39,8 @@ export interface WorldNote {
   readonly made?: Versions;
   readonly post?: NotedPost;
   readonly restore?: NotedRestore;
+  /** When the cloud was last asked to delete the world, as long as nobody knows whether it will. */
+  readonly endAskedAt?: number;
   /** "claimed": this installation may have the role of the host. "ready": it has, and its copy is the newest. */
   readonly role?: 'claimed' | 'ready';
   /** The last download that was finished: whatever a journal in the folder says, it is not undone. */

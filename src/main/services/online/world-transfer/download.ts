@@ -1,4 +1,4 @@
-import { FailureError } from '#node/failure';
+import { FailureError, namingFullDrive } from '#node/failure';
 import { exists, makeFolder } from '#node/places';
 import {
   hasFiles,
@@ -68,7 +68,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       note,
       signal,
       fetch: (into) => fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress }),
-    });
+    }).catch(namingFullDrive(folder));
     await showVersion(world);
     const downloaded = { ...merged, leftOut: plan.leftOut };
     await tellOutcome(world, 'download', downloaded);

@@ -16,4 +16,4 @@ export { settlePost } from './settle-post';
 export { noteAndRestore } from './settle-restore';
 export { type SharedWorld, showVersion } from './shared-world';
 export { type Uploaded, type UploadOptions, uploadWorld } from './upload';
-export { deleteBackup } from './web-api';
+export { deleteBackup, refusalIn } from './web-api';

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   copyFileSync,
@@ -129,6 +130,26 @@ it('brings each change to the others, and nothing but changes', async () => {
   expect([...new Set(phases)]).toEqual(['starting', 'compressing', 'uploading', 'complete']);
   const storage = web.requests.filter(({ path }) => path.startsWith('/objects/'));
   expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
+});
+
+function canMount(): boolean {
+  try {
+    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
+    return process.platform === 'linux';
+  } catch {
+    return false;
+  }
+}
+
+it.runIf(canMount())('names the drive that is too small for a world', async () => {
+  write(mara, WORLD);
+  await mara.upload();
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=200k', 'tmpfs', ilja.folder]);
+  try {
+    await expect(ilja.download()).rejects.toThrow(`The drive of ${ilja.folder} is full`);
+  } finally {
+    execFileSync('umount', [ilja.folder]);
+  }
 });
 
 it('notices files and worlds that have changed their names, though all have the same time', async () => {

@@ -37,6 +37,8 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
     'La copia de seguridad aún no se ha restaurado: {{detail}} VezorIvarive lo sigue intentando, y hasta entonces nadie más puede ser anfitrión.',
   restoreGivenUp:
     'La copia de seguridad no se ha restaurado: {{detail}} El mundo de la nube queda como estaba, y tu grupo puede volver a ser anfitrión. Inténtalo más tarde.',
+  unlinkUnanswered:
+    'La nube no ha dicho si ha eliminado el mundo, y aún puede hacerlo en unos minutos. Está completo en este equipo.',
   lastPlayNotSent:
     'Lo último que se jugó aquí aún no ha llegado a tu grupo y se perdería para todos: {{detail}} El servidor se queda hasta que eso funcione.',
   lastPlayStaysHere:

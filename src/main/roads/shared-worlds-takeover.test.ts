@@ -1,0 +1,158 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { userIdOf } from '../../../sandbox/backend';
+import { cloud, type Host, MARA, read, shareCove, web, worldOf, write } from './testing/shared-hosts';
+
+/* What has begun for a whole group, and goes on after others have taken over, or after its answer was lost. */
+
+const works = { success: true };
+const fails = (code: string) => ({ success: false, failure: { code } });
+const unlink = (host: Host, cloudServerId: string) =>
+  host.ask('UNLINK_SERVER_FULL', { cloudServerId, localServerId: 'cove' });
+
+async function play(host: Host, serverId: string, text: string) {
+  expect(await host.start(serverId)).toMatchObject(works);
+  write(host, text);
+  await host.stop(serverId);
+}
+
+/** The role goes to another computer of the account, as from one that was asleep, or to nobody. */
+const moveRole = (id: string, install: string | null) =>
+  cloud.query(
+    `update multihost_servers set host_install_id = $2::text, host_user_id = case when $2::text is null then null else $3::uuid end
+      where id = $1`,
+    [id, install, userIdOf(MARA)],
+  );
+
+/** Holds up the answers on a route, until whoever has asked there first has waited long enough for others to go on. */
+async function heldUp(standIn: typeof cloud | typeof web, route: string, delayMs: number, path: string) {
+  const before = standIn.requests.length;
+  standIn.behave({ route, delayMs });
+  return async () => {
+    const isAsked = () => standIn.requests.slice(before).some((request) => request.path.includes(path));
+    await vi.waitFor(() => expect(isAsked()).toBe(true), { timeout: 20_000 });
+    standIn.behave();
+  };
+}
+
+/** As after so much sleep. */
+function setClock(laterMs: number) {
+  const now = Date.now.bind(Date);
+  return vi.spyOn(Date, 'now').mockImplementation(() => now() + laterMs);
+}
+
+async function keepBackup(mara: Host, id: string) {
+  const entry = { serverId: 'cove', server_id: id };
+  expect(await mara.ask('CREATE_BACKUP_ENTRY', { ...entry, name: 'First', cloudOnly: true })).toEqual(works);
+  const [kept] = await cloud.query<{ readonly time: string }>(
+    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
+    [id],
+  );
+  return { ...entry, backup_time: kept?.time };
+}
+
+it('the cloud is emptied only by whoever still has the role, and with its newest version', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  await play(ilja, serverId, 'an evening of Ilja');
+  const reached = await heldUp(web, 'GET /objects/*', 12_000, '/objects/');
+  const answer = unlink(mara, id);
+  await reached();
+  await moveRole(id, null);
+  await play(ilja, serverId, 'the last evening of Ilja');
+  expect(await ilja.list.removeServerByIdMain(serverId)).toEqual(works);
+  expect(await answer).toEqual(works);
+  expect(await worldOf(id)).toBeUndefined();
+  expect(read(mara)).toBe('the last evening of Ilja');
+});
+
+it('nobody else plays while the world may still be deleted by a request without an answer', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  await play(ilja, serverId, 'an evening of Ilja');
+  web.behave({ route: 'DELETE /api/cloud/delete-server', unanswered: 'late' });
+  expect(await unlink(mara, id)).toMatchObject(fails('unlinkUnanswered'));
+  web.behave();
+  await mara.settled();
+  expect(await ilja.start(serverId)).toMatchObject(fails('hostedElsewhere'));
+  expect(await mara.list.removeServerByIdMain('cove')).toMatchObject(fails('unlinkUnanswered'));
+  await web.catchUp();
+  expect(await worldOf(id)).toBeUndefined();
+  expect(read(mara)).toBe('an evening of Ilja');
+  expect(await unlink(mara, id)).toEqual(works);
+});
+
+it('others play on at once after a refusal to delete the world, and after a silence once it has lasted', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const route = 'DELETE /api/cloud/delete-server';
+  web.behave({ route, refuse: 403 });
+  expect(await unlink(mara, id)).toMatchObject({ success: false });
+  web.behave({ route, unanswered: 'late' });
+  await mara.settled();
+  await play(ilja, serverId, 'an evening of Ilja');
+
+  expect(await unlink(mara, id)).toMatchObject(fails('unlinkUnanswered'));
+  web.behave();
+  await mara.settled();
+  expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
+  const clock = setClock(11 * 60_000);
+  await mara.settled();
+  clock.mockRestore();
+  await play(ilja, serverId, 'another evening of Ilja');
+});
+
+it('whoever has lost the role neither restores a backup nor starts a game', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const entry = await keepBackup(mara, id);
+  await mara.settled();
+  await play(ilja, serverId, 'an evening of Ilja');
+  const before = await worldOf(id);
+  const kept = await heldUp(cloud, 'POST /rest/v1/rpc/:name', 3000, 'create_backup');
+  const restored = mara.ask('RESTORE_BACKUP_ENTRY', entry);
+  await kept();
+  await moveRole(id, 'laptop');
+  expect(await restored).toMatchObject(fails('hostedElsewhere'));
+  expect((await worldOf(id))?.last).toEqual(before?.last);
+  expect(readdirSync(mara.folder).filter((name) => name.includes('pre_cloud_restore'))).toEqual([]);
+
+  await moveRole(id, null);
+  const fetched = await heldUp(web, 'GET /objects/*', 3000, '/objects/');
+  const started = mara.start('cove');
+  await fetched();
+  await moveRole(id, 'laptop');
+  const clock = setClock(60_000);
+  expect(await started).toMatchObject(fails('hostedElsewhere'));
+  clock.mockRestore();
+  await moveRole(id, null);
+});
+
+it('a restore ends before the group does, and two presses end it once', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  write(mara, 'the first evening');
+  expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove' })).toMatchObject(works);
+  const entry = await keepBackup(mara, id);
+  await mara.settled();
+  await play(ilja, serverId, 'an evening of Ilja');
+  const asked = await heldUp(web, 'POST /api/cloud/rollback-server', 2000, 'rollback-server');
+  const restored = mara.ask<{ readonly preRestoreSafetyPath: string }>('RESTORE_BACKUP_ENTRY', entry);
+  await asked();
+  expect(await Promise.all([unlink(mara, id), unlink(mara, id)])).toEqual([works, works]);
+  expect(await restored).toMatchObject(works);
+  expect(read(mara)).toBe('the first evening');
+  expect(await worldOf(id)).toBeUndefined();
+});
+
+it.each(['region', 'level.dat'])(
+  'what has gone from the newest copy comes back before the cloud is emptied: %s',
+  async (gone) => {
+    const { id, mara } = await shareCove();
+    const world = join(mara.folder, 'cove/world');
+    mkdirSync(join(world, 'region'), { recursive: true });
+    for (const x of [0, 1, 2]) writeFileSync(join(world, `region/r.${x}.0.mca`), `region ${x}`);
+    expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove' })).toMatchObject(works);
+    await mara.settled();
+    rmSync(join(world, gone), { recursive: true });
+    expect(await unlink(mara, id)).toEqual(works);
+    expect(readFileSync(join(world, 'region/r.2.0.mca'), 'utf8')).toBe('region 2');
+    expect(existsSync(join(world, 'level.dat'))).toBe(true);
+  },
+);
