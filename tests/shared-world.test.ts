@@ -109,5 +109,6 @@ it('two people host one world in turns', async () => {
   await button(mara, 'Create Non-Versioned Copy').click();
   const copy = mara.getByRole('article').filter({ hasText: 'Cove-copy' });
   await copy.getByRole('button', { name: 'Start', exact: true }).click();
-  await copy.getByRole('button', { name: 'Stop', exact: true }).waitFor({ timeout: 60_000 });
+  await copy.getByRole('button', { name: 'Stop', exact: true }).click({ timeout: 60_000 });
+  await copy.getByRole('button', { name: 'Start', exact: true }).waitFor({ timeout: 30_000 });
 }, 300_000);
