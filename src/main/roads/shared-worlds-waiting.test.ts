@@ -38,6 +38,9 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   });
   expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
 
+  // A restore that cannot begin changes nothing about that.
+  const entry = { serverId: 'cove', server_id: id, backup_time: new Date().toISOString() };
+  expect(await mara.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject({ success: false });
   await cloud.start();
   await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 40_000 });
   await vi.waitFor(async () => {

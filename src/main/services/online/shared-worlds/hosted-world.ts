@@ -107,6 +107,8 @@ export class HostedWorld {
   /** How often a game was about to start. What was sent before the latest of them does not hold what was played in it. */
   #starts = 0;
   #timer: NodeJS.Timeout | undefined;
+  /** Nothing is tried again by itself. */
+  #isResting = false;
   #leaving: Promise<void> | undefined;
   /** Aborted while a start waits for the transfers before it. */
   #startWaits = new AbortController();
@@ -257,14 +259,21 @@ export class HostedWorld {
     if (isRefused || !(noted.role === 'ready' || isFirst)) this.#happens('lost');
   }
 
-  /** Ends the game when somebody else has the world. No answer changes nothing. */
+  /** Ends the game when somebody else has the world, or had it meanwhile and played. No answer changes nothing. */
   async checkRole(): Promise<void> {
     const claim = await this.#claim('hosting');
     if (claim.is === 'refused') this.#happens(await this.#eventOf(refusalOf(claim)));
+    if (claim.is !== 'ours') return;
+    await this.#transfers.run('comparison', async () => {
+      const { cloudServerId, note } = await this.#world();
+      const { version, post } = await note.read();
+      if (!post && (await fetchCloudVersion(cloudServerId)) !== version) this.#happens('lost');
+    });
   }
 
   /** No game writes to the copy any more. The role goes back once everything has arrived in the cloud. */
   leave(): void {
+    this.#isResting = false;
     this.#happens('left');
   }
 
@@ -280,9 +289,10 @@ export class HostedWorld {
 
   /** Nobody is signed in any more. Whatever is kept is taken up again by `leave`. */
   async rest(): Promise<void> {
+    this.#isResting = true;
     clearTimeout(this.#timer);
     await this.#transfers.drop();
-    clearTimeout(this.#timer);
+    this.#pauseEnds();
   }
 
   /** The same as `leave` without a pause. Answers when the role is given back, or has to be kept for now. */
@@ -495,15 +505,18 @@ export class HostedWorld {
     }: { readonly signal?: AbortSignal; readonly patienceMs?: number } = {},
     kind: Kind = 'send',
   ): Promise<Claim> {
+    this.#isResting = false;
     return this.#roles.run(async () => {
       const copy = await this.#world();
       if (kind === 'replace' && (this.#turn === 'arriving' || this.#turn === 'hosting')) {
         throw new FailureError('sharedWorldInUse');
       }
       const { role } = await copy.note.read();
-      if (!role || kind === 'replace') await this.#note({ role: 'claimed' });
+      if (!role) await this.#note({ role: 'claimed' });
       const claim = await within(patienceMs, (limited) => claimRole(copy, action, limited), signal);
       if (claim.is === 'refused') await this.#note({ role: undefined });
+      // Not before: until something is replaced, what was played last is still to be sent.
+      if (claim.is === 'ours' && kind === 'replace') await this.#note({ role: 'claimed' });
       return claim;
     });
   }
@@ -555,6 +568,7 @@ export class HostedWorld {
 
   #leaveIn(ms: number): void {
     clearTimeout(this.#timer);
+    if (this.#isResting) return;
     this.#timer = setTimeout(() => void this.#leave(), ms).unref();
   }
 

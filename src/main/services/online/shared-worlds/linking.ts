@@ -149,8 +149,8 @@ export const unlinkServer = (cloudServerId: string): Promise<void> =>
 
 async function unlink(cloudServerId: string): Promise<void> {
   const { userId } = await signedIn();
-  const servers = sharedServers({ cloudServerId });
   const isOwner = await isOwnerOf(cloudServerId);
+  const servers = sharedServers({ cloudServerId, userId: isOwner ? undefined : userId });
   const forgetLink = async () => {
     for (const { id } of servers) {
       stopAutoCloudBackup(id);

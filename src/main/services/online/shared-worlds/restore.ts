@@ -53,7 +53,11 @@ async function rollBack(
     backup_time: backupTime,
     full_restore: isFull,
   };
-  await noteAndRestore(copy, { from, body }, signal);
+  await noteAndRestore(copy, { from, body }, signal).catch(async (error) => {
+    // Nothing was restored, and nothing will be.
+    if (!(await note.read()).restore) await rm(aside, { recursive: true, force: true });
+    throw error;
+  });
   await downloadWorld(copy, {
     signal,
     isForced: true,

@@ -73,8 +73,9 @@ export async function settleRestore(world: SharedWorld, signal: AbortSignal): Pr
   try {
     await send(world, restore, signal);
   } catch (error) {
-    const failure = knownFailureOf(error);
-    if (failure?.code !== 'restoreGivenUp') throw error;
+    throwIfAborted(signal);
+    const failure = knownFailureOf(error) ?? { code: 'restoreGivenUp', values: { detail: messageOf(error) } };
+    if (failure.code === 'restoreWaits') throw error;
     // Whoever waits here wants something else.
     await tellPlayer(world, { direction: 'upload', phase: 'failed' }, [failure]);
   }
