@@ -195,10 +195,10 @@ class Group {
     restore: (member) => this.#restore(member),
     'new world': async (member) => {
       const part = `${this.story.length}`;
-      const { own } = member.worlds();
-      if (!(await member.order('renew', part))) return;
+      const old = await member.order('renew', part);
+      if (old === undefined) return;
       // Whoever throws away what was never sent means it.
-      for (const old of partsOf(own)) this.#played.delete(old);
+      for (const thrownAway of partsOf(old)) this.#played.delete(thrownAway);
       this.#played.add(part);
     },
     kill: (member) => member.kill(),

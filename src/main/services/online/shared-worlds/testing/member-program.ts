@@ -87,12 +87,13 @@ const orders = {
     save(`${read(FILES[0] ?? '')}${what} `);
     return true;
   },
-  /** The player puts a new world in the place of the old one. */
+  /** The player puts a new world in the place of the old one. Answers what that held. */
   async renew(what: string) {
-    if (isGameOn || hosted.isBusy || hosted.turn === 'arriving') return false;
+    if (isGameOn || hosted.isBusy || hosted.turn === 'arriving') return undefined;
+    const old = read(FILES[0] ?? '');
     rmSync(join(folder, 'world'), { recursive: true, force: true });
     save(`${what} `);
-    return true;
+    return old;
   },
   keep: () => nameCloudVersion(id, 'Kept'),
   restore: (backupTime: string) => restoreWorld(hosted, { backupTime }),
