@@ -2,7 +2,7 @@ import { fork } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { HostedBackend, userIdOf } from '../sandbox/backend';
@@ -45,38 +45,27 @@ function play(folder: string): readonly string[] {
   return [...regions, ...others];
 }
 
-/**
- * The least that brings files to a storage and back: each is packed, hashed and sent, or fetched, unpacked and brought to
- * the disk.
- */
+/** The least that brings files to a storage: each is packed, hashed and sent. The way back is held against it, too. */
 const BARE_SCRIPT = `
 import { createHash } from 'node:crypto';
-import { open, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import zlib from 'node:zlib';
-process.on('message', async ({ url, paths, target }) => {
+process.on('message', async ({ url, paths }) => {
   const begun = performance.now();
   await Promise.all(paths.map(async (path, index) => {
     const packed = await promisify(zlib.gzip)(await readFile(path), { level: 1 });
     const sha1 = createHash('sha1').update(packed).digest('hex');
     await fetch(url + '/' + index, { method: 'PUT', body: packed, headers: { sha1 } });
   }));
-  const up = performance.now() - begun;
-  await Promise.all(paths.map(async (path, index) => {
-    const packed = await (await fetch(url + '/' + index)).arrayBuffer();
-    const file = await open(target + '/' + index, 'w');
-    await file.writeFile(await promisify(zlib.gunzip)(packed));
-    await file.sync();
-    await file.close();
-  }));
-  process.send({ up, down: performance.now() - begun - up });
+  process.send(performance.now() - begun);
 });
 process.send({});
 `;
 
 async function startBareScript(place: string) {
-  const [target, objects] = [join(place, 'bare'), join(place, 'objects')];
-  for (const folder of [target, objects]) mkdirSync(folder);
+  const objects = join(place, 'objects');
+  mkdirSync(objects);
   const storage: StandIn = new StandIn('bare-storage', {
     'PUT /:name': async ({ body, headers }, { name = '' }) => {
       storage.requests.length = 0;
@@ -84,7 +73,6 @@ async function startBareScript(place: string) {
       await writeFile(join(objects, name), body);
       return {};
     },
-    'GET /:name': async (_request, { name = '' }) => ({ body: await readFile(join(objects, name)) }),
   });
   await storage.start();
   writeFileSync(join(place, 'bare.mjs'), BARE_SCRIPT);
@@ -92,8 +80,8 @@ async function startBareScript(place: string) {
   await once(script, 'message');
   return {
     async run(paths: readonly string[]) {
-      script.send({ url: storage.url, paths, target });
-      return (await once(script, 'message'))[0] as { readonly up: number; readonly down: number };
+      script.send({ url: storage.url, paths });
+      return (await once(script, 'message'))[0] as number;
     },
     async end() {
       script.kill();
@@ -145,29 +133,24 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
     const firstDown = await took(ilja.download);
     const [memoryUp, memoryDown] = [(await mara.memory()) - idleUp, (await ilja.memory()) - idleDown];
 
-    const [up, down, bareUp, bareDown]: [number[], number[], number[], number[]] = [[], [], [], []];
+    const [up, down, yardstick]: [number[], number[], number[]] = [[], [], []];
     for (let run = 0; run < RUNS; run++) {
       const paths = play(mara.folder).map((path) => join(mara.folder, path));
-      const runBare = async () => {
-        const yardstick = await bare.run(paths);
-        bareUp.push(yardstick.up);
-        bareDown.push(yardstick.down);
-      };
       // Each goes first as often as the other.
-      if (run % 2 === 0) await runBare();
+      if (run % 2 === 0) yardstick.push(await bare.run(paths));
       up.push(await took(mara.upload));
       down.push(await took(ilja.download));
-      if (run % 2 === 1) await runBare();
+      if (run % 2 === 1) yardstick.push(await bare.run(paths));
     }
-    const against = (times: readonly number[]) => ({
+    const against = {
       unit: 'ms',
-      yardstick: 'a bare script with these files alone',
-      yardstickValue: median(times),
-      limit: 1.5 * median(times),
-    });
+      yardstick: 'a bare script that hashes and sends these files alone',
+      yardstickValue: median(yardstick),
+      limit: 1.5 * median(yardstick),
+    };
     return [
-      { name: '20 changed files of a shared world of 1 GB go up', value: median(up), ...against(bareUp) },
-      { name: 'The same come down', value: median(down), ...against(bareDown) },
+      { name: '20 changed files of a shared world of 1 GB go up', value: median(up), ...against },
+      { name: 'The same come down', value: median(down), ...against },
       { name: 'The whole world goes up', value: firstUp / 1000, unit: 's' },
       { name: 'The whole world comes down', value: firstDown / 1000, unit: 's' },
       { name: 'Memory for the whole world going up', value: memoryUp, unit: 'MB', limit: 200 },
