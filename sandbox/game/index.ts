@@ -21,6 +21,8 @@ export interface InstalledGame extends GameManners {
   readonly edition?: 'java' | 'bedrock';
   /** The file that a Java server is started by: one of the jars, or a script with the Java below it. */
   readonly start?: 'server.jar' | 'fabric-server-launch.jar' | 'quilt-server-launch.jar' | 'start.sh';
+  /** What `start.sh` does, where RUN stands for the command that runs the game. */
+  readonly script?: string;
   /** Over the port, which is any free one unless it stands here. */
   readonly properties?: Readonly<Record<string, string | number | boolean>>;
 }
@@ -38,7 +40,7 @@ const propertiesText = (values: object) =>
 
 /** Makes a server folder that the control service can start, with the stand-in in place of the game. */
 export async function installGame(folder: string, game: InstalledGame = {}): Promise<void> {
-  const { edition = 'java', start = 'server.jar', properties, ...manners } = game;
+  const { edition = 'java', start = 'server.jar', script, properties, ...manners } = game;
   await mkdir(join(folder, 'libraries'), { recursive: true });
   const put = (name: string, text: string, mode?: number) => writeFile(join(folder, name), text, { mode });
   await put('stand-in.properties', propertiesText(manners));
@@ -48,7 +50,8 @@ export async function installGame(folder: string, game: InstalledGame = {}): Pro
     await put('bedrock_server', '#!/bin/sh\nexec java -cp libraries/game.jar Game bedrock\n', 0o755);
   } else if (start === 'start.sh') {
     await copyFile(GAME_JAR, join(folder, 'libraries', 'game.jar'));
-    await put(start, '#!/bin/sh\njava -jar libraries/game.jar nogui\necho "The script has ended"\n');
+    const lines = script ?? 'RUN\necho "The script has ended"\n';
+    await put(start, `#!/bin/sh\n${lines.replaceAll('RUN', 'java -jar libraries/game.jar nogui')}`);
   } else {
     await copyFile(GAME_JAR, join(folder, start));
   }

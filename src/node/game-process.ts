@@ -1,9 +1,11 @@
 import { readFile, readlink, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
 import { inAnsweringFolder } from './folders/answering';
+import { askKeeperToStop } from './game-keeper';
 import { isWithin, placeOf } from './places';
 import { type EndOptions, endGroup, type GroupMember, isAlive, linuxGroup, runProgram } from './processes';
+import { findGameOnWindows } from './windows-processes';
 
 /*
  * Whether a game runs in a server folder. The folder itself says so: a control service notes there what it is about to
@@ -72,7 +74,10 @@ const SAVE_MS = 5 * 60_000;
  */
 export async function endGameIn(folder: string, options: EndOptions = {}): Promise<void> {
   const game = await gameRunningIn(folder);
-  if (game) await endGroup(game.pid, { graceMs: SAVE_MS, ...options });
+  if (!game) return;
+  const { graceMs = SAVE_MS } = options;
+  const wereAsked = process.platform === 'win32' && graceMs > 0 && (await askKeeperToStop(game.pid));
+  await endGroup(game.pid, { ...options, graceMs, wereAsked });
 }
 
 /** Reads what `ps` lists on macOS: process, group and name. */
@@ -86,13 +91,14 @@ export function parseGroup(listing: string, group: number): GroupMember[] {
 const ask = async (program: string, ...args: string[]) =>
   (await runProgram(program, args, { timeoutMs: 10_000 })).stdout;
 
-const membersOf = async (group: number): Promise<readonly GroupMember[]> =>
-  process.platform === 'linux'
-    ? linuxGroup(group)
-    : parseGroup(await ask('ps', '-A', '-o', 'pid=,pgid=,comm='), group);
+async function membersOf(group: number): Promise<readonly GroupMember[]> {
+  if (process.platform === 'linux') return linuxGroup(group);
+  return parseGroup(await ask('ps', '-A', '-o', 'pid=,pgid=,comm='), group);
+}
 
 /** The Java that was started last of a program that was launched as `pid`, which may be a shell above it. */
 export async function findJava(pid: number): Promise<number | undefined> {
+  if (process.platform === 'win32') return findGameOnWindows(pid);
   return (await membersOf(pid)).findLast(({ name }) => /(?:^|\/)java$/.test(name))?.pid;
 }
 
@@ -118,7 +124,7 @@ export interface WindowsProcess {
   readonly startedAt: number;
 }
 
-/** Reads what `LISTING` prints. */
+/** Reads what the script of `findOnWindows` prints. */
 export const parseWindowsProcesses = (said: string): WindowsProcess[] =>
   said.split('\n').flatMap((line) => {
     const [, pid, parent, startedAt, name = ''] = /^(\d+) (\d+) (\d+) (.*\S)/.exec(line) ?? [];
@@ -132,8 +138,11 @@ export const parseWindowsProcesses = (said: string): WindowsProcess[] =>
 export function findNotedGame(
   processes: readonly WindowsProcess[],
   { pid, ts, launcher }: GameNote,
+  keeper = basename(process.execPath),
 ): number | undefined {
-  const games = processes.filter(({ name }) => /^(?:javaw?|bedrock_server|cmd|bash)\.exe$/i.test(name));
+  const games = processes.filter(
+    ({ name }) => name === keeper || /^(?:javaw?|bedrock_server|cmd|bash)\.exe$/i.test(name),
+  );
   const found = pid
     ? games.find((game) => game.pid === pid && game.startedAt <= ts)
     : games.find((game) => game.parent === launcher && game.startedAt >= ts);

@@ -12,7 +12,10 @@ import { codeOf } from './errors';
 
 const onWindows = process.platform === 'win32';
 
-type ProgramOptions = Omit<SpawnOptions, 'shell' | 'detached' | 'windowsHide'>;
+interface ProgramOptions extends Omit<SpawnOptions, 'shell' | 'detached' | 'windowsHide'> {
+  /** On Windows a program ends with the one that has started it unless this is set. Elsewhere none does. */
+  readonly outlivesUs?: boolean;
+}
 
 /**
  * Starts a program whose whole family `endGroup` can end. No shell is involved: arguments arrive as they stand.
@@ -24,8 +27,13 @@ export function startProgram(
   options?: ProgramOptions & { stdio?: 'pipe' },
 ): ChildProcessWithoutNullStreams;
 export function startProgram(command: string, args: readonly string[], options: ProgramOptions): ChildProcess;
-export function startProgram(command: string, args: readonly string[], options: ProgramOptions = {}) {
-  return spawn(command, args, { ...options, shell: false, detached: !onWindows, windowsHide: true });
+export function startProgram(
+  command: string,
+  args: readonly string[],
+  { outlivesUs = false, ...options }: ProgramOptions = {},
+) {
+  const detached = !onWindows || outlivesUs;
+  return spawn(command, args, { ...options, shell: false, detached, windowsHide: true });
 }
 
 /** What Linux tells about a process. */
@@ -116,6 +124,8 @@ export interface EndOptions {
   readonly graceMs?: number;
   /** What asks them to. */
   readonly signal?: NodeJS.Signals;
+  /** They have been asked already, in a way of their own. */
+  readonly wereAsked?: boolean;
 }
 
 /**
@@ -124,7 +134,7 @@ export interface EndOptions {
  */
 export async function endGroup(
   program: number | ChildProcess,
-  { graceMs = 5000, signal = 'SIGTERM' }: EndOptions = {},
+  { graceMs = 5000, signal = 'SIGTERM', wereAsked = false }: EndOptions = {},
 ): Promise<void> {
   const child = typeof program === 'number' ? undefined : program;
   const pid = typeof program === 'number' ? program : program.pid;
@@ -136,13 +146,14 @@ export async function endGroup(
   const hasExited = () => !child || child.exitCode !== null || child.signalCode !== null;
   if (onWindows && child && hasExited()) return; // its number may already be somebody else's
 
-  if (!(await end(pid, graceMs, signal))) throw new Error(`Process ${pid} cannot be ended`);
+  const ask = async () => wereAsked || (await tell(pid, signal));
+  if (!(await end(pid, graceMs, ask))) throw new Error(`Process ${pid} cannot be ended`);
   if (!hasExited()) await new Promise((resolve) => child?.once('exit', resolve));
 }
 
-async function end(pid: number, graceMs: number, signal: NodeJS.Signals): Promise<boolean> {
+async function end(pid: number, graceMs: number, ask: () => Promise<boolean>): Promise<boolean> {
   if (!groupRuns(pid)) return true;
-  if (graceMs > 0 && (await tell(pid, signal)) && (await goneWithin(pid, graceMs))) return true;
+  if (graceMs > 0 && (await ask()) && (await goneWithin(pid, graceMs))) return true;
   await tell(pid, 'SIGKILL');
   return goneWithin(pid, 10_000);
 }

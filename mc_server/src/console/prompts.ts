@@ -30,7 +30,8 @@ export class PromptAnswerer {
   }
 }
 
-const ANY_KEY = /press\s+(?:any|a)?\s*key\s+to\s+continue/i;
+/** The `pause` of Windows speaks the language of the computer, and ends with spaced dots in all of them. */
+const ANY_KEY = /press\s+(?:any\s+|a\s+)?key\b|\. \. \. ?$/i;
 const KEPT = 1024;
 
 /**

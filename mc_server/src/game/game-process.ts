@@ -4,10 +4,13 @@ import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
+import { keeperArguments } from '#node/game-keeper';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
+import { logError } from '../log';
 import type { LaunchPlan } from './launch';
+import { ScriptWatch } from './script-watch';
 
 /** How long a game may take to end after it was asked to. */
 export interface StopLimits {
@@ -31,11 +34,12 @@ const HELD = 'read -r go && exec "$0" "$@"';
 
 /** Fails as a launch would; the waiting shell could tell of a missing program only by its exit. */
 export async function checkProgram(command: string, folder: string): Promise<void> {
-  const folders = command.includes('/') ? [folder] : (process.env.PATH ?? '').split(delimiter);
+  const folders = /[\\/]/.test(command) ? [folder] : (process.env.PATH ?? '').split(delimiter);
+  const names = onWindows && !/\.exe$/i.test(command) ? [`${command}.exe`] : [command];
   let code: string | undefined;
-  for (const place of onWindows ? [] : folders) {
+  for (const path of folders.flatMap((place) => names.map((name) => resolve(place, name)))) {
     try {
-      return await access(resolve(place, command), constants.X_OK);
+      return await access(path, constants.X_OK);
     } catch (error) {
       code = codeOf(error);
     }
@@ -54,17 +58,21 @@ export class GameProcess {
   readonly closed: Promise<number | null>;
   /** Everything that it had started has ended too. */
   readonly gone: Promise<void>;
+  readonly #script?: ScriptWatch;
   #isKilled = false;
-  #lastOutputAt = 0;
+  #lastOutputAt = performance.now();
 
-  constructor({ command, args }: LaunchPlan, folder: string) {
+  constructor({ command, args, script }: LaunchPlan, folder: string) {
     this.command = command;
-    const options = { cwd: folder, env: unicodeEnvironment(), stdio: 'pipe' } as const;
+    if (script) this.#script = new ScriptWatch();
+    const env = unicodeEnvironment({ ...process.env, ...script?.env });
+    const options = { cwd: folder, env, stdio: 'pipe' } as const;
     this.child = onWindows
-      ? startProgram(command, args, options)
+      ? startProgram(process.execPath, keeperArguments(command, args), { ...options, outlivesUs: true })
       : startProgram('/bin/sh', ['-c', HELD, command, ...args], options);
     this.launched = once(this.child, 'spawn');
-    this.closed = new Promise((resolve) => this.child.once('close', resolve));
+    const closed = new Promise<number | null>((resolve) => this.child.once('close', resolve));
+    this.closed = this.#script ? this.#endWithGame(this.#script, closed) : closed;
     this.gone = this.closed.then(() => endGroup(this.child)).catch(() => {});
     // `launched` and `closed` tell what there is to tell.
     this.child.on('error', () => {});
@@ -74,13 +82,39 @@ export class GameProcess {
     attachPromptAutoAnswer(this.child);
   }
 
-  /** Lets the program run. Windows has no way to hold it back: there it runs already. */
+  /** Lets the program run. */
   letGo(): void {
-    if (!onWindows) this.child.stdin.write('\n');
+    this.child.stdin.write('\n');
+  }
+
+  /** A script ends with its game, whatever it would do afterwards. */
+  async #endWithGame(script: ScriptWatch, closed: Promise<number | null>): Promise<number | null> {
+    let hasClosed = false;
+    let wasEnded = false;
+    const { pid } = this.child;
+    const follow = async () => {
+      if (!pid) return;
+      await script.gameEnd({
+        pid,
+        hasEnded: () => hasClosed,
+        silence: () => performance.now() - this.#lastOutputAt,
+        pressKey: () => this.write(''),
+      });
+      if (hasClosed) return;
+      wasEnded = true;
+      await endGroup(this.child, { graceMs: LIMITS.graceMs });
+    };
+    follow().catch((error) => logError('[mc_server] The start script cannot be followed:', error));
+    const code = await closed;
+    hasClosed = true;
+    return script.exitCodeOf(code, wasEnded);
   }
 
   #readLines(stream: 'stdout' | 'stderr'): void {
-    readLines(this.child[stream], (line) => addLine(line.trimEnd(), stream));
+    readLines(this.child[stream], (line) => {
+      this.#script?.readLine(line);
+      addLine(line.trimEnd(), stream);
+    });
     this.child[stream].on('data', () => {
       this.#lastOutputAt = performance.now();
     });

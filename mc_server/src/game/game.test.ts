@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, type TestContext, test } from 'vitest';
@@ -135,8 +135,52 @@ test.concurrent("a script of the user's runs only with their agreement, and ends
   expect(watch.lines).toContain('The script has ended');
 });
 
+const ENDLESS = 'while true; do RUN; echo "Restarting in 10 seconds"; sleep 10; done';
+
+test.concurrent.for([
+  ['waits for a key', 'RUN\nread -r key\n', 'stop', 0],
+  ['starts the game again', ENDLESS, 'stop', 0],
+  ['starts the game again', ENDLESS, 'exit 7', 1],
+  ['starts the game again at once', 'while true; do RUN; done', 'stop', 0],
+  [
+    'asks how to go on',
+    'RUN\nprintf "Press any key to restart, or close this window"; read -r key; RUN',
+    'exit 1',
+    1,
+  ],
+] as const)(
+  'a game ends with its script, which %s, %j, after "%s"',
+  async ([, script, end, exitCode], context) => {
+    const { folder, startService } = await stage(context);
+    await installGame(folder, { start: 'start.sh', script, startMs: 1000 });
+    const service = await startService();
+    const watch = await service.watch();
+    await service.post('/start', { allowUnprotectedJava: true });
+    await watch.until(/Done \(/);
+    if (end === 'stop') await service.post('/stop');
+    else await service.post('/command', { command: end });
+    expect(await watch.until('offline')).toMatchObject({ exitCode });
+    expect(watch.lines.filter((line) => line.includes('Done ('))).toHaveLength(1);
+    expect(await gameRunningIn(folder)).toBeUndefined();
+  },
+);
+
+test.concurrent("a script of the pack's own gets the chosen Java and its memory", async (context) => {
+  const { folder, startService } = await stage(context);
+  const chosen = join(dirname(folder), 'chosen java', 'bin', 'java');
+  await mkdir(dirname(chosen), { recursive: true });
+  await writeFile(chosen, '#!/bin/sh\necho "The chosen one: $_JAVA_OPTIONS"\n', { mode: 0o755 });
+  await installGame(folder, { start: 'start.sh', script: 'java -Xmx1G -jar libraries/game.jar' });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start', { javaPath: chosen, ramMB: 2048, allowUnprotectedJava: true });
+  await watch.until('offline');
+  expect(watch.lines).toContain('The chosen one: -Xms2048M -Xmx2048M');
+});
+
 test.concurrent.for([
   ['Press any key to continue . . . ', ''],
+  ['Dr\u00fccken Sie eine beliebige Taste . . . ', ''],
   ['Run the command /fml confirm or /fml cancel to proceed.\n', 'fml confirm'],
 ])('a start that asks %j is answered', async ([asks, answer], context) => {
   const { folder, startService } = await stage(context);

@@ -1,6 +1,6 @@
-import { lstat, readFile } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { codeOf } from '#node/errors';
-import { replaceFile } from '#node/safe-file';
+import { readGameText, replaceGameText } from '#node/game-text';
 
 export interface JvmArgOptions {
   /** In MiB. */
@@ -82,7 +82,7 @@ export async function writeManagedJvmArgsBlock(file: string, options: JvmArgOpti
     if (codeOf(error) !== 'ENOENT') throw error;
   });
   if (found?.isSymbolicLink()) throw new Error('Refusing to rewrite a linked JVM argument file');
-  const text = found ? await readFile(file, 'utf8') : '';
+  const text = found ? await readGameText(file) : '';
   const changed = withBlock(text, options);
-  if (changed !== text) await replaceFile(file, changed);
+  if (changed !== text) await replaceGameText(file, changed);
 }

@@ -17,20 +17,14 @@ beforeEach(async () => {
 });
 afterEach(() => rm(dirname(folder), { recursive: true, force: true }));
 
+const LAUNCH = { ramMB: 1024, extraJvmArgs: [], noNogui: false, allowUnprotectedJava: true };
+
 async function plan(files: readonly string[], options = {}) {
   for (const name of files) {
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), name.endsWith('.sh') ? 'java -jar x.jar\n' : '');
   }
-  return planLaunch({
-    serverDir: folder,
-    javaPath: java,
-    ramMB: 1024,
-    extraJvmArgs: [],
-    noNogui: false,
-    allowUnprotectedJava: true,
-    ...options,
-  });
+  return planLaunch({ ...LAUNCH, serverDir: folder, javaPath: java, ...options });
 }
 
 const OPTIONS = [
@@ -85,7 +79,12 @@ test('what cannot be vouched for needs the agreement of the user', async () => {
   await expect(plan(['run.sh'], strict)).rejects.toMatchObject({ reason: 'custom-script' });
   expect(await plan([])).toMatchObject({ command: 'bash', javaSecurityStatus: 'unverified' });
 
-  await writeFile(join(folder, 'run.sh'), '# VezorIvarive managed startup script\necho\necho\n');
+  const mark = '# VezorIvarive managed startup script\n';
+  await writeFile(join(folder, 'run.sh'), `${mark}java -jar x.jar\n`);
+  const managed = await planLaunch({ ...LAUNCH, serverDir: folder, javaPath: java });
+  expect([managed.command, managed.args.slice(-3)]).toEqual([java, ['-jar', 'x.jar', 'nogui']]);
+
+  await writeFile(join(folder, 'run.sh'), `${mark}echo\necho\n`);
   await expect(plan([], strict)).rejects.toMatchObject({ reason: 'verification-failed' });
   await writeFile(java, 'no program');
   await expect(plan(['server.jar'], strict)).rejects.toMatchObject({ reason: 'verification-failed' });

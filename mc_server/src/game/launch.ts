@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { chmod, readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
 import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityStatus } from '#shared/types/control/game';
 import { writeEulaFile } from './eula';
@@ -23,6 +23,8 @@ export interface LaunchPlan {
   readonly args: readonly string[];
   /** Absent where no Java runs. */
   readonly javaSecurityStatus?: JavaSecurityStatus;
+  /** Present where a script of the pack or of the user starts the game. */
+  readonly script?: { readonly env: NodeJS.ProcessEnv };
 }
 
 const bedrockProgram = (folder: string) =>
@@ -116,19 +118,37 @@ async function planJar(jar: string, options: GameLaunchOptions): Promise<LaunchP
 async function planScript(script: string, options: GameLaunchOptions): Promise<LaunchPlan> {
   const { serverDir, javaPath, noNogui } = options;
   const path = join(serverDir, script);
+  const text = await readFile(path, 'utf8');
   let javaSecurityStatus: JavaSecurityStatus;
-  if (isManagedStartScript(await readFile(path, 'utf8'))) {
+  if (isManagedStartScript(text)) {
     const protection = await protect(options);
     const scriptOptions = { ...protection.jvmOptions, nogui: !noNogui };
-    const isCurrent = await rewriteManagedStartScript(path, javaPath, scriptOptions);
-    javaSecurityStatus = isCurrent
-      ? protection.javaSecurityStatus
-      : unverified(options, 'verification-failed');
+    const [java, ...args] = (await rewriteManagedStartScript(path, javaPath, scriptOptions)) ?? [];
+    // Without the shell: consoles of Windows misread a Java below a folder with an accent.
+    if (java) return { command: java, args, javaSecurityStatus: protection.javaSecurityStatus };
+    javaSecurityStatus = unverified(options, 'verification-failed');
   } else {
     javaSecurityStatus = unverified(options, 'custom-script');
   }
+  const scriptPlan = { javaSecurityStatus, script: { env: scriptEnvironment(text, options) } };
   // By its bare name: a shell would read more than a name into the path of some folders.
   return script.endsWith('.bat')
-    ? { command: 'cmd', args: ['/c', script], javaSecurityStatus }
-    : { command: 'bash', args: [script], javaSecurityStatus };
+    ? { command: 'cmd', args: ['/c', script], ...scriptPlan }
+    : { command: 'bash', args: [script], ...scriptPlan };
+}
+
+/** Scripts that look at their Java's version read the first line, in which Java tells of options from outside. */
+const ASKS_FOR_VERSION = /-(?:full|show)?version\b/;
+
+/** Lets a script of the pack or of the user find the chosen Java, and run it with the chosen memory. */
+function scriptEnvironment(text: string, { javaPath, ramMB }: GameLaunchOptions): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = {};
+  if (isAbsolute(javaPath)) {
+    const folder = dirname(javaPath);
+    const path = Object.keys(process.env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
+    env[path] = [folder, process.env[path]].filter(Boolean).join(delimiter);
+    env.JAVA_HOME = dirname(folder);
+  }
+  if (!ASKS_FOR_VERSION.test(text)) env._JAVA_OPTIONS = buildJvmArgs({ ramMB }).join(' ');
+  return env;
 }

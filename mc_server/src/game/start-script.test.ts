@@ -75,8 +75,8 @@ async function rewrite(name: string, text: string, options = {}) {
 test('a managed script gets the Java and the options of the start, and keeps its first form beside it', async () => {
   const first = `#!/bin/sh\n${MARK}\n\n  java -Xmx2G -Dmine=1 -jar server.jar --port 5 --nogui\n`;
   const { answer, changed } = await rewrite('run.sh', first);
-  expect(answer).toBe(join(folder, 'run.sh'));
   const options = `-Xms4096M -Xmx4096M -Dmine=1 ${MITIGATION}`;
+  expect(answer?.join(' ')).toBe(`/jdk 21/bin/java ${options} -jar server.jar --port 5 nogui`);
   expect(changed).toBe(
     `#!/bin/sh\n${MARK}\n\n  "/jdk 21/bin/java" ${options} -jar server.jar --port 5 nogui\n`,
   );

@@ -87,17 +87,16 @@ export async function verifyBootstrapArgFile(
 }
 
 /**
- * Brings a managed script up to date with the start's Java and options. Undefined when that cannot be vouched for:
- * the script is the user's, or holds more than one plain Java command.
+ * Brings a managed script up to date with the start's Java and options, and returns the one command that it runs.
+ * Undefined when that cannot be vouched for: the script is the user's, or holds more than one plain Java command.
  */
 export async function rewriteManagedStartScript(
   script: string,
   javaPath: string,
   options: ScriptOptions,
-): Promise<string | undefined> {
+): Promise<readonly string[] | undefined> {
   try {
-    await rewrite(script, javaPath, options);
-    return script;
+    return await rewrite(script, javaPath, options);
   } catch {
     return undefined;
   }
@@ -111,7 +110,7 @@ const isLink = async (path: string) => (await lstat(path).catch(() => undefined)
 
 const isCommand = (line: string) => line.trim() !== '' && !/^\s*(?:#|::|rem\b|@?echo off\s*$)/i.test(line);
 
-async function rewrite(script: string, javaPath: string, options: ScriptOptions): Promise<void> {
+async function rewrite(script: string, javaPath: string, options: ScriptOptions): Promise<readonly string[]> {
   const text = await readFile(script, 'utf8');
   require(isManagedStartScript(text) && !(await isLink(script)), 'The script is not ours');
   const lines = text.split(/\r?\n/);
@@ -132,6 +131,7 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
   await writeFile(backup, text, { mode: 0o755, flag: 'wx' }).catch(() => access(backup));
   if (usesFile) await writeManagedJvmArgsBlock(join(folder, ARGS_FILE), options);
   if (changed !== text) await replaceFile(script, changed);
+  return args;
 }
 
 export const ARGS_FILE = 'user_jvm_args.txt';

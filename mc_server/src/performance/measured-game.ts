@@ -22,7 +22,9 @@ export class MeasuredGame {
   /** Undefined while a script has not launched any Java. */
   async find(now = Date.now()): Promise<number | undefined> {
     const { pid, command } = this.launched;
-    if (!pid || !['bash', 'cmd'].includes(command)) return pid;
+    // On Windows a small program of ours stands above each game.
+    const isGame = process.platform !== 'win32' && !['bash', 'cmd'].includes(command);
+    if (!pid || isGame) return pid;
     if (this.#java && isAlive(this.#java)) return this.#java;
     if (now < this.#searchAt) return undefined;
     this.#java = await this.findJava(pid);

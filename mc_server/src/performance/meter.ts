@@ -1,11 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import pidusage from 'pidusage';
+import { findJava } from '#node/game-process';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import { config } from '../configuration';
 import { findGamePid, isBedrockServer, type LaunchedGame } from '../game';
 import { readHeapInUse } from './heap';
 import { MeasuredGame } from './measured-game';
-import { findJavaOnWindows, WindowsCounters } from './windows-tools';
+import { WindowsCounters } from './windows-tools';
 
 type Usage = Pick<PerformancePoint, 'cpuUsage' | 'memoryUsage'>;
 
@@ -47,7 +48,7 @@ class WindowsMeter implements Meter {
   #counters: WindowsCounters | undefined;
 
   constructor(launched: LaunchedGame) {
-    this.#game = new MeasuredGame(launched, findJavaOnWindows);
+    this.#game = new MeasuredGame(launched, findJava);
   }
 
   async read(): Promise<Usage> {

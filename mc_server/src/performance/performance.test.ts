@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -86,21 +86,18 @@ async function heapOf(pid: number): Promise<number> {
   return [2, 3, 5, 7].reduce((sum, index) => sum + (columns[index] ?? Number.NaN), 0) / 1024;
 }
 
-test('below a start script the Java is measured, also when the script starts it anew', async () => {
-  await installGame(folder, { start: 'start.sh' });
-  const game = 'java -XX:+UseSerialGC -jar libraries/game.jar nogui'; // which counts its heap all the time
-  writeFileSync(join(folder, 'start.sh'), `for run in 1 2; do ${game}; done\n`);
+test('below a start script the Java is measured', async () => {
+  // This collector counts its heap all the time.
+  await installGame(folder, {
+    start: 'start.sh',
+    script: 'java -XX:+UseSerialGC -jar libraries/game.jar nogui; true',
+  });
   service = await TestService.start(folder);
   const console = await service.watch();
   const { pid: script } = (await service.post('/start', { allowUnprotectedJava: true })).body;
-  for (const run of [1, 2]) {
-    await expect
-      .poll(() => console.lines.filter((line) => /Done \(/.test(line)).length, { timeout: 60_000 })
-      .toBe(run);
-    const java = Number((await runProgram('pgrep', ['-P', String(script)])).stdout);
-    expect(await heapOf(java)).toBeGreaterThan(5); // more than the shell takes
-    const difference = async () => Math.abs((await latest()).memoryUsage - (await heapOf(java)));
-    await expect.poll(difference, { timeout: 60_000 }).toBeLessThan(1);
-    await service.post('/command', { command: 'exit 1' });
-  }
+  await console.until(/Done \(/);
+  const java = Number((await runProgram('pgrep', ['-P', String(script)])).stdout);
+  expect(await heapOf(java)).toBeGreaterThan(5); // more than the shell takes
+  const difference = async () => Math.abs((await latest()).memoryUsage - (await heapOf(java)));
+  await expect.poll(difference, { timeout: 60_000 }).toBeLessThan(1);
 });

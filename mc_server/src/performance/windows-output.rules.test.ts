@@ -1,28 +1,5 @@
 import { expect, test } from 'vitest';
-import { findJavaBelow, parseProcessList, parseTypeperfRow, TypeperfRows } from './windows-output';
-
-const WMIC = [
-  'Name                 ParentProcessId  ProcessId  ',
-  'System Idle Process  0                0          ',
-  'System               0                4          ',
-  'explorer.exe         4012             4100       ',
-  'mc server.exe        4100             7000       ',
-  'cmd.exe              7000             7300       ',
-  'conhost.exe          7300             7304       ',
-  'java.exe             7300             7320       ',
-  'java.exe             7320             7400       ',
-  'javaw.exe            4100             9000       ',
-  '',
-].join('\r\r\n');
-
-test('the game is the Java furthest below the start script', () => {
-  const processes = parseProcessList(WMIC);
-  expect(processes).toHaveLength(9);
-  expect(processes[0]).toEqual({ name: 'System Idle Process', parent: 0, pid: 0 });
-  expect(findJavaBelow(processes, 7300)).toBe(7400);
-  expect(findJavaBelow(processes, 7304)).toBeUndefined();
-  expect(findJavaBelow(processes, 0)).toBeUndefined(); // which is its own parent
-});
+import { parseTypeperfRow, TypeperfRows } from './windows-output';
 
 const TYPEPERF = `
 "(PDH-CSV 4.0)","\\\\PC\\Process(java)\\ID Process","\\\\PC\\Process(java#1)\\ID Process","\\\\PC\\Process(java)\\% Processor Time","\\\\PC\\Process(java#1)\\% Processor Time","\\\\PC\\Process(java)\\Working Set - Private","\\\\PC\\Process(java#1)\\Working Set - Private"

@@ -2,34 +2,6 @@
  * What the tools of Windows print, made into values.
  */
 
-export interface ListedProcess {
-  readonly pid: number;
-  readonly parent: number;
-  readonly name: string;
-}
-
-/** Reads a listing of all processes: name, parent and number, in this order. */
-export function parseProcessList(text: string): ListedProcess[] {
-  return text.split('\n').flatMap((line) => {
-    const [, name, parent, pid] = /^\s*(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
-    return name ? [{ name, parent: Number(parent), pid: Number(pid) }] : [];
-  });
-}
-
-/** The Java furthest below a process: launchers start the game's own as the last one. */
-export function findJavaBelow(processes: readonly ListedProcess[], root: number): number | undefined {
-  const seen = new Set([root]);
-  let level = [root];
-  let found: number | undefined;
-  while (level.length > 0) {
-    const next = processes.filter(({ parent, pid }) => level.includes(parent) && !seen.has(pid));
-    found = next.find(({ name }) => /^javaw?(?:\.exe)?$/i.test(name))?.pid ?? found;
-    level = next.map(({ pid }) => pid);
-    for (const pid of level) seen.add(pid);
-  }
-  return found;
-}
-
 const ROW = /^"?\d{1,2}\/\d{1,2}\/\d{4}\s+\d{1,2}:/;
 
 /** Makes rows of what `typeperf` prints, which breaks long ones. A row is whole when the next one begins. */

@@ -29,15 +29,6 @@ const rows = (...values: readonly number[]) => `while sleep 0.05; do
 done`;
 
 test.each([
-  ['System32/wbem/WMIC.exe', 'echo "Name ParentProcessId ProcessId"; echo "java.exe 100 200"'],
-  [POWERSHELL, 'echo "java.exe 100 200"'],
-])('%s finds the Java below a script', async (tool, script) => {
-  install(tool, script);
-  const { findJavaOnWindows } = await import('./windows-tools');
-  expect(await findJavaOnWindows(100)).toBe(200);
-});
-
-test.each([
   ['the counters', rows(200, 300, 0, 800, 41943040, 1073741824), 'exit 1'],
   [
     'PowerShell, where the counters have other names,',

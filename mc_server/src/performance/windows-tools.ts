@@ -1,37 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { runProgram, startProgram } from '#node/processes';
-import {
-  type CounterReading,
-  findJavaBelow,
-  type ListedProcess,
-  parseProcessList,
-  parseTypeperfRow,
-  TypeperfRows,
-} from './windows-output';
+import { startProgram } from '#node/processes';
+import { type CounterReading, parseTypeperfRow, TypeperfRows } from './windows-output';
 
 const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path);
-const WMIC = system('wbem/WMIC.exe');
 const POWERSHELL = system('WindowsPowerShell/v1.0/powershell.exe');
 const SCRIPT = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'];
-
-const LIST =
-  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
-
-/** The newest Windows no longer has the first of these tools, which is the quicker one. */
-async function listProcesses(): Promise<ListedProcess[]> {
-  const ask = async (program: string, args: readonly string[], timeoutMs: number) => {
-    if (!existsSync(program)) return [];
-    return parseProcessList((await runProgram(program, args, { timeoutMs })).stdout);
-  };
-  const listed = await ask(WMIC, ['process', 'get', 'Name,ParentProcessId,ProcessId'], 8000).catch(() => []);
-  return listed.length > 0 ? listed : ask(POWERSHELL, [...SCRIPT, LIST], 15_000);
-}
-
-export const findJavaOnWindows = async (root: number): Promise<number | undefined> =>
-  findJavaBelow(await listProcesses(), root);
 
 /** `typeperf` knows its counters only by their names in the language of the system. This prints the same rows. */
 const follow = (pid: number) => `

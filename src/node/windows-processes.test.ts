@@ -1,0 +1,58 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { findGameBelow, parseProcessList } from './windows-processes';
+
+const WMIC = [
+  'Name                 ParentProcessId  ProcessId  ',
+  'System Idle Process  0                0          ',
+  'System               0                4          ',
+  'explorer.exe         4012             4100       ',
+  'mc server.exe        4100             7000       ',
+  'cmd.exe              7000             7300       ',
+  'conhost.exe          7300             7304       ',
+  'java.exe             7300             7320       ',
+  'java.exe             7320             7400       ',
+  'javaw.exe            4100             9000       ',
+  '',
+].join('\r\r\n');
+
+test('the game is the one furthest below the program that was launched', () => {
+  const processes = parseProcessList(WMIC);
+  expect(processes).toHaveLength(9);
+  expect(processes[0]).toEqual({ name: 'System Idle Process', parent: 0, pid: 0 });
+  expect(findGameBelow(processes, 7300)).toBe(7400);
+  expect(findGameBelow(processes, 7304)).toBeUndefined();
+  expect(findGameBelow(processes, 0)).toBeUndefined(); // which is its own parent
+});
+
+/* Scripts in the places of the tools print what those print. */
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'windows-'));
+  vi.stubEnv('SystemRoot', root);
+  vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
+  vi.resetModules();
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true, force: true });
+});
+
+function install(path: string, script: string) {
+  const file = join(root, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, `#!/bin/sh\n${script}`, { mode: 0o755 });
+}
+
+const POWERSHELL = 'System32/WindowsPowerShell/v1.0/powershell.exe';
+test.each([
+  ['System32/wbem/WMIC.exe', 'echo "Name ParentProcessId ProcessId"; echo "java.exe 100 200"'],
+  [POWERSHELL, 'echo "java.exe 100 200"'],
+])('%s finds the game below a script', async (tool, script) => {
+  install(tool, script);
+  const { findGameOnWindows } = await import('./windows-processes');
+  expect(await findGameOnWindows(100)).toBe(200);
+});

@@ -1,0 +1,52 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { runProgram } from './processes';
+
+const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path);
+const WMIC = system('wbem/WMIC.exe');
+const POWERSHELL = system('WindowsPowerShell/v1.0/powershell.exe');
+const SCRIPT = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'];
+
+interface ListedProcess {
+  readonly pid: number;
+  readonly parent: number;
+  readonly name: string;
+}
+
+/** Reads a listing of all processes: name, parent and number, in this order. */
+export function parseProcessList(text: string): ListedProcess[] {
+  return text.split('\n').flatMap((line) => {
+    const [, name, parent, pid] = /^\s*(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
+    return name ? [{ name, parent: Number(parent), pid: Number(pid) }] : [];
+  });
+}
+
+/** The game furthest below a process: launchers start it as the last one. */
+export function findGameBelow(processes: readonly ListedProcess[], root: number): number | undefined {
+  const seen = new Set([root]);
+  let level = [root];
+  let found: number | undefined;
+  while (level.length > 0) {
+    const next = processes.filter(({ parent, pid }) => level.includes(parent) && !seen.has(pid));
+    found = next.find(({ name }) => /^(?:javaw?|bedrock_server)(?:\.exe)?$/i.test(name))?.pid ?? found;
+    level = next.map(({ pid }) => pid);
+    for (const pid of level) seen.add(pid);
+  }
+  return found;
+}
+
+const LIST =
+  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
+
+/** The newest Windows no longer has the first of these tools, which is the quicker one. */
+async function listProcesses(): Promise<ListedProcess[]> {
+  const ask = async (program: string, args: readonly string[], timeoutMs: number) => {
+    if (!existsSync(program)) return [];
+    return parseProcessList((await runProgram(program, args, { timeoutMs })).stdout);
+  };
+  const listed = await ask(WMIC, ['process', 'get', 'Name,ParentProcessId,ProcessId'], 8000).catch(() => []);
+  return listed.length > 0 ? listed : ask(POWERSHELL, [...SCRIPT, LIST], 15_000);
+}
+
+export const findGameOnWindows = async (root: number): Promise<number | undefined> =>
+  findGameBelow(await listProcesses(), root);
