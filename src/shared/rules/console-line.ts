@@ -5,10 +5,12 @@
 
 const LEVEL = '(?:INFO|WARN|WARNING|ERROR|SEVERE|DEBUG|TRACE)';
 const TIME = String.raw`\d{2}:\d{2}:\d{2}`;
+/** Forge writes the month in the language of the computer, as in "07avr.2024" and "074月2024". */
+export const LOG_DATE = String.raw`(?:\d{2}[^\]:]{0,12}\d{4}\s+|\d{4}-\d{2}-\d{2}[ T])`;
 
 const HEADERS = [
   // [12:34:56] or [12:34:56 INFO], also with a date before the time
-  String.raw`\[(?:\d{2}[a-z]{3}\d{4}\s+|\d{4}-\d{2}-\d{2}[ T])?${TIME}[^\]]*\]`,
+  String.raw`\[${LOG_DATE}?${TIME}[^\]]*\]`,
   // [Server thread/INFO], or [INFO] alone
   String.raw`\[(?:[^\]]*/)?${LEVEL}\]`,
   // [net.minecraft.server.dedicated.DedicatedServer/]

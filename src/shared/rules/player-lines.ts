@@ -14,11 +14,17 @@ const FLOODGATE_JOIN =
   /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
 const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d+)/i;
 /** Whoever has changed their name is told with the old one once. */
-const JAVA_JOIN = /^(.{1,80}?)(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game$/i;
-const LEAVES = [/^(.{1,80}?)\s+left the game$/i, /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i];
+const JAVA_JOIN = /^(.{1,80}?)(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i;
+/** Written before any plugin can change or hide the message: "Mara[/127.0.0.1:50000] logged in with entity id 42". */
+const LOGIN = /^(.{1,80}?)\[.*\] logged in with entity id\b/i;
+const LEAVES = [
+  /^(.{1,80}?)\s+left the game\.?$/i,
+  /^(.{1,80}?)\s+lost connection:/i,
+  /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i,
+];
 
 /** Only a line with one of these can be about somebody who comes or goes; the others need no closer look. */
-const MAY_TELL = /joined|left the game|player (?:dis)?connected:/i;
+const MAY_TELL = /joined|logged in with|left the game|lost connection:|player (?:dis)?connected:/i;
 
 export const isValidPlayerName = (name: string): boolean => /^[\w .-]{1,32}$/.test(name.trim());
 
@@ -34,7 +40,7 @@ export function readPlayerEvent(line: string): PlayerEvent | undefined {
   if (!MAY_TELL.test(line)) return undefined;
   const text = normalizeLogLine(line);
   const [, bedrockName, bedrockId] = FLOODGATE_JOIN.exec(text) ?? BEDROCK_JOIN.exec(text) ?? [];
-  const javaName = bedrockName ? undefined : JAVA_JOIN.exec(text)?.[1];
+  const javaName = bedrockName ? undefined : (JAVA_JOIN.exec(text) ?? LOGIN.exec(text))?.[1];
   const joined = bedrockName ?? (javaName && stripChatTypePrefix(javaName));
   if (joined) {
     return isValidPlayerName(joined) ? { kind: 'joined', name: joined.trim(), bedrockId } : undefined;

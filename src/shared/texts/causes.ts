@@ -101,6 +101,11 @@ export const CAUSES = {
       description:
         'Another application appears to be using the port this server needs. Try changing the server port in settings or closing the conflicting application.',
     },
+    wrong_server_ip: {
+      title: 'Address not on this computer',
+      description:
+        'The address in "server-ip" belongs to no network of this computer. Clear it in the server properties, then try again.',
+    },
     out_of_memory: {
       title: 'Not enough memory',
       description:

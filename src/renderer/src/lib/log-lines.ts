@@ -6,6 +6,10 @@ const JAVA_STACK_CAUSED = /^\s*Caused by:\s/;
 export const isJavaStackFrameLine = (raw: string): boolean =>
   [JAVA_STACK_FRAME, JAVA_STACK_MORE, JAVA_STACK_CAUSED].some((form) => form.test(raw));
 
+/** The first line of an exception, such as "java.io.IOException: disk full". */
+export const isJavaExceptionLine = (raw: string): boolean =>
+  /^(?:[\w$]+\.)+[\w$]*(?:Exception|Error)(?::|\s*$)/.test(raw);
+
 /** What a folded stack trace is about. */
 export const stackTraceSummary = (stack: readonly string[]): string =>
   stack.find((line) => line.trim() !== '' && !isJavaStackFrameLine(line))?.trim() ?? 'Stack trace';

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { codeOf, messageOf } from '#node/errors';
+import { decodeLog } from '#node/game-text';
 import type { LogCategory, LogText } from '#shared/types/contract/servers/logs';
 import type { PlainResult } from '#shared/types/result';
 
@@ -71,7 +72,7 @@ function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCoun
     if (lineCount === wanted) start = at + 1;
     lineCount += 1;
   }
-  return { content: bytes.toString('utf8', start), lineCount };
+  return { content: decodeLog(bytes.subarray(start)), lineCount };
 }
 
 /**

@@ -11,6 +11,7 @@ it.each([
   ['Starting on 0.0.0.0:25565 and 127.0.0.1 at [10:15:30]', undefined],
   ['Just Enough Items |jei |15.2.0.27 |DONE', undefined],
   ['\t- jei 15.2.0.27\n   |-- rei 12.0.684.1, jei-1.20.1-forge-15.2.0.27.jar, version 1.2.3.4', undefined],
+  ["Mod 'Just Enough' (jei) 19.0.0.1 requires version 20.1.0.4 or later of x, range [19.0.0.1,)", undefined],
   ['**Web engine:** `15.6.75.113` | Web engine: 15.6.75.113', undefined],
   ['at Thread.run(java.base@17.0.1/Thread.java) std::abc TRANSFORMER/minecraft@1.20.1/net.x', undefined],
   ['sent to ana.lee+mc@mail.example.org.', 'sent to [e-mail].'],

@@ -6,13 +6,13 @@ const GROUP = '[\\da-f]{1,4}';
 
 /**
  * What tells who somebody is or where they live, and does not look like a secret. Versions of mods may have four numbers
- * as well; in the lists that loaders print of them, they follow a bar or the name of the mod. So may that of a web engine,
+ * as well; in what loaders print of them, they follow a bar or the name of the mod, or begin a range. So may that of a web engine,
  * which support has to read.
  */
 const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
   [
     new RegExp(
-      `(?<![\\w.|-]|\\bv(?:ersion)?:? ?|\\bengine:[* \`]{0,4}|(?:\\t-|--) \\S{1,80} )(?!127\\.|0\\.0\\.0\\.0)(?:${OCTET}\\.){3}${OCTET}(?![\\w-]|\\.\\w)`,
+      `(?<![\\w.|-]|\\bv(?:ersion)?:? ?|\\bengine:[* \`]{0,4}|(?:\\t-|--) \\S{1,80} |\\bmod '[^'\\n]{1,80}' \\([\\w-]{1,64}\\) )(?!127\\.|0\\.0\\.0\\.0)(?:${OCTET}\\.){3}${OCTET}(?![\\w-]|\\.\\w|,[)\\]\\d]| or (?:later|above|newer))`,
       'gi',
     ),
     '[address]',

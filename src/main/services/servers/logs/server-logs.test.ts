@@ -12,7 +12,10 @@ let page: WatchingWindow;
 /** Files with their ages in minutes and, but for a few, their names as content. */
 const FILES: Readonly<Record<string, readonly [age: number, content?: string | Buffer]>> = {
   'logs/latest.log': [90, 'one\ntwo\r\nthree'],
-  'logs/2026-12-21-1.log.gz': [20, gzipSync('yesterday\n')],
+  'logs/2026-12-21-1.log.gz': [
+    20,
+    gzipSync(Buffer.concat([Buffer.from('gestern früh\n', 'latin1'), Buffer.from('und spät\n')])),
+  ],
   'logs/2026-12-20-1.log.gz': [30, gzipSync('x'.repeat(1000)).subarray(0, 15)],
   'logs/large.log': [40, `early\n${'x'.repeat(12 * MB)}\nlate\n`],
   'logs/large.log.gz': [41, gzipSync(`early\n${'x'.repeat(12 * MB)}\nlate\n`, { level: 1 })],
@@ -81,7 +84,7 @@ it.each([
 
 it.each([
   ['latest.log', 'log', 'one\ntwo\r\nthree'],
-  ['2026-12-21-1.log.gz', undefined, 'yesterday\n'],
+  ['2026-12-21-1.log.gz', undefined, 'gestern früh\nund spät\n'],
   ['crash-2026-12-21_10.00.00-server.txt', 'log', 'crash-reports/crash-2026-12-21_10.00.00-server.txt'],
   ['only-here.log', 'log', 'crash-reports/only-here.log'],
   ['hs_err_pid12.log', 'crash-report', 'hs_err_pid12.log'],

@@ -100,6 +100,11 @@ export const esCauses: Translated<typeof CAUSES> = {
       description:
         'Parece que otra aplicación usa el puerto que necesita este servidor. Cambia el puerto en los ajustes o cierra esa aplicación.',
     },
+    wrong_server_ip: {
+      title: 'La dirección no es de este equipo',
+      description:
+        'La dirección de "server-ip" no pertenece a ninguna red de este equipo. Vacíala en las propiedades del servidor e inténtalo de nuevo.',
+    },
     out_of_memory: {
       title: 'Memoria insuficiente',
       description:

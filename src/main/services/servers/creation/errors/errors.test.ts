@@ -30,6 +30,18 @@ describe('a failed start', () => {
       'Error: LinkageError occurred while loading main class net.minecraft.bundler.Main',
       'java.lang.UnsupportedClassVersionError: net/minecraft/bundler/Main has been compiled by a more recent version of the Java Runtime (class file version 65.0)',
     ],
+    [
+      'java_version_mismatch',
+      '[12:34:56] [main/ERROR]: Uncaught exception in thread "main"',
+      'java.lang.RuntimeException: An exception occurred when launching the server!',
+      'Caused by: java.lang.UnsupportedClassVersionError: a/B has been compiled by a more recent version of Java',
+    ],
+    [
+      'wrong_server_ip',
+      '[12:34:56] [Server thread/WARN]: **** FAILED TO BIND TO PORT!',
+      'The exception was: java.net.BindException: Cannot assign requested address: bind',
+    ],
+    ['unknown', '[12:34:56] [Server thread/INFO]: the world has no blocked paths'],
     ['java_version_mismatch', 'Unsupported Java detected (68.0). Only up to Java 21 is supported.'],
     [
       'world_lock',

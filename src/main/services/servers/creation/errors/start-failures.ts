@@ -5,6 +5,7 @@ import { classifierFor, explain, type Patterns } from './classification';
 type StartFailure = keyof typeof CAUSES.start;
 
 const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
+  ['wrong_server_ip', ['Cannot assign requested address']],
   [
     'port_conflict',
     [
@@ -63,7 +64,10 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'Unsupported major.minor version',
     ],
   ],
-  ['world_lock', ['session.lock', 'session lock', 'Failed to check … lock', 'lock … file', 'world … locked']],
+  [
+    'world_lock',
+    ['session.lock', 'session lock', 'Failed to check … lock', 'lock … file', /\bworld\b.*\blocked\b/i],
+  ],
   [
     'plugin_crash',
     [
@@ -100,6 +104,8 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'FML … problem',
       'Broken mod set',
       'Dependency loop',
+      'MissingModsException',
+      'Missing or unsupported mandatory dependencies',
       'The following problems were found',
       'unsatisfied dependency',
       'requires {',
@@ -177,12 +183,23 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
 
 const findCauses = classifierFor(SERVER_LOG_ERROR_PATTERNS);
 
+/** What games write before any of their failures. Every other cause says more. */
+const GENERAL: ReadonlySet<string> = new Set(['mod_crash_error', 'minecraft_crash_report']);
+const isGeneral = ({ category }: { readonly category: string }) => Number(GENERAL.has(category));
+
+function causesIn(logLines: readonly string[]) {
+  const found = findCauses(logLines).toSorted((one, other) => isGeneral(one) - isGeneral(other));
+  const isWrongAddress = found.some(({ category }) => category === 'wrong_server_ip');
+  // A game that cannot use its address guesses that the port is taken.
+  return isWrongAddress ? found.filter(({ category }) => category !== 'port_conflict') : found;
+}
+
 /**
  * Finds out from the last lines of its console why a server did not start. The failure itself counts only when they tell
  * nothing: whoever waited in vain says so.
  */
 export function classifyServerError(logLines: readonly string[], rawError = ''): ServerErrorInfo {
-  const causes = findCauses(logLines);
+  const causes = causesIn(logLines);
   const isLate = causes.length === 0 && /timed out/i.test(rawError);
   return explain(isLate ? [{ category: 'timeout' }] : causes, CAUSES.start);
 }

@@ -17,6 +17,14 @@ export const logAdvice = {
       solution:
         'Start the server again: it takes a free port then. To keep its port, stop the other program first.',
     },
+    'wrong-server-ip': {
+      title: 'Server Address Not on This Computer',
+      description:
+        'The address in "server-ip" belongs to no network of this computer, so the server cannot open its port.',
+      solution: 'Clear "server-ip" among the properties in the Settings tab, and start the server again.',
+      otherwise:
+        'Clear "server-ip=" in the file server.properties among the server files, and start the server again.',
+    },
     'java-version-mismatch': {
       title: 'Incompatible Java Runtime Version',
       description:
@@ -90,6 +98,7 @@ export const logAdvice = {
       updatePaper: 'Update Paper Build',
       jvmSettings: 'Open JVM Settings',
       memory: 'Adjust RAM Allocation',
+      openSettings: 'Open Settings',
       manageMods: 'Manage Mods',
       viewMods: 'View Mods',
       openFiles: 'Open Server Files',

@@ -18,6 +18,15 @@ export const logAdvice: Translated<typeof english> = {
       solution:
         'Inicia el servidor de nuevo: tomará un puerto libre. Para conservar el suyo, cierra antes el otro programa.',
     },
+    'wrong-server-ip': {
+      title: 'La dirección del servidor no es de este equipo',
+      description:
+        'La dirección de "server-ip" no pertenece a ninguna red de este equipo, y el servidor no puede abrir su puerto.',
+      solution:
+        'Vacía "server-ip" entre las propiedades de la pestaña Ajustes e inicia el servidor de nuevo.',
+      otherwise:
+        'Vacía "server-ip=" en el archivo server.properties, entre los archivos del servidor, e inícialo de nuevo.',
+    },
     'java-version-mismatch': {
       title: 'Versión de Java incompatible',
       description:
@@ -89,6 +98,7 @@ export const logAdvice: Translated<typeof english> = {
       updatePaper: 'Actualizar Paper',
       jvmSettings: 'Abrir los ajustes de JVM',
       memory: 'Ajustar la RAM',
+      openSettings: 'Abrir los ajustes',
       manageMods: 'Administrar mods',
       viewMods: 'Ver mods',
       openFiles: 'Abrir los archivos',

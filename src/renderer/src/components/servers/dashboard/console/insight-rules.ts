@@ -87,6 +87,13 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     ],
   },
   {
+    id: 'wrong-server-ip',
+    severity: 'error',
+    patterns: ['Cannot assign requested address'],
+    action: { type: 'open-settings', label: 'openSettings' },
+    needs: 'settings',
+  },
+  {
     id: 'java-version-mismatch',
     severity: 'error',
     patterns: [
@@ -133,6 +140,13 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       /plugin .+ has unmet dependencies/,
       'UnknownDependencyException',
       'Could not find required mod',
+      // Forge and NeoForge
+      'MissingModsException',
+      'Missing or unsupported mandatory dependencies',
+      /mod id: .*actual version: '\[missing\]'/,
+      /currently, .*not installed/,
+      // Quilt
+      /requires .*version .+ of .+, which is missing/,
       'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the ',
     ],
     action: { type: 'open-mods', label: 'viewMods' },
@@ -152,7 +166,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     severity: 'warning',
     needs: 'backups',
     patterns: [
-      'TickingBlockEntity',
+      /(?<![\w$])tickingblockentity/, // Minecraft's own classes with longer names stand in every stack
       'ChunkLoadException',
       'Failed to save level',
       'Encountered an exception while ticking a block',

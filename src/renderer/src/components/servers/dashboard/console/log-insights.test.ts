@@ -30,6 +30,17 @@ it.each<[line: string, insight: string | undefined, serverType?: string]>([
   ['Mod ‘Lithium’ (lithium) requires fabric-api 0.90 or later, which is missing!', 'missing-dependency'],
   ['Mod lithium requires fabric-api which is missing', 'missing-dependency'],
   ['org.bukkit.plugin.UnknownDependencyException: Vault', 'missing-dependency'],
+  ['MissingModsException: Mod bigreactors requires [cofhcore]', 'missing-dependency'],
+  [
+    "Mod ID: 'curios', Requested by: 'artifacts', Expected range: '[5,)', Actual version: '[MISSING]'",
+    'missing-dependency',
+  ],
+  [
+    'Mod §eartifacts§r requires §6curios§r §o5.0 or above§r; Currently, §6curios§r is §o§nnot installed',
+    'missing-dependency',
+  ],
+  ['lithium requires version 2 or later of quilted_fabric_api, which is missing!', 'missing-dependency'],
+  ['at net.minecraft.world.chunk.LevelChunk$BoundTickingBlockEntity.tick(LevelChunk.java:1)', undefined],
   ['MixinApplyError: Mixin [sodium.mixins.json] failed', 'mixin-error'],
   ['[12:00:00] [Server thread/ERROR]: Failed to save level', 'chunk-or-entity-error'],
   ['authserver.mojang.com: the request failed', 'mojang-auth-offline'],
@@ -52,6 +63,15 @@ it('names each trouble once, with all its lines, the gravest first', () => {
     ['mixin-error', [104]],
     ['chunk-or-entity-error', [100]],
   ]);
+});
+
+it('tells an address that is not of this computer from a port that is taken', () => {
+  const lines = [
+    '**** FAILED TO BIND TO PORT!',
+    'The exception was: java.net.BindException: Cannot assign requested address: bind',
+    'Perhaps a server is already running on that port?',
+  ];
+  expect(analyze(lines).map(({ id }) => id)).toEqual(['wrong-server-ip']);
 });
 
 it('leads to the last crash report that a log names, unless that is the one shown', () => {

@@ -70,6 +70,10 @@ export function analyzeLogs(
     }
   }
   if (crash) note(CRASH_RULE, crash.line);
+  // A game that cannot use its address guesses that the port is taken.
+  const ids = new Map([...found.keys()].map((rule) => [rule.id, rule]));
+  const port = ids.get('port-already-in-use');
+  if (port && ids.has('wrong-server-ip')) found.delete(port);
 
   const crashAction: InsightAction | undefined =
     crash && crash.report.fileName !== currentFile

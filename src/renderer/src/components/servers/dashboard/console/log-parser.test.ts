@@ -6,6 +6,8 @@ it.each<[line: string, level: LogLevel, timestamp: string | undefined, content: 
   ['[12:34:56 WARN]: Can’t keep up!', 'warn', '12:34:56', 'Can’t keep up!'],
   ['[05Jan2024 12:34:56.789] [main/INFO] [net.minecraft/]: No error', 'info', '12:34:56', 'No error'],
   ['[2024-01-05 12:34:56:789 INFO] [Server] no error', 'info', '12:34:56', '[Server] no error'],
+  ['[07avr.2024 15:42:53.472] [main/WARN] [x.Y/]: Hi', 'warn', '15:42:53', 'Hi'],
+  ['[074月2024 15:42:53.472] [main/WARN] [x.Y/]: Hi', 'warn', '15:42:53', 'Hi'],
   ['[12:34:56] [main/DEBUG] (FabricLoader) Loading', 'debug', '12:34:56', '(FabricLoader) Loading'],
   ['2013-07-01 12:34:56 [SEVERE] Gone', 'error', '12:34:56', 'Gone'],
   ['\x1b[32m[12:34:56 INFO]: \x1b[0mHi\x1b[m', 'info', '12:34:56', 'Hi'],
@@ -31,6 +33,7 @@ it.each([
   '[12:34:56] [Server thread/ERROR]: A',
   '[05Jan2024 12:34:56.789] [main/ERROR] [x/]: A',
   '[2024-01-05 12:34:56:789 ERROR] A',
+  '[074월2024 12:34:56.789] [main/ERROR] [x/]: A',
 ])('puts a stack trace under its line: %s', (timed) => {
   const trace = ['java.io.IOException: disk full', '\tat a.b.C.d(C.java:1)', '', '\t... 3 more'];
   expect(grouped(['plain', timed, ...trace, 'after', timed])).toEqual([
@@ -39,6 +42,11 @@ it.each([
     ['after'],
     [timed],
   ]);
+});
+
+it('puts an exception without a stack under the line that tells of it', () => {
+  const lines = ['[12:34:56 ERROR]: Could not load a.jar', 'org.bukkit.InvalidPluginException: old', 'after'];
+  expect(grouped(lines)).toEqual([lines.slice(0, 2), ['after']]);
 });
 
 it('lets an exception that nobody has caught stand for itself', () => {

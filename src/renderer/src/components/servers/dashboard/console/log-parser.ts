@@ -1,4 +1,5 @@
-import { isJavaStackFrameLine } from '../../../../lib/log-lines';
+import { LOG_DATE } from '#shared/rules/console-line';
+import { isJavaExceptionLine, isJavaStackFrameLine } from '../../../../lib/log-lines';
 
 /** How grave a line is. "other" is said of what names no level, such as a banner or a tree. */
 export type LogLevel = 'error' | 'warn' | 'info' | 'debug' | 'other';
@@ -21,7 +22,7 @@ export interface LogEntry {
 }
 
 /** Forge and Bedrock write the date as well: [05Jan2024 12:34:56.789] and [2024-01-05 12:34:56:789 INFO] */
-const TIME = String.raw`(?:\d{2}[a-z]{3}\d{4} |\d{4}-\d{2}-\d{2} )?\d{2}:\d{2}:\d{2}(?:[.:,]\d+)?`;
+const TIME = String.raw`${LOG_DATE}?\d{2}:\d{2}:\d{2}(?:[.:,]\d+)?`;
 const LEVEL = '(?:INFO|NOTICE|WARN|WARNING|ERROR|SEVERE|FATAL|DEBUG|TRACE)';
 
 /**
@@ -115,7 +116,9 @@ export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[]
       entries.push({ line, stack: NO_STACK });
       return;
     }
-    const length = others.findLastIndex(({ raw }) => isJavaStackFrameLine(raw)) + 1;
+    const frames = others.findLastIndex(({ raw }) => isJavaStackFrameLine(raw)) + 1;
+    // Some exceptions come without a stack: they still belong to the line that tells of them.
+    const length = frames || Number(isJavaExceptionLine(others[0]?.raw ?? ''));
     entries.push({ line, stack: others.slice(0, length) });
     for (const other of others.slice(length)) entries.push({ line: other, stack: NO_STACK });
   };
