@@ -88,6 +88,21 @@ type = "required"
     },
     { needs: ['Vault', 'Ore'] },
   ],
+  [
+    'of old Forge that leaves out quotes',
+    { 'mcmod.info': '[{"modid": lamp, "version": 1.7.10, "url": "https://a.example/b", "x": true}]' },
+    { name: 'lamp', version: '1.7.10' },
+  ],
+  [
+    'of Forge with a line break inside of a text',
+    { 'META-INF/mods.toml': `description = "One\ntwo" # isn't "three\n${forge('1')}` },
+    { name: 'caves' },
+  ],
+  [
+    'of a plugin that names a key twice',
+    { 'plugin.yml': 'name: Lamp\nversion: 1\nsoftdepend: [A]\nsoftdepend: [B]\n' },
+    { name: 'Lamp', version: '1' },
+  ],
   ['that is broken', { 'fabric.mod.json': '{', 'META-INF/MANIFEST.MF': manifest }, { version: '1.4.0' }],
 ])('a description %s is read', async (_, files, identity) => {
   const jar = join(folder, 'a.jar');

@@ -16,6 +16,8 @@ export interface JarIdentity {
   readonly provides?: readonly string[];
   /** What it does not run without, by such ids. The game, loaders and servers are among them. */
   readonly needs?: readonly string[];
+  /** The libraries inside the jar, by their file names without a version. */
+  readonly libraries?: readonly string[];
 }
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -27,13 +29,28 @@ const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() || undefined : undefined;
 const textsOf = (values: readonly unknown[]) => values.flatMap((value) => textOf(value) ?? []);
 
-/** JSON as loaders accept it: with line breaks and tabs inside of texts. */
+const withEscapes = (text: string) => text.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1));
+
+/** A number, or one of the three words of JSON. */
+const JSON_VALUE = /^(?:-?(?:0|[1-9]\d*)(?:\.\d+)?(?:e[+-]?\d+)?|true|false|null)$/i;
+
+/** JSON as loaders accept it: with line breaks and tabs inside of texts, and with texts that lack their quotes. */
 const parseLooseJson = (text: string): Fields =>
   fieldsOf(
     JSON.parse(
-      text.replace(/"(?:[^"\\]|\\[\s\S])*"/g, (literal) =>
-        literal.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1)),
-      ),
+      text.replace(/"(?:[^"\\]|\\[\s\S])*"|[^\s"{}[\],:][^"{}[\],:\n]*/g, (literal) => {
+        if (literal.startsWith('"')) return withEscapes(literal);
+        const word = literal.trim();
+        return JSON_VALUE.test(word) ? word : JSON.stringify(word);
+      }),
+    ),
+  );
+
+/** TOML as loaders accept it: with line breaks inside of texts. */
+const parseLooseToml = (text: string): Fields =>
+  parseToml(
+    text.replace(/"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:[^"\\]|\\[\s\S])*"|'[^'\n]*'|#[^\n]*/g, (token) =>
+      /^"(?!"")/.test(token) ? withEscapes(token) : token,
     ),
   );
 
@@ -62,7 +79,7 @@ function readQuilt(text: string): JarIdentity {
 
 /** Forge and NeoForge. A version may stand in the jar's manifest instead. */
 function readForge(text: string): JarIdentity {
-  const content = parseToml(text);
+  const content = parseLooseToml(text);
   const mods = listOf(content['mods']).map(fieldsOf);
   const [name, ...provides] = textsOf(mods.map(({ modId }) => modId));
   const version = textOf(mods[0]?.['version']);
@@ -94,7 +111,7 @@ function readOldForge(text: string): JarIdentity {
 }
 
 function readPlugin(text: string): JarIdentity {
-  const content = fieldsOf(parseYaml(text, { schema: 'failsafe' })); // 1.10 is no number
+  const content = fieldsOf(parseYaml(text, { schema: 'failsafe', uniqueKeys: false })); // 1.10 is no number
   const { name, version, provides, depend, dependencies } = content;
   const { server, bootstrap } = fieldsOf(dependencies);
   const others = Object.entries(fieldsOf(server ?? bootstrap));
@@ -126,6 +143,7 @@ const OF_OTHER_MODS: readonly Description[] = [
   ['META-INF/mods.toml', readForge],
   ['mcmod.info', readOldForge],
 ];
+const LIBRARY = /^META-INF\/(?:jars|jarjar)\/([^/]+?)(?:-\d[^/]*)?\.jar$/;
 const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
 
 /**
@@ -141,6 +159,7 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
   const zip = await ZipReader.open(jar).catch(() => undefined);
   if (!zip) return {};
   const found: JarIdentity[] = [];
+  const libraries = zip.entries.flatMap(({ path }) => LIBRARY.exec(path)?.[1] ?? []);
   try {
     for (const [path, read] of [...descriptions, MANIFEST]) {
       const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
@@ -155,7 +174,7 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
   }
   const named = found.find(({ name }) => name);
   const version = named?.version ?? found.find((one) => one.version)?.version;
-  return { ...named, version };
+  return { ...named, version, ...(libraries.length > 0 && { libraries }) };
 }
 
 /** Java reads archives with such names in them, which are only refused because they could be unpacked elsewhere. */

@@ -137,12 +137,15 @@ export async function prepareCurseForgeServerPack(
   return root;
 }
 
-/** Packs have many names for the script that starts them. */
+/** The names that packs give the script that starts them, the clearest first. */
+const START_NAMES = [/^server[-_ ]?start/i, /^(?:start|launch)/i, /^run/i, /(?<!re)start|run/i];
+
 async function nameStartScripts(root: string): Promise<void> {
   const names = (await readdir(root)).sort();
   for (const kind of ['bat', 'sh']) {
-    const own = names.find((name) => new RegExp(`(?:start|run).*\\.${kind}$`, 'i').test(name));
     const usual = `start.${kind}`;
+    const scripts = names.filter((name) => name.toLowerCase().endsWith(`.${kind}`));
+    const own = START_NAMES.map((form) => scripts.find((name) => form.test(name))).find(Boolean);
     if (own && !names.includes(usual)) await rename(join(root, own), join(root, usual));
   }
 }

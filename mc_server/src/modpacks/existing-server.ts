@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
+import { readServerPropertiesIn } from '#node/game-text';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
@@ -24,7 +24,7 @@ import { inScratchFolder } from './scratch-folder';
  */
 
 async function whatIsTheUsers(serverDir: string): Promise<IsKept> {
-  return keptFromPacks(await readFile(join(serverDir, 'server.properties'), 'utf8').catch(() => ''));
+  return keptFromPacks(await readServerPropertiesIn(serverDir).catch(() => ''));
 }
 
 async function putInto(serverDir: string, pack: string): Promise<void> {

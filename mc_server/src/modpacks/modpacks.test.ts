@@ -134,7 +134,7 @@ describe('a server made of', () => {
       'game.jar': await serverJar('of a pack'),
       'install & go.sh': `printf "Copying a\\nPress any key to continue"; read key
         mkdir mods; echo a > mods/a.jar
-        echo 'java -jar game.jar nogui' > ServerStart.sh; echo 'sleep 60' > run.sh`,
+        echo 'java -jar game.jar nogui' > ServerStart.sh; echo 'sleep 60' | tee run.sh > Restart.sh`,
     });
     const stages = await createAndStart(
       stage.serverDir,
@@ -182,7 +182,7 @@ describe('a pack of Modrinth', () => {
         ],
       },
       'overrides/run.sh': 'java -jar x.jar',
-      'overrides/server.properties': 'motd=of the pack',
+      'overrides/server.properties': 'level-type=void\nserver-ip=10.1.2.3\nserver-port=1\n',
       'overrides/config/a.toml': 'of all',
       'server-overrides/config/a.toml': 'of servers',
       'client-overrides/config/b.toml': 'of clients',
@@ -208,7 +208,7 @@ describe('a pack of Modrinth', () => {
     expect(inFolder('mods')).toEqual(mods);
     const found = createHash('sha1').update(readFileSync(join(stage.serverDir, lantern.path)));
     expect(found.digest('hex')).toBe(lantern.hashes.sha1);
-    expect(read('server.properties')).not.toContain('of the pack');
+    expect(read('server.properties')).toMatch(/^level-type=void\n\nserver-port=25565\nlevel-name=world\n/);
   });
 
   test.each([

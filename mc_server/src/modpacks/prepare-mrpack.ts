@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
+import { readServerPropertiesIn } from '#node/game-text';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
@@ -33,6 +34,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
     const { pack, dependencies } = await unpack(archive, scratch, request, onStage, signal);
     const manifest = await readPackManifest(pack).catch(() => undefined);
+    const properties = await readServerPropertiesIn(pack);
     onStage(stageOf('copyingModpack'));
     await putModpackJars(pack, await jarsIn(pack), async () => {
       await moveInto(pack, serverDir, whatStays(request));
@@ -44,7 +46,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const versionOf = (loader: string) =>
       request.loaderVersion || loaderVersionOf(loader, dependencies, manifest);
     await ensureLoader(serverDir, request, versionOf, onStage, signal);
-    await writeBasicFiles(serverDir, request);
+    await writeBasicFiles(serverDir, request, properties);
     await syncPrepareRequiredMods(request, onStage, signal, { skipStaleJarRemoval: true });
   });
 };

@@ -1,5 +1,6 @@
-import { mkdir, rm, rmdir } from 'node:fs/promises';
+import { rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { makeFolder } from '#node/places';
 
 /**
  * Gives work on a pack a folder inside the server's, so that its result needs no copying. Beside it lie the files that
@@ -14,7 +15,7 @@ export async function inScratchFolder<Result>(
   const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
   try {
     await remove(scratch); // of a service that was killed
-    await mkdir(scratch, { recursive: true });
+    await makeFolder(scratch);
     const result = await work(scratch);
     await remove(place).catch(() => {});
     return result;

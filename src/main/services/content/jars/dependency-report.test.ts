@@ -47,7 +47,19 @@ test('a mod tells what it needs, also while it is switched off, and what of it i
   ]);
   await put('mods/lamp.jar', fabric('lantern', 'Lantern'));
   const changed = await checkServerModDependencies(server, 'torch.jar');
-  expect(changed.dependencies[0]).toMatchObject({ id: 'lamp', name: 'Lantern' }); // by the name of its file
+  expect(changed.dependencies[0]).toEqual({ id: 'lamp', name: 'lamp', isInstalled: false });
+});
+
+test('a library counts as installed inside of another jar, and a mod is not what its file name mentions', async () => {
+  await put('mods/sodium-fabric-0.6.jar', {
+    ...fabric('sodium', 'Sodium', 'fabric-rendering-v1'),
+    'META-INF/jars/fabric-rendering-v1-3.2+1.21.jar': '',
+  });
+  const { dependents, dependencies } = await checkServerModDependencies(server, 'sodium-fabric-0.6.jar');
+  expect(dependents).toEqual([]);
+  expect(dependencies).toEqual([
+    { id: 'fabric-rendering-v1', name: 'fabric-rendering-v1', isInstalled: true },
+  ]);
 });
 
 test('what a mod for Fabric and Quilt needs is told in the words of Fabric', async () => {

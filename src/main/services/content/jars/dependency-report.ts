@@ -9,7 +9,10 @@ interface ModJarInfo {
   readonly name: string;
   readonly fileName: string;
   readonly provides: readonly string[];
+  readonly libraries: readonly string[];
   readonly dependencies: readonly string[];
+  /** Nothing but its file name tells what the jar is. */
+  readonly isNameless: boolean;
 }
 
 /** What a server brings along itself. Plugins name none of these. */
@@ -32,7 +35,7 @@ const IGNORED_PLATFORMS = new Set([
 const withoutEnding = (fileName: string) => fileName.replace(/\.jar$/i, '');
 const nameless = (fileName: string): ModJarInfo => {
   const id = withoutEnding(fileName);
-  return { id, name: id, fileName, provides: [], dependencies: [] };
+  return { id, name: id, fileName, provides: [], libraries: [], dependencies: [], isNameless: true };
 };
 
 /** Jars that were read already, with the times at which they were last changed. */
@@ -46,18 +49,22 @@ async function inspectModJar(path: string, isPaper: boolean): Promise<ModJarInfo
   if (known?.mtimeMs === found.mtimeMs) return known.info;
   const bare = nameless(basename(path));
   const {
-    name: id = bare.id,
+    name,
     title,
-    provides,
+    provides = [],
+    libraries = [],
     needs,
   } = await readJarIdentity(path, isPaper ? 'plugin' : 'mod');
   const wanted = (needs ?? []).filter((need) => isPaper || !IGNORED_PLATFORMS.has(need.trim().toLowerCase()));
+  const id = name ?? bare.id;
   const info = {
     ...bare,
     id,
     name: title ?? id,
-    provides: provides ?? [],
+    provides,
+    libraries,
     dependencies: [...new Set(wanted)],
+    isNameless: name === undefined,
   };
   manifestCache.set(path, { mtimeMs: found.mtimeMs, info });
   return info;
@@ -76,22 +83,16 @@ const normalizeId = (id: string): string => id.toLowerCase().replace(/[^a-z0-9]/
 /** Shorter ids are part of too many others. */
 const SHORTEST_PART = 3;
 
-/** Whether a jar is what another one needs, as far as names tell. */
-function isMeant(need: string, { id, name, fileName, provides }: ModJarInfo): boolean {
+/** Whether a jar is what another one needs. */
+function isMeant(need: string, { id, name, fileName, provides, isNameless }: ModJarInfo): boolean {
   const wanted = normalizeId(need);
   if (wanted === '') return false;
   if ([id, name, ...provides].some((known) => normalizeId(known) === wanted)) return true;
-  const isLong = wanted.length >= SHORTEST_PART;
-  return isLong && [id, withoutEnding(fileName)].some((known) => normalizeId(known).includes(wanted));
+  return isNameless && wanted.length >= SHORTEST_PART && normalizeId(fileName).includes(wanted);
 }
 
-/** Whether a jar would miss another one. To name one too many is better than to leave one out. */
-function misses({ dependencies }: ModJarInfo, target: ModJarInfo): boolean {
-  const id = normalizeId(target.id);
-  return dependencies.some(
-    (need) => isMeant(need, target) || (id.length >= SHORTEST_PART && normalizeId(need).includes(id)),
-  );
-}
+const holds = ({ libraries }: ModJarInfo, need: string): boolean =>
+  libraries.some((library) => normalizeId(library) === normalizeId(need));
 
 const named = ({ id, name, fileName }: ModJarInfo) => ({ id, name, fileName });
 
@@ -117,10 +118,13 @@ export async function checkServerModDependencies(
   const others = (await Promise.all(jars)).filter((jar) => jar !== undefined);
   return {
     targetMod: named(target),
-    dependents: others.filter((jar) => misses(jar, target)).map(named),
+    dependents: others
+      .filter(({ dependencies }) => dependencies.some((need) => isMeant(need, target)))
+      .map(named),
     dependencies: target.dependencies.map((id) => {
       const installed = others.find((jar) => isMeant(id, jar));
-      return { id, name: installed?.name ?? id, isInstalled: installed !== undefined };
+      const isInstalled = installed !== undefined || [...others, target].some((jar) => holds(jar, id));
+      return { id, name: installed?.name ?? id, isInstalled };
     }),
   };
 }

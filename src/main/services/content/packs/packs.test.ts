@@ -16,7 +16,7 @@ import type { ShellWindow } from '../../../shell';
 import { folderNameOf, registerModpackHandlers } from '.';
 import { readPackIndex } from './modrinth-pack';
 import { readRemoteEntry } from './remote-entry';
-import { guessFromNames } from './server-pack';
+import { guessFromNames, readVariables } from './server-pack';
 import { segmentsOf } from './wrapper-folders';
 
 let folder: string;
@@ -212,8 +212,20 @@ it.each<[paths: readonly string[], tells: object]>([
     { loader: 'fabric', minecraftVersion: '1.20.4' },
   ],
   [['mods/map-1.2.3.jar', 'server-26.1.2.jar'], { minecraftVersion: '26.1.2' }],
+  [['mods/a-1.16.jar', 'mods/b-1.16.5.jar', 'mods/c-1.16.5-2.1.jar'], { minecraftVersion: '1.16.5' }],
+  [['mods/a-1.12.jar', 'mods/b-1.12.jar', 'forge-1.12.2-14.23.5.2860.jar'], { minecraftVersion: '1.12.2' }],
 ])('the names %j tell %j', (paths, tells) => {
   expect(guessFromNames(paths.map(segmentsOf))).toMatchObject(tells);
+});
+
+it('what the start scripts of a pack install is stated beside them', () => {
+  const stated =
+    'MINECRAFT_VERSION=1.20.1\r\nMODLOADER=NeoForge\r\nMODLOADER_VERSION="47.1.99"\r\nJAVA="java"\r\n';
+  expect(readVariables(stated)).toEqual({
+    minecraftVersion: '1.20.1',
+    loader: 'neoforge',
+    loaderVersion: '47.1.99',
+  });
 });
 
 it.each([[['config/a']], [['scripts/start.bat', 'readme.txt']]])('%j are no server pack', (paths) => {

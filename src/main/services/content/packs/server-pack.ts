@@ -9,7 +9,9 @@ import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
 const LOADERS: readonly LoaderType[] = ['neoforge', 'forge', 'fabric', 'quilt'];
 
 /** A number that can be the game's: from 1.7 on, and by years since 26.1. Mods have numbers of their own. */
-const GAME_VERSION = /(?<![\d.])(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/;
+const GAME_VERSION = /(?<![\d.])(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/g;
+/** Server jars and installers that name the game first. */
+const SERVER_JAR = /^(?:minecraft_server|server|forge|fabric-server(?:-mc)?|paper|mohist|magma)[.-]/;
 
 type Layout = Pick<
   PackAnalysis,
@@ -28,6 +30,18 @@ function layoutOf(paths: readonly Segments[]): Layout {
   return { hasModsFolder, hasManifestJson, hasModsInOverrides, hasInstallerScript };
 }
 
+/** The game's version by the server's jar, else the one that most jars name: mods for several versions lie together. */
+function gameVersionIn(names: readonly string[]): string | undefined {
+  const versionsIn = (name: string) => new Set(name.match(GAME_VERSION));
+  const [ofServer] = names.filter((name) => SERVER_JAR.test(name)).flatMap((name) => [...versionsIn(name)]);
+  if (ofServer) return ofServer;
+  const counts = new Map<string, number>();
+  for (const version of names.flatMap((name) => [...versionsIn(name)])) {
+    counts.set(version, (counts.get(version) ?? 0) + 1);
+  }
+  return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0];
+}
+
 /** What the names of the files let one guess. */
 export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layout {
   const inner = withoutWrappers(paths);
@@ -35,7 +49,7 @@ export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layou
   const jar = names.find((name) => name.endsWith('.jar')) ?? '';
   return {
     ...layoutOf(inner.paths),
-    minecraftVersion: names.map((name) => GAME_VERSION.exec(name)?.[0]).find(Boolean),
+    minecraftVersion: gameVersionIn(names),
     loader: LOADERS.find((loader) => jar.includes(loader)),
     duplicateDir: inner.wrappers > 0,
   };
@@ -59,19 +73,37 @@ export function readManifest(content: string): Partial<PackAnalysis> {
   };
 }
 
+/** Packs with start scripts of their own state here what the scripts install. */
+export function readVariables(content: string): Partial<PackAnalysis> {
+  const value = (name: string) =>
+    text(new RegExp(`^\\s*${name}\\s*=\\s*["']?([^"'\\r\\n]*)`, 'im').exec(content)?.[1]);
+  return {
+    minecraftVersion: value('MINECRAFT_VERSION'),
+    loader: loaderAmong(value('MODLOADER')?.toLowerCase()),
+    loaderVersion: value('MODLOADER_VERSION'),
+  };
+}
+
 const known = (analysis: Partial<PackAnalysis>): Partial<PackAnalysis> =>
   Object.fromEntries(Object.entries(analysis).filter(([, value]) => value !== undefined));
+
+/** The text of the file with this name that lies highest in the archive. */
+async function readHighest(zip: ZipReader, name: string): Promise<string | undefined> {
+  const [entry] = zip.entries
+    .filter(({ path }) => segmentsOf(path).at(-1)?.toLowerCase() === name)
+    .toSorted((a, b) => segmentsOf(a.path).length - segmentsOf(b.path).length);
+  return entry && (await zip.read(entry)).toString();
+}
 
 /** Fails for an archive that is no server pack. */
 export async function analyzeServerPack(zip: ZipReader): Promise<PackAnalysis> {
   const guess = guessFromNames(zip.entries.map(({ path }) => segmentsOf(path)));
-  if (!guess.hasManifestJson) return guess;
-  const manifests = zip.entries.filter(({ path }) => /(?:^|[/\\])manifest\.json$/i.test(path));
-  const [manifest] = manifests.toSorted((a, b) => segmentsOf(a.path).length - segmentsOf(b.path).length);
-  const content = manifest && (await zip.read(manifest)).toString();
+  const stated = readVariables((await readHighest(zip, 'variables.txt')) ?? '');
+  const analysis = { ...guess, ...known(stated) };
+  if (!guess.hasManifestJson) return analysis;
   try {
-    return { ...guess, ...known(readManifest(content ?? '')) };
+    return { ...analysis, ...known(readManifest((await readHighest(zip, 'manifest.json')) ?? '')) };
   } catch {
-    return guess;
+    return analysis;
   }
 }
