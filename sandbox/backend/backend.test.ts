@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { createClient, type SupabaseClient, type WebSocketLikeConstructor } from '@supabase/supabase-js';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -114,7 +115,10 @@ it('signs in by a mailed code, by the link beside it and by way of another servi
   expect((await fetch(elsewhere, { redirect: 'manual' })).status).toBe(400);
 
   await client.auth.signOut();
-  expect(await rowsOf(client, 'users_private')).toEqual([]);
+  expect(await client.from('users_private').select()).toMatchObject({
+    status: 401,
+    error: { code: '42501' },
+  });
 });
 
 it('gives everybody a name by which others find them', async () => {
@@ -138,7 +142,7 @@ it('gives everybody a name by which others find them', async () => {
   expect(row?.username).toMatch(/^ann\.lee\d{4,5}$/);
 });
 
-it('makes friends only of two who both want it', async () => {
+it('makes friends only of two who both want it, for as long as both do', async () => {
   const friendship = { requester_user: MARA, receiver_user: ILJA };
   const accept = () => ilja.from('friends').insert(friendship);
   expect((await accept()).error?.code).toBe('42501');
@@ -166,6 +170,18 @@ it('makes friends only of two who both want it', async () => {
   expect(await rowsOf(oleg, 'friends')).toEqual([]);
   expect((await oleg.from('friends').delete().eq('requester_user', MARA).select()).data).toEqual([]);
   expect((await mara.from('friends').delete().eq('requester_user', MARA).select()).data).toHaveLength(1);
+  expect((await accept()).error?.code).toBe('42501');
+
+  // Both ask at the same moment. What is left of that ends with the friendship.
+  await notify(mara, { type: 'friends', receiver_id: ILJA });
+  await cloud.query(`insert into notifications (type, sender_id, receiver_id) values ('friends', $1, $2)`, [
+    ILJA,
+    MARA,
+  ]);
+  await accept().throwOnError();
+  await ilja.from('friends').delete().eq('requester_user', MARA).throwOnError();
+  const back = { requester_user: ILJA, receiver_user: MARA };
+  expect((await mara.from('friends').insert(back)).error?.code).toBe('42501');
 });
 
 it('shows a server to its owner, to those whom the owner has invited, and a public one to all', async () => {
@@ -192,9 +208,21 @@ it('shows a server to its owner, to those whom the owner has invited, and a publ
     server_name: 'Closed',
   });
   await enter().throwOnError();
-  await ilja.from('notifications').delete().eq('id', asked?.[0]?.id).throwOnError();
+  expect((await enter()).error?.code).toBe('23505'); // the first answer was lost
   expect(await names(ilja)).toEqual(['Closed', 'Open']);
   expect(await names(oleg)).toEqual(['Open']);
+
+  // A guest who is removed does not come back, neither by the old invitation nor by a second one.
+  const remove = () => mara.from('multihost_server_users').delete().match(access).throwOnError();
+  await remove();
+  expect((await enter()).error?.code).toBe('42501');
+  const invite = () => notify(mara, { type: 'server_invites', receiver_id: ILJA, server_id: closed });
+  await invite();
+  await enter().throwOnError();
+  await invite();
+  await remove();
+  expect((await enter()).error?.code).toBe('42501');
+  expect(await names(ilja)).toEqual(['Open']);
 
   const rename = { server_name: 'Mine' };
   expect((await ilja.from('servers').update(rename).in('id', [open, closed]).select()).data).toEqual([]);
@@ -254,7 +282,8 @@ it('shares a world with its members: settings, one host at a time, and backups',
     client
       .from('properties')
       .select('property_value')
-      .in('property_key', ['server.properties', 'usercache.json']);
+      .in('property_key', ['server.properties', 'usercache.json'])
+      .order('property_key');
   await notify(mara, { type: 'server_invites', receiver_id: ILJA, server_id: id });
   await ilja.from('multihost_server_users').insert({ server_id: id, user_id: ILJA }).throwOnError();
   expect((await settings(ilja)).data).toEqual([]);
@@ -271,8 +300,9 @@ it('shares a world with its members: settings, one host at a time, and backups',
       .eq('id', id)
       .or(`host_user_id.is.null,host_user_id.eq.${user}`)
       .select('host_user_id');
-  const claims = await Promise.all([claim(mara, MARA), claim(ilja, ILJA), claim(oleg, OLEG)]);
-  expect(claims.map(({ data }) => data?.length)).toEqual([1, 0, 0]);
+  expect((await claim(mara, MARA)).data).toHaveLength(1);
+  const late = await Promise.all([claim(ilja, ILJA), claim(oleg, OLEG)]);
+  expect(late.map(({ data }) => data)).toEqual([[], []]);
   const seize = ilja.from('multihost_servers').update({ host_user_id: ILJA }).eq('id', id);
   expect((await seize).error?.message).toBe('Somebody else hosts this server');
   await mara
@@ -284,6 +314,7 @@ it('shares a world with its members: settings, one host at a time, and backups',
 
   const run = (values: object) => ilja.from('servers').update(values).eq('id', id);
   await run({ status: 'online', server_url: 'ilja.example' }).throwOnError();
+  await ilja.from('servers_p2p_info').insert({ id, ipv4: '203.0.113.7' }).throwOnError();
   expect((await run({ visibility: 'public' })).error?.code).toBe('42501');
 
   const keep = () => ilja.rpc('create_backup_transaction', { p_server_id: id, p_name: 'Before the dragon' });
@@ -296,6 +327,7 @@ it('shares a world with its members: settings, one host at a time, and backups',
   await mara.from('multihost_server_users').delete().match({ server_id: id, user_id: ILJA }).throwOnError();
   expect(await rowsOf(mara, 'multihost_servers', 'host_user_id')).toEqual([{ host_user_id: null }]);
   expect(await rowsOf(ilja, 'backups')).toEqual([]);
+  expect(await cloud.query('select ipv4 from servers_p2p_info')).toEqual([]);
 
   const path = `/api/cloud/delete-server?server_id=${id}`;
   expect(await askSite(ilja, 'DELETE', path)).toMatchObject({ status: 404 });
@@ -312,7 +344,9 @@ it('keeps profiles in the hands of their owners, and names apart whatever their 
   for (const username of ['', 'ab', 'x'.repeat(26), 'Ma ra', 'Mara\n']) {
     expect((await change(mara, { username })).error?.code).toBe('23514');
   }
-  expect((await change(mara, { profile_icon: 'https://elsewhere.example/a.png' })).error?.code).toBe('23514');
+  for (const profile_icon of ['https://elsewhere.example/a.png', 'data:image/svg+xml;base64,PHN2Zz4=']) {
+    expect((await change(mara, { profile_icon })).error?.code).toBe('23514');
+  }
   expect((await change(mara, { mojang_uuid: 'somebody' })).error?.code).toBe('42501');
   expect((await mara.from('users').update({ status: 'online' })).error?.code).toBe('21000');
   const lookUp = (name: string) =>
@@ -349,8 +383,80 @@ it('knows who is there, and notices who went without a word', async () => {
   await elapse();
   expect(await states()).toEqual(['online', 'online']);
   await cloud.query(`update user_instances set last_seen = now() - interval '2 minutes'`);
+  // A stranger's sign of life does not count for this server.
+  await ilja.rpc('handle_app_heartbeat', { ...beat, _user_id: ILJA }).throwOnError();
   await elapse();
   expect(await states()).toEqual(['offline', 'offline']);
+
+  // Nor does a time of change that has not come yet.
+  const updated_at = '9999-01-01T00:00:00Z';
+  await mara.from('servers').update({ status: 'online', updated_at }).eq('id', id).throwOnError();
+  await cloud.query('select mark_silent_offline()');
+  expect(await states()).toEqual(['offline', 'offline']);
+});
+
+it('keeps the name of a player whom another user has linked', async () => {
+  const uuid = '0a0a0a0a-0a0a-4a0a-8a0a-0a0a0a0a0a0a';
+  const describe = (client: SupabaseClient, mc_username: string) =>
+    client.from('mc_accounts').upsert({ uuid, mc_username, xuid: '12345' }, { onConflict: 'uuid' });
+  const link = (client: SupabaseClient, user: string) =>
+    client.from('user_mc_accounts').insert({ mc_account_id: uuid, vezorivarive_account_id: user });
+  const name = async () => (await rowsOf(oleg, 'mc_accounts', 'mc_username')) as readonly unknown[];
+
+  await describe(mara, 'Mara_P').throwOnError();
+  await link(mara, MARA).throwOnError();
+  await describe(mara, 'Mara_Plays').throwOnError();
+  await describe(ilja, 'Stranger').throwOnError();
+  await link(ilja, ILJA).throwOnError();
+  await describe(ilja, 'Stranger').throwOnError();
+  expect(await name()).toEqual([{ mc_username: 'Mara_Plays' }]);
+
+  // The web interface has found that Mara is this player.
+  await cloud.queryAsService('update users set mojang_uuid = $1 where id = $2', [
+    uuid.replaceAll('-', ''),
+    MARA,
+  ]);
+  await describe(mara, 'Mara_Again').throwOnError();
+  expect(await name()).toEqual([{ mc_username: 'Mara_Again' }]);
+});
+
+it('refuses endless texts that others would have to show', async () => {
+  const long = 'x'.repeat(10_000);
+  for (const values of [{ server_name: long }, { required_mods: [{ name: long.repeat(201) }] }]) {
+    expect((await mara.from('servers').insert({ server_name: 'Cove', ...values })).error?.code).toBe('23514');
+  }
+  const ask = { type: 'whitelist_requests', receiver_id: MARA, server_id: await addServer(mara) };
+  expect(await notify(ilja, { ...ask, minecraft_username: long })).toMatchObject({ status: 400 });
+  expect(await notify(ilja, { ...ask, minecraft_username: 'Ilja' })).toMatchObject({ status: 201 });
+});
+
+it('tells the operator what is missing in the database', async () => {
+  const check = await readFile('sandbox/backend/check.sql', 'utf8');
+  const missing = async () => (await cloud.query<{ readonly what: string }>(check)).map(({ what }) => what);
+  const withoutScheduler = 'No job marks silent users and servers as offline';
+  expect(await missing()).toEqual([withoutScheduler]);
+  const changes = [
+    ['revoke delete on friends from authenticated', 'grant delete on friends to authenticated'],
+    [
+      'grant execute on function record_upload to authenticated',
+      'revoke execute on function record_upload from authenticated',
+    ],
+    ['alter table files disable row level security', 'alter table files enable row level security'],
+    [
+      'alter publication supabase_realtime drop table backups',
+      'alter publication supabase_realtime add table backups',
+    ],
+  ] as const;
+  for (const [breaks] of changes) await cloud.query(breaks);
+  const found = await missing();
+  for (const [, mends] of changes) await cloud.query(mends);
+  expect(found).toEqual([
+    'Changes in public.backups are not sent to the application',
+    withoutScheduler,
+    'Role authenticated can call public.record_upload',
+    'Role authenticated has the rights "ra" on public.friends in place of "rad"',
+    'Table public.files has no row security',
+  ]);
 });
 
 /** Follows a table and notes what comes. */
@@ -381,9 +487,11 @@ it('sends changes to those who follow a table and may see the row', async () => 
   await befriend();
   await ilja.from('notifications').delete().eq('receiver_id', ILJA).throwOnError();
   await ilja.from('friends').delete().eq('requester_user', MARA).throwOnError();
-  await vi.waitFor(() => expect(ofIlja.heard).toEqual(['INSERT row', 'DELETE key']), 5000);
-  expect(ofOleg.heard).toEqual(['DELETE key']);
-  expect(asked.heard).toEqual(['INSERT row', 'DELETE key']);
+  await vi.waitFor(() => {
+    expect(ofIlja.heard).toEqual(['INSERT row', 'DELETE key']);
+    expect(ofOleg.heard).toEqual(['DELETE key']);
+    expect(asked.heard).toEqual(['INSERT row', 'DELETE key']);
+  }, 5000);
   expect(others.heard).toEqual([]);
 
   const profiles = await follow(oleg, 'users', `id=in.(${MARA},${ILJA})`);

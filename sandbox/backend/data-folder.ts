@@ -11,7 +11,8 @@ const TEMPORARY = 'vezorivarive-backend-';
 async function removeAbandoned(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
     const [, owner] = new RegExp(`^${TEMPORARY}(\\d+)-`).exec(name) ?? [];
-    if (owner && !isAlive(Number(owner))) await rm(join(tmpdir(), name), { recursive: true, force: true });
+    if (!owner || isAlive(Number(owner))) continue;
+    await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {}); // another user's folder stays
   }
 }
 

@@ -74,9 +74,18 @@ export class HostedBackend extends StandIn {
     return this.accounts.sessions;
   }
 
-  /** Past all row rules, as the web interface and the makers of the application do it. */
+  /** With all rights, as the makers of the application have them. */
   async query<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
     const rows = await this.#database.query<Found>(sql, values);
+    await this.live.publish();
+    return rows;
+  }
+
+  /** With the rights of the web interface, which row rules do not bind. */
+  async queryAsService<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
+    const { rows } = await this.#database.as({ role: 'service_role' }, (transaction) =>
+      transaction.query<Found>(sql, [...values]),
+    );
     await this.live.publish();
     return rows;
   }

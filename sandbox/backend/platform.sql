@@ -6,8 +6,6 @@ create role service_role nologin bypassrls;
 
 create schema auth;
 grant usage on schema auth, public to anon, authenticated, service_role;
-alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
-alter default privileges in schema public grant all on functions to anon, authenticated, service_role;
 
 create table auth.users (
   id uuid primary key,
@@ -23,3 +21,6 @@ as $$
 $$;
 
 create publication supabase_realtime;
+
+-- From here on, a new table or function is open to no role.
+alter default privileges revoke execute on functions from public;
