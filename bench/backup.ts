@@ -37,7 +37,7 @@ function makeWorld(folder: string): void {
 }
 
 /** A running control service, asked as the host asks it. */
-async function startService(folder: string) {
+export async function startService(folder: string) {
   const env = { ...process.env, MC_SERVER_TOKEN: TOKEN };
   const stdio = ['ignore', 'pipe', 'inherit'] as const;
   const service = spawn(process.execPath, ['dist/mc_server.js', '--dir', folder], { env, stdio: [...stdio] });
@@ -46,10 +46,14 @@ async function startService(folder: string) {
     output += (await once(service.stdout, 'data'))[0];
   }
   service.stdout.resume();
-  const ask = async (method: string, path: string): Promise<number> => {
+  const ask = async (method: string, path: string, request?: object): Promise<number> => {
     const begun = performance.now();
-    const headers = { authorization: `Bearer ${TOKEN}` };
-    const answer = await fetch(`http://127.0.0.1:${port}${path}`, { method, headers });
+    const headers = {
+      authorization: `Bearer ${TOKEN}`,
+      ...(request && { 'content-type': 'application/json' }),
+    };
+    const body = request && JSON.stringify(request);
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, { method, headers, body });
     if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`);
     await answer.arrayBuffer();
     return performance.now() - begun;

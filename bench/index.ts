@@ -19,6 +19,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   search: async () => (await import('./search')).benchSearch(),
   tunnels: async () => (await import('./tunnels')).benchTunnels(),
   worlds: async () => (await import('./worlds')).benchWorlds(),
+  'small-files': async () => (await import('./small-files')).benchSmallFiles(),
   'world-files': async () => (await import('./world-files')).benchWorldFiles(),
 };
 

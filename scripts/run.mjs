@@ -7,7 +7,7 @@ import { setUp } from './setup.mjs';
 
 const [, , entry, ...args] = process.argv;
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-setUp({ tests: true });
+setUp(entry.startsWith('sandbox/') ? 'sandbox' : 'tests');
 const { build } = await import('esbuild');
 const { buildStale, nodeBuild } = await import('./build.mjs');
 await buildStale();

@@ -46,7 +46,7 @@ const BROWSERS = [
   'brave-browser',
 ];
 
-/** Programs that only the tests need, and the packages that bring them on Debian and Ubuntu. */
+/** Programs that the application itself does not need, and the packages that bring them on Debian and Ubuntu. */
 const TEST_PROGRAMS = {
   java: 'default-jdk-headless',
   jstat: 'default-jdk-headless',
@@ -63,25 +63,25 @@ const TEST_PROGRAMS = {
   makensis: 'nsis',
 };
 
-function missingPrograms(tests) {
-  const missing = [];
-  if (!process.env.VEZORIVARIVE_BROWSER && !BROWSERS.some(onPath)) {
-    missing.push({
-      what: 'a Chromium-family browser (Chromium, Chrome, Edge or Brave)',
-      package: 'chromium',
-    });
-  }
-  if (tests) {
-    for (const [program, name] of Object.entries(TEST_PROGRAMS)) {
-      if (!onPath(program)) missing.push({ what: program, package: name });
-    }
-  }
-  return missing;
+/** The programs that each use of the checkout needs, beside a browser. */
+const PROGRAMS = {
+  application: [],
+  sandbox: ['java'], // runs the stand-in game
+  tests: Object.keys(TEST_PROGRAMS),
+};
+
+function missingPrograms(use) {
+  const missing = PROGRAMS[use]
+    .filter((program) => !onPath(program))
+    .map((program) => ({ what: program, package: TEST_PROGRAMS[program] }));
+  if (process.env.VEZORIVARIVE_BROWSER || BROWSERS.some(onPath)) return missing;
+  const what = 'a Chromium-family browser (Chromium, Chrome, Edge or Brave)';
+  return [{ what, package: 'chromium' }, ...missing];
 }
 
-function installSystem(tests) {
+function installSystem(use) {
   if (process.platform !== 'linux') return; // there the application itself finds the browser, or says what is missing
-  const missing = missingPrograms(tests);
+  const missing = missingPrograms(use);
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map((part) => part.package))];
   if (process.getuid?.() === 0 && onPath('apt-get')) {
@@ -91,11 +91,15 @@ function installSystem(tests) {
     run('apt-get', ['update', '-q'], quiet);
     if (run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], quiet)) return;
   }
-  console.error(`Please install ${missing.map((part) => part.what).join(', ')}, then try again.`);
+  const wanted = missing.map(({ what }) => what).join(', ');
+  console.error(
+    `Please install ${wanted}, then try again. On Debian and Ubuntu: sudo apt install ${packages.join(' ')}`,
+  );
   process.exit(1);
 }
 
-export function setUp({ tests = false } = {}) {
+/** Installs what is missing for a use of the checkout: "rules" needs no more than the packages of npm. */
+export function setUp(use = 'application') {
   installPackages();
-  installSystem(tests);
+  if (use !== 'rules') installSystem(use);
 }

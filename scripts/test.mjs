@@ -8,7 +8,7 @@ import { setUp } from './setup.mjs';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const only = process.argv.slice(2);
 const isRulesOnly = only.length === 1 && only[0] === 'rules';
-setUp({ tests: !isRulesOnly });
+setUp(isRulesOnly ? 'rules' : 'tests');
 const { buildStale } = await import('./build.mjs');
 
 function run(name, program, args) {

@@ -119,8 +119,8 @@ it('asks for agreement to new terms before a server is made, and goes on with it
   const cloud = new HostedBackend();
   world = await OutsideWorld.start(user, [cloud]);
   await cloud.query(`insert into policy_updates (title, description, items, is_active, published_at) values
-    ('New terms', 'Read **this**', '[{"id": "a", "label": "I agree"}]', true, now()),
-    ('Older terms', 'And this', '[]', true, now() - interval '1 day')`);
+    ('New terms', 'Read **this**', '[null, {"id": "a", "label": "I agree"}]', true, now()),
+    ('Older terms', 'And this', '"no list"', true, now() - interval '1 day')`);
   await cloud.query(
     `insert into app_banners (title, is_active, priority, action_label, action_url) values
       ('Second', true, 1, 'See them', 'dialog:keyboard-shortcuts'), ('First', true, 2, null, null)`,

@@ -34,8 +34,11 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   expect(await first.application.exited).toBe(0);
   expect(preferencesOf(user).closeBehavior).toBe('quit');
 
-  const second = await user.open();
+  const second = await user.open({ args: ['vezorivarive://open#secret'] });
   await second.page.getByRole('heading', { name: /ocean/i }).waitFor();
+  // Other users of the computer can read this.
+  const commandLine = `/proc/${second.application.process.pid}/cmdline`;
+  if (existsSync(commandLine)) expect(readFileSync(commandLine, 'utf8')).not.toContain('secret');
   await second.page.keyboard.press('Control+,');
   await expect(second.page.getByRole('switch', { name: /start/i }).isChecked()).resolves.toBe(true);
   await second.page.close({ runBeforeUnload: true });

@@ -80,6 +80,7 @@ export class TestUser {
           PATH: process.env.PATH,
           HOME: this.home,
           TMPDIR: this.#temporary,
+          TZ: process.env.TZ, // a test and its application agree on the time of day
           UV_THREADPOOL_SIZE: '16',
           // No desktop: neither a display nor a session bus of the machine the test runs on.
           DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',

@@ -46,13 +46,10 @@ it('runs a copy beside its original, tells whose the tunnel is, and gives it ano
   const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-  const taken = page.getByText(/^Friday-Harbour(-Copy)? is running with this tunnel\. Stop it first/);
+  const [first = '', second = ''] = servers.map(({ name }) => name);
+  // The original has it, also when the copy was up before, and alone offers its address.
+  const taken = page.getByText(/^Friday-Harbour is running with this tunnel\. Stop it first/);
   await taken.waitFor({ timeout: 60_000 });
-  // Whichever was up first has it, and alone offers its address.
-  const holder = (await taken.textContent())?.startsWith('Friday-Harbour-Copy') ? 1 : 0;
-  const [first = '', second = ''] = holder
-    ? [servers[1]?.name, servers[0]?.name]
-    : servers.map(({ name }) => name);
   const address = page.getByText('tunnel-shared.localhost');
   await button(second).press('Enter');
   await page.getByRole('heading', { name: second, level: 1 }).waitFor();

@@ -7,6 +7,7 @@ import { fabric, forge } from '../sandbox/stand-ins/loaders';
 import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { paper } from '../sandbox/stand-ins/paper';
 import { webApi } from '../sandbox/stand-ins/web-api';
+import { javaWorldFiles, putFiles } from '../sandbox/worlds';
 import { zipOf } from '../sandbox/zip';
 import { type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
@@ -160,6 +161,17 @@ it('says which mods exclude each other, and makes no server with them', async ()
   await button('Next').click();
   await page.getByText('Made for 1.21.1: Axles. Not made for it: Fabric API.').waitFor(SOON);
   await page.waitForTimeout(1000); // none is chosen by itself
+  expect(await button('Next').isEnabled()).toBe(false);
+
+  // An older game would damage a world that comes along: its version holds.
+  putFiles(join(home, '.minecraft/saves/Harbour'), javaWorldFiles({ version: '1.21.4' }));
+  await page.getByRole('tab', { name: 'Import Existing World' }).click();
+  await page.getByRole('option', { name: 'Harbour' }).click();
+  await page
+    .getByText('Your world needs Minecraft 1.21.4, which does not run Fabric API, Axles')
+    .waitFor(SOON);
+  await page.waitForTimeout(1000);
+  expect(await page.getByRole('button', { name: /^Minecraft Version/ }).innerText()).toMatch(/^1\.21\.4\b/);
   expect(await button('Next').isEnabled()).toBe(false);
 });
 

@@ -49,7 +49,11 @@ it('two people become friends, see each other come and go, invite each other and
   await button(ilja, 'Cove').click();
   await button(ilja, 'Pin to quickplay').click();
   await ilja.getByText('Cove added to quickplay').waitFor();
+  await people.cloud.query(`update multihost_server_users set role = 'member' where role = 'guest'`);
+  await ilja.getByText('Add Locally').waitFor(); // he may host its world now, and is asked before he gives that up
   await button(ilja, 'Remove Server').click();
+  await ilja.getByRole('dialog', { name: 'Remove Server: Cove' }).waitFor();
+  await button(ilja, 'Leave Server').click();
   await ilja.getByText('No quickplay servers').waitFor();
 
   const signOut = () => ilja.evaluate(() => window.hostBridge.ipc.invoke('auth-sign-out'));

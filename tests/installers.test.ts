@@ -86,7 +86,8 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
 
     const prefix = join(work, 'wine');
     const { DISPLAY: _none, ...rest } = process.env;
-    const env = { ...rest, WINEPREFIX: prefix, WINEDEBUG: '-all' };
+    // Without such a locale, Wine loses the letters of the link that are not English.
+    const env = { ...rest, LC_ALL: 'C.UTF-8', WINEPREFIX: prefix, WINEDEBUG: '-all' };
     const start = (program: string, ...more: readonly string[]) => run(WINE, [program, ...more], { env });
     await start(file, '/S', '/UPDATE', '/CLOSED');
     const [user = ''] = readdirSync(join(prefix, 'drive_c/users')).filter((name) => name !== 'Public');

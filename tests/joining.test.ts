@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -131,12 +131,15 @@ it('a player signs in, joins, gives up, joins again, as somebody else and as a g
   // This computer has no store for passwords, so Mara's sign-in ends with the application.
   application.process.kill('SIGTERM');
   await application.exited;
+  // Meanwhile she lets only those in whom she knows, and forgets herself.
+  appendFileSync(join(user.home, 'servers', 'Cove', 'server.properties'), '\nwhite-list=true\n');
   const again = await open();
   const newButton = buttonsOf(again.page);
   await newButton('Start').click();
   await newButton('Join').click({ timeout: 60_000 });
-  await again.page.getByText("You aren't logged in!").waitFor();
+  await again.page.getByText('Sign in Required').waitFor();
   await newButton('Sign In').last().click();
+  await newButton('Add Ilja and Join').click();
   await again.page.getByText('Minecraft is running').waitFor();
   await expect.poll(players).toEqual(['Mara', 'Ilja', 'guest', 'Ilja']);
 }, 180_000);

@@ -16,8 +16,8 @@ beforeAll(async () => {
   await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', ids);
   await cloud.query("update users set status = 'online' where id = $1", [ids[1]]);
   await cloud.query(
-    `insert into servers (owner, server_name, status, visibility, server_url)
-      values ($1, $2, 'online', 'public', $3)`,
+    `insert into servers (owner, server_name, status, visibility, server_url, required_mods)
+      values ($1, $2, 'online', 'public', $3, '[null, {"id": "odd", "name": {"in": "a record"}}]')`,
     [ids[1], LONG_NAME, `${LONG_NAME}.example.org`.toLowerCase()],
   );
 });
@@ -51,6 +51,8 @@ it('knows who is signed in and tells what it does not know while the account ser
       return Math.max(0, ...ends.map((end) => Math.round(end - right)));
     });
   await dialog.getByText('ilja').waitFor();
+  await dialog.getByRole('button', { name: /Required mods/i }).click();
+  await dialog.getByText('odd', { exact: true }).waitFor();
   await dialog.getByRole('button', { name: 'Copy address' }).waitFor();
   await expect.poll(overhang).toBe(0);
   await page.keyboard.press('Escape');
@@ -68,6 +70,8 @@ it('knows who is signed in and tells what it does not know while the account ser
   await first.application.kill();
 
   ({ page } = await user.open({ env: world.env }));
+  // The test computer may be in no network, which the page would tell instead.
+  await page.evaluate(() => Object.defineProperty(navigator, 'onLine', { value: true }));
   await page.setViewportSize({ width: 1280, height: 800 });
   await friends().getByText('The service does not answer').waitFor();
   expect(await page.getByText('No friends yet').count()).toBe(0);

@@ -4,6 +4,7 @@ import { writeServicesFile } from '../sandbox/services-file';
 import { connectivity } from '../sandbox/stand-ins/connectivity';
 import { javaVendor } from '../sandbox/stand-ins/java-vendor';
 import { minecraft } from '../sandbox/stand-ins/minecraft';
+import { nameServer } from '../sandbox/stand-ins/name-server';
 import type { TestUser } from './application';
 
 /** The outside services that a player needs to create a vanilla server, and others that a test names. */
@@ -18,7 +19,8 @@ export class OutsideWorld {
   static async start(user: TestUser, others: readonly StandIn[] = []): Promise<OutsideWorld> {
     const vendor = minecraft();
     const java = await javaVendor();
-    const standIns = [connectivity(), vendor, java, ...others];
+    // The test computer may be in no network, and the application tells its user what it finds out about that.
+    const standIns = [connectivity(), nameServer(), vendor, java, ...others];
     await Promise.all(standIns.map((standIn) => standIn.start()));
     const services = join(user.home, 'services.json');
     writeServicesFile(standIns, services);

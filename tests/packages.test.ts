@@ -1,10 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { create, extract } from 'tar';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isAlive, runProgram } from '#node/processes';
 import { installGame } from '../sandbox/game';
 import { createUpdateFeed } from '../sandbox/stand-ins/updates';
@@ -170,7 +171,10 @@ test('a failed update is told, and one that is ready waits for servers, old and 
   after.push(() => writeFileSync(next, whole));
 
   const program = join(application, 'vezorivarive');
-  const { application: running, page } = await user.open({ program, env: world.env });
+  // New servers go below the home, whose path may have no blanks. That of the checkout may.
+  const home = mkdtempSync(join(tmpdir(), 'home-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const { application: running, page } = await user.open({ program, env: { ...world.env, HOME: home } });
   const says = (text: string | RegExp) => page.getByText(text).first().waitFor();
   await says(/Update failed: Version 98\.0\.0/);
   await says(/Update failed: (?!Version)/);

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -37,6 +37,10 @@ it('two people host one world in turns', async () => {
   await button(ilja, 'Add Locally').click();
   await button(ilja, 'Set Up Server').click();
   await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
+  // The cards stay where they are while he goes to press one.
+  const { x = 0, y = 0 } = (await button(ilja, 'Hills').boundingBox()) ?? {};
+  await ilja.mouse.click(x + 5, y + 5);
+  await button(ilja, 'Back to server list').click();
   await button(ilja, 'Cove').click();
   await button(ilja, 'Razez-Eziv').click();
   await text(ilja, 'Download Available').waitFor();
@@ -44,12 +48,17 @@ it('two people host one world in turns', async () => {
   await button(ilja, 'Stop').waitFor({ timeout: 60_000 });
   await text(mara, 'Server is Active').waitFor();
   expect(await button(mara, 'Start').isDisabled()).toBe(true);
+  // He has no tunnel: only players in his network can join.
+  await button(mara, 'Start').locator('..').hover();
+  await mara.getByText('To join, ask them to add a tunnel').first().waitFor();
+  expect(await button(mara, 'Join').count()).toBe(0);
   // As when both press it at the same time.
   const second = await mara.evaluate(() =>
     window.hostBridge.ipc.invoke('start-existing-server', { serverId: 'Cove' }),
   );
   expect(second).toMatchObject({ failure: { code: 'hostedElsewhere' } });
   await text(mara, 'Hosted').waitFor();
+  await mara.getByRole('complementary').getByText('Nobody is playing').waitFor();
   expect(await mara.getByText('Did not start').count()).toBe(0);
   await button(ilja, 'Stop').click();
 
@@ -63,7 +72,7 @@ it('two people host one world in turns', async () => {
   await mara.getByRole('row', { name: /First evening/ }).waitFor();
 
   // Both go on with the world at the same time, and Mara is asked which of the two she wants.
-  appendFileSync(join(people.serversOf('Mara'), 'Cove', 'stand-in.properties'), '# Mara was here\n');
+  writeFileSync(join(people.serversOf('Mara'), 'Cove', 'world', 'sign.txt'), 'Mara was here');
   writeFileSync(join(people.serversOf('Ilja'), 'Cove', 'notes.txt'), 'The door is open');
   await button(ilja, 'Upload').click();
   await text(mara, 'Download Available').waitFor();

@@ -39,8 +39,24 @@ it('asks about unsaved settings before it quits, however that is asked for', asy
   await page.getByRole('button', { name: 'Friday', exact: true }).press('Enter');
   await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
   await page.keyboard.press('Alt+8');
-  await page.getByRole('spinbutton', { name: 'Max Players' }).fill('77');
   const question = page.getByRole('dialog', { name: 'Unsaved Changes' });
+
+  // Escape takes back a number, and asks before it takes back a text.
+  const maxPlayers = page.getByRole('spinbutton', { name: 'Max Players' });
+  await maxPlayers.fill('5');
+  await maxPlayers.press('Escape');
+  expect(await maxPlayers.inputValue()).toBe('20');
+  await page.getByText('Edit MOTD', { exact: true }).click();
+  const message = page.getByRole('textbox', { name: 'MOTD Text Editor' });
+  await message.fill('Hello');
+  await message.press('Escape');
+  await question.getByRole('button', { name: 'Keep Writing' }).click();
+  expect(await message.inputValue()).toBe('Hello');
+  await message.press('Escape');
+  await question.getByRole('button', { name: 'Discard Changes' }).click();
+  await message.waitFor({ state: 'hidden' });
+
+  await maxPlayers.fill('77');
 
   await page.close({ runBeforeUnload: true });
   await question.getByRole('button', { name: 'Cancel' }).click();

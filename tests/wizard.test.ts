@@ -83,12 +83,21 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await page.keyboard.press('Enter');
   await heading('Setting Up Your Server');
 
+  // Nothing would be left of it.
+  await page.evaluate(() => window.hostBridge.ipc.invoke('apply-close-behavior-and-close', 'quit'));
+  const question = page.getByRole('dialog', { name: 'Quit during the setup?' });
+  await question.getByText('Harbour-town').waitFor();
+  await question.getByRole('button', { name: 'Keep Going' }).click();
+  await question.waitFor({ state: 'hidden' });
+
   // While that one is on its way, the next one is begun.
   await page.keyboard.press('Control+n');
   await heading('Server Type Setup');
   await next().click();
   await page.getByLabel('World Seed').fill('404');
   await expect.poll(() => servers().length, SOON).toBe(1);
+  // The user has left its screen, and hears all the same that it got no tunnel.
+  await page.getByText('This computer is not linked').waitFor(SOON);
   await page.waitForTimeout(500);
   expect(await page.getByLabel('World Seed').inputValue()).toBe('404');
   expect(existsSync(fetchedFile())).toBe(true);
@@ -107,6 +116,11 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
 
 it('finds another folder when something else has the name already', async () => {
   await page.getByRole('button', { name: 'Custom Server Setup' }).click();
+  await page.getByRole('radio', { name: /Paper/ }).click();
+  await next().dblclick(); // which skips no step
+  await heading('Server Plugins');
+  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await page.getByRole('radio', { name: /Vanilla/ }).click();
   await next().click();
   await expect.poll(() => next().isEnabled(), SOON).toBe(true);
   await next().click();

@@ -1,3 +1,4 @@
+import { reserveFolders } from '#node/places';
 import { startIdleWatchdog } from './activity';
 import { config, configure, readConfiguration } from './configuration';
 import { buildApp } from './frame';
@@ -12,6 +13,7 @@ if (configuration.serverDir === '') {
   process.exit(1);
 }
 configure(configuration);
+reserveFolders((folder) => folder === configuration.serverDir);
 
 const app = await buildApp();
 let isShuttingDown = false;

@@ -8,11 +8,17 @@ import { join, resolve } from 'node:path';
 export const GAME_LAUNCHER = { VEZORIVARIVE_GAME_LAUNCHER: resolve('sandbox/game-launcher/portablemc') };
 
 export interface LauncherOrders {
+  /** The lines of the game. */
   readonly says?: readonly string[];
+  /** Of the game, which is played on when this is absent. */
   readonly exitCode?: number;
   readonly afterMs?: number;
-  readonly renewsTo?: string;
-  readonly leavesGame?: boolean;
+  /** What the launcher makes of the player's tokens. */
+  readonly renewsTo?: { readonly refreshToken: string; readonly accessToken: string };
+  /** Why the launcher does not start the game. */
+  readonly refuses?: string;
+  /** How long it takes to fetch the game. */
+  readonly fetchMs?: number;
 }
 
 export interface LauncherCall {

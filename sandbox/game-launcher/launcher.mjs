@@ -1,7 +1,8 @@
-// Stands in for the launcher of the game: takes the same arguments, notes down how it was called, says what it was told to
-// and starts a "game", a process that looks like one from outside and plays nothing. Like the real game, it ends at once
-// when a mod in its folder needs another one that is not there.
+// Stands in for the launcher of the game, PortableMC 5: takes the same arguments, notes down how it was called, fetches
+// nothing with much talk, and starts a "game", a process that looks like one from outside and plays nothing. Like the real
+// game, it ends at once when a mod in its folder needs another one that is not there.
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { appendFileSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -11,42 +12,69 @@ import { openPromise } from 'yauzl';
 const args = process.argv.slice(2);
 const optionOf = (name) => (args.includes(name) ? args[args.indexOf(name) + 1] : undefined);
 const readJson = (path) => JSON.parse(readFileSync(path, 'utf8'));
+const say = (line) => process.stdout.write(`${line}\n`);
 
 const { GAME_LAUNCHER_ORDERS: orders, GAME_LAUNCHER_RECORD: record } = process.env;
 const {
   says = ['Loaded the version', 'The game is running'],
-  /** Undefined: it goes on for as long as the game does. */
   exitCode,
   afterMs = 0,
-  /** What it makes of the token with which it can renew the sign-in. */
   renewsTo,
-  /** The game outlives it. */
-  leavesGame = false,
+  refuses,
+  fetchMs = 0,
 } = orders ? readJson(orders) : {};
 
 const accountFile = optionOf('--msa-db-file');
-const account = accountFile && { ...readJson(accountFile), mode: statSync(accountFile).mode & 0o777 };
+const given = accountFile && readJson(accountFile);
 if (renewsTo) {
-  const { accounts } = readJson(accountFile);
-  writeFileSync(accountFile, JSON.stringify({ accounts: [{ ...accounts[0], refresh_token: renewsTo }] }));
+  const { refreshToken: refresh_token, accessToken: access_token } = renewsTo;
+  const renewed = { ...given.accounts[0], refresh_token, access_token };
+  writeFileSync(accountFile, JSON.stringify({ accounts: [renewed] }));
 }
 
-/** Nobody has to look for it when a trial was broken off. */
-const LIFETIME_MS = 600_000;
+const fail = (reason) => {
+  say(`\r[FAILED] ${reason}`);
+  process.exit(1);
+};
+
+if (refuses) fail(refuses);
+
+/** The games of the sandbox for which NeoForge has only previews. The launcher takes these only when they are named. */
+const ONLY_PREVIEWS = /^1\.21\.10$|snapshot/;
+const [loader, game, loaderVersion] = (optionOf('start') ?? '').split(':');
+if (loader === 'neoforge' && !loaderVersion && ONLY_PREVIEWS.test(game))
+  fail(`No loader version for ${game}`);
+if (loader === 'forge' && !game && !/^\d[\w.]*-\d/.test(loaderVersion)) fail(`No version ${loaderVersion}`);
+
 const folder = optionOf('--mc-dir');
-const game = spawn(
+const FILES = 50;
+for (let file = 1; file <= FILES; file++) {
+  process.stdout.write(`\r[  ..  ] Downloading... ${file}/${FILES}`);
+  if (fetchMs > 0) await sleep(fetchMs / FILES);
+}
+say(`\r[  OK  ] Downloaded ${FILES} files`);
+
+const token = accountFile && readJson(accountFile).accounts[0].access_token;
+const forJava = args.filter((arg) => arg.startsWith('--jvm-arg=')).map((arg) => arg.slice(10));
+const isVerbose = process.env.PMC_VERBOSE === '1';
+if (isVerbose) {
+  const forGame = ['--gameDir', folder, ...(token ? ['--accessToken', token] : [])];
+  say(`\r[ INFO ] Arguments: ${[...forJava, ...forGame].join(' ')}`);
+}
+
+/** A trial that was broken off leaves no game for long. */
+const LIFETIME_MS = 600_000;
+const played = spawn(
   process.execPath,
   ['-e', `setTimeout(() => {}, ${LIFETIME_MS})`, '--', '--gameDir', folder],
-  {
-    argv0: 'java',
-    stdio: 'ignore',
-    detached: leavesGame,
-  },
+  { argv0: 'java', stdio: 'ignore' },
 );
 if (record) {
-  const call = { args, cwd: process.cwd(), account, pid: process.pid, game: game.pid };
+  const account = given && { ...given, mode: statSync(accountFile).mode & 0o777 };
+  const call = { args, cwd: process.cwd(), account, pid: process.pid, game: played.pid };
   appendFileSync(record, `${JSON.stringify(call)}\n`);
 }
+say('\r[  OK  ] Launched');
 
 /** What a jar says of itself to Fabric; undefined for one that is no mod for it. */
 async function readMod(path) {
@@ -77,17 +105,23 @@ async function missingMods() {
   );
 }
 
-const missing = args.some((arg) => /^(?:fabric|quilt):/.test(arg)) ? await missingMods() : [];
+/** Ends with 0 whatever the game did, and tells its code only when it is asked to be verbose. */
+function end(code) {
+  if (isVerbose) say(`\r[ INFO ] Terminated: ${code}`);
+  process.exit(0);
+}
+
+const missing = ['fabric', 'quilt'].includes(loader) ? await missingMods() : [];
 if (missing.length > 0) {
-  process.stdout.write(`Incompatible mods found!\n${missing.join('\n')}\n`);
-  game.kill();
-  process.exit(1);
+  say(`Incompatible mods found!\n${missing.join('\n')}`);
+  played.kill();
+  end(1);
 }
-process.stdout.write(says.join('\n'));
+process.stdout.write(says.map((line) => `${line}\n`).join(''));
 if (exitCode === undefined) {
-  game.on('exit', (code) => process.exit(code ?? 1));
-} else {
-  await sleep(afterMs);
-  if (!leavesGame) game.kill();
-  process.exit(exitCode);
+  const [code] = await once(played, 'exit');
+  end(code ?? 0);
 }
+await sleep(afterMs);
+played.kill();
+end(exitCode);

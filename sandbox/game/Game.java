@@ -39,7 +39,7 @@ import java.util.zip.ZipFile;
  * A stand-in for the game server: it has the console, files, port and manners of a real one, and no world to play in.
  * `stand-in.properties` in its folder makes it slow or unwilling; index.ts beside this file knows the settings.
  *
- * Besides the game's own commands it knows "join NAME ADDRESS" (or without one), "leave NAME", "burst COUNT" (as many lines at once),
+ * Besides the game's own commands it knows "join NAME ADDRESS" (without one: from the same network), "leave NAME", "burst COUNT" (as many lines at once),
  * "write HEX" (those bytes as they are) and "exit CODE" (ends at once, as in a crash).
  */
 public final class Game {
@@ -59,6 +59,10 @@ public final class Game {
   int port;
   /** Of a Bedrock server: how many can play. */
   int places = Integer.MAX_VALUE;
+  /** Whether it tells games outside its own network where to find it. */
+  boolean isFoundOutside = true;
+  /** Of a Bedrock server, which reads them at its start and when it is told to. */
+  final PlayerLists.Rows operators = new PlayerLists.Rows("permissions.json", "xuid");
 
   Game(String[] arguments) throws Exception {
     isBedrock = arguments.length > 0 && arguments[0].equals("bedrock");
@@ -200,6 +204,7 @@ public final class Game {
     say("Difficulty: 1 EASY");
     say("Opening level 'worlds/" + world.getName() + "/db'");
     new File(world, "db").mkdirs();
+    operators.read();
     load();
     boolean speaksNetherNet = !isBefore(26, 50) && "nethernet".equals(properties.getProperty("transport"));
     try {
@@ -228,7 +233,9 @@ public final class Game {
     port = socket.getLocalPort();
     serve(() -> socket.accept().close());
     if (wanted == 0) return;
-    String[] range = properties.getProperty("server-udp-ports", "0-0").split("-");
+    String[] parts = properties.getProperty("server-udp-ports", "0-0").split(":");
+    isFoundOutside = parts.length > 1;
+    String[] range = parts[parts.length - 1].split("-");
     int first = Integer.parseInt(range[0]);
     places = first == 0 ? 0 : Integer.parseInt(range[1]) - first + 1;
     for (int place = 0; place < places; place++) new DatagramSocket(first + place);
@@ -381,6 +388,18 @@ public final class Game {
     } else if (line.equals("save resume")) {
       saves = true;
       System.out.println("Changes to the world are resumed.");
+    } else if (line.matches("(de)?op .+")) {
+      String name = line.substring(line.indexOf(' ') + 1).replace("\"", "");
+      boolean isGiven = line.startsWith("op");
+      if (!players.containsKey(name)) say("No targets matched selector"); // it knows only those who play
+      else if (isGiven) operators.add(operator(name));
+      else operators.remove(xuid(name));
+      if (players.containsKey(name)) say((isGiven ? "Opped: " : "De-opped: ") + name);
+    } else if (line.equals("permission reload")) {
+      operators.read();
+      say("Permissions reloaded from file.");
+    } else if (line.equals("permission list")) {
+      say("Operators: " + String.join(", ", operators.names()));
     } else if (line.startsWith("kick ")) {
       Matcher kick = Pattern.compile("kick (?:\"([^\"]+)\"|(\\S+)) ?(.*)").matcher(line);
       if (!kick.matches()) return false;
@@ -396,9 +415,11 @@ public final class Game {
 
   void join(String guest) throws IOException {
     if (isBedrock) {
-      if (players.size() >= places) return;
-      players.put(guest, xuid(guest));
-      say("Player connected: " + guest + ", xuid: " + xuid(guest));
+      String player = guest.replaceFirst(" \\d+(\\.\\d+){3}$", "");
+      boolean isOutside = !player.equals(guest);
+      if (players.size() >= places || isOutside && !isFoundOutside) return;
+      players.put(player, xuid(player));
+      say("Player connected: " + player + ", xuid: " + xuid(player));
       return;
     }
     String name = guest.replaceFirst(" [\\d.]+$", "");
@@ -414,6 +435,13 @@ public final class Game {
     addresses.put(name, address);
     say(name + "[/" + address + ":50000] logged in with entity id 1 at (0.5, 64.0, 0.5)");
     say(name + " joined the game");
+  }
+
+  static Map<String, String> operator(String name) {
+    Map<String, String> row = new TreeMap<>();
+    row.put("permission", "\"operator\"");
+    row.put("xuid", '"' + xuid(name) + '"');
+    return row;
   }
 
   void leave(String name) {

@@ -9,6 +9,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ZipReader } from '#node/zip-reader';
+import { freePort } from '../stand-ins/tunnel-accounts';
 import { type InstalledGame, installGame } from '.';
 
 const here = dirname(fileURLToPath(import.meta.url));
@@ -149,6 +150,19 @@ test('the Java game keeps its lists, sends away whom they concern and lets nobod
   expect(await rows('banned-ips')).toMatchObject([{ ...ban, ip: '10.0.0.3' }]);
   expect(await rows('ops')).toMatchObject([{ name: 'Zoe', level: 4, bypassesPlayerLimit: false }]);
   expect(await rows('whitelist')).toMatchObject([{ name: 'Zoe' }]);
+});
+
+test.each([
+  ['nobody', 'RANGE'],
+  ['Mara', '203.0.113.7:RANGE:RANGE'],
+])('from outside, %s joins a Bedrock game whose ports are %s', async (who, ports) => {
+  const port = await freePort();
+  const range = ports.replaceAll('RANGE', `${port + 1}-${port + 2}`);
+  const properties = { 'server-port': port, transport: 'nethernet', 'server-udp-ports': range };
+  await start({ edition: 'bedrock', version: '1.26.60.2', properties }, join(folder, 'bedrock_server'));
+  await until(/Server started\./);
+  expect(await tell('join Mara 198.51.100.9')).toBe(0);
+  expect(/Player connected: (\w+)/.exec(output)?.[1] ?? 'nobody').toBe(who);
 });
 
 test('the Bedrock game answers pings and its console', async () => {

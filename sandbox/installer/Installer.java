@@ -17,8 +17,8 @@ public final class Installer {
     String command = String.join(" ", arguments);
     String jar = Paths.get(Installer.class.getProtectionDomain().getCodeSource().getLocation().toURI())
         .getFileName().toString();
-    if (command.matches("install server \\S+ \\S+ --download-server") && jar.startsWith("quilt-installer-")) {
-      installQuilt(arguments[2], arguments[3]);
+    if (command.matches("install server \\S+ \\S+( --download-server)?") && jar.startsWith("quilt-installer-")) {
+      installQuilt(arguments[2], arguments[3], arguments.length > 4);
     } else if (command.equals("--installServer") && jar.matches("(neo)?forge-.*-installer.jar")) {
       String version = jar.replaceAll("^(neo)?forge-|-installer.jar$", "");
       if (read("group").startsWith("net/neoforged")) installModules(read("group"), version);
@@ -29,17 +29,17 @@ public final class Installer {
     }
   }
 
-  /** Like the real one, it ends with 0 whatever happens. */
-  static void installQuilt(String game, String loader) throws IOException {
+  /** Like the real one, it fetches the game last and ends with 0 whatever happens. The vendor is out of its reach here. */
+  static void installQuilt(String game, String loader, boolean fetchesGame) throws IOException {
     System.out.println("Installing server launcher for " + game + " with loader version " + loader);
     if (!Arrays.asList(read("loaders").split(" ")).contains(loader)) {
       System.err.println("Failed to install: specified loader version " + loader + " was not found");
       return;
     }
     putGame("server/quilt-server-launch.jar");
-    putGame("server/server.jar");
     put("server/libraries/org/quiltmc/quilt-loader/" + loader + "/quilt-loader.txt", "");
     System.out.println("Installed server launcher");
+    if (fetchesGame) System.err.println("Failed to download server: java.net.ConnectException: Connection refused");
   }
 
   /** Until game version 1.17 there was a jar to run. */

@@ -44,6 +44,11 @@ async function pack(version: string, os: string): Promise<Buffer> {
   }
 }
 
+interface Release {
+  readonly archive: Buffer;
+  readonly signature: Buffer;
+}
+
 /** What the catalogue tells of one release. */
 export interface JavaVendorEntry {
   readonly release_name: string;
@@ -65,9 +70,10 @@ export interface JavaVendorEntry {
 /** Who makes the Java runtimes: the catalogue, signed archives, and the key that signs them. */
 export async function javaVendor() {
   const { privateKey, publicKey } = await generateKey({ userIDs: [{ name: 'Sandbox' }], format: 'object' });
-  const files = new Map<string, Buffer>();
+  /** By the name of the archive. Callers who ask at the same time get the same one. */
+  const releases = new Map<string, Promise<Release>>();
 
-  async function release(version: string, os: string, name: string): Promise<Buffer> {
+  async function release(version: string, os: string): Promise<Release> {
     const archive = await pack(version, os);
     const message = await createMessage({ binary: archive });
     const signed = { message, signingKeys: privateKey, detached: true } as const;
@@ -75,8 +81,7 @@ export async function javaVendor() {
       options.signature === 'binary'
         ? await sign({ ...signed, format: 'binary' })
         : await sign({ ...signed, format: 'armored' });
-    files.set(name, archive).set(`${name}.sig`, Buffer.from(signature));
-    return archive;
+    return { archive, signature: Buffer.from(signature) };
   }
 
   /** What a test may change. */
@@ -104,7 +109,9 @@ export async function javaVendor() {
           string,
         ];
         const name = `OpenJDK${major}U-jdk_${architecture}_${os}_hotspot_${version.replace('+', '_')}.tar.gz`;
-        const archive = files.get(name) ?? (await release(version, os, name));
+        const made = releases.get(name) ?? release(version, os);
+        releases.set(name, made);
+        const { archive } = await made;
         const link = `${HTTPS}/adoptium/temurin${major}-binaries/releases/download/${name}`;
         const entry: JavaVendorEntry = {
           release_name: `jdk-${version}`,
@@ -128,9 +135,10 @@ export async function javaVendor() {
         status: 302,
         headers: { location: `${HTTPS}/assets/${name}` },
       }),
-      'GET /assets/:name': (_request, { name = '' }) => {
-        const body = files.get(name);
-        return body ? { body } : { status: 404 };
+      'GET /assets/:name': async (_request, { name = '' }) => {
+        const made = await releases.get(name.replace(/\.sig$/, ''));
+        if (!made) return { status: 404 };
+        return { body: name.endsWith('.sig') ? made.signature : made.archive };
       },
       'GET /artifactory/api/gpg/key/public': () => ({ body: options.key }),
     },

@@ -21,12 +21,13 @@ const BUILDS: Readonly<Record<string, readonly number[]>> = {
   '1.12.2': [1620, 1619],
   '1.8.8': [445],
 };
-/** Versions without a stable build, and single builds that are not stable. All others are. */
+/** By version or by build. All others are "STABLE". */
 const CHANNELS: Readonly<Record<string, string>> = {
   '26.1-pre-2': 'ALPHA',
   '1.21.11': 'ALPHA',
   '1.21.11-rc3': 'BETA',
   '1.21.10-130': 'BETA',
+  '1.21.10-129': 'RECOMMENDED',
   '1.13-pre7': 'ALPHA',
 };
 

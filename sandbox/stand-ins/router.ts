@@ -15,10 +15,13 @@ const valueIn = (body: string, name: string) =>
 export function router() {
   const state = {
     publicAddress: '198.51.100.4',
+    /** Some routers open no port for a limited time. */
+    opensForEver: false,
     /** What stands open, and where it leads. */
     open: new Map<string, string>(),
   };
   const xml = (body: string, status = 200) => ({ status, body, headers: { 'content-type': 'text/xml' } });
+  const refusal = (code: number) => xml(`<UPnPError><errorCode>${code}</errorCode></UPnPError>`, 500);
   const answer = (action: string, values = '') =>
     xml(
       `<s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/"><s:Body><u:${action}Response xmlns:u="${SERVICE}">${values}</u:${action}Response></s:Body></s:Envelope>`,
@@ -34,12 +37,20 @@ export function router() {
         if (action === 'GetExternalIPAddress') {
           return answer(action, `<NewExternalIPAddress>${state.publicAddress}</NewExternalIPAddress>`);
         }
-        if (action === 'AddPortMapping' && !state.open.has(port)) {
-          state.open.set(port, `${valueIn(asked, 'NewInternalClient')}:${valueIn(asked, 'NewInternalPort')}`);
+        const target = `${valueIn(asked, 'NewInternalClient')}:${valueIn(asked, 'NewInternalPort')}`;
+        const known = state.open.get(port);
+        const isLimited = valueIn(asked, 'NewLeaseDuration') !== '0';
+        if (action === 'AddPortMapping' && state.opensForEver && isLimited) return refusal(725);
+        // A computer may ask again for the port that it has.
+        if (action === 'AddPortMapping' && (known ?? target) === target) {
+          state.open.set(port, target);
           return answer(action);
         }
+        if (action === 'GetSpecificPortMappingEntry' && known) {
+          return answer(action, `<NewInternalClient>${known.split(':')[0]}</NewInternalClient>`);
+        }
         if (action === 'DeletePortMapping' && state.open.delete(port)) return answer(action);
-        return xml('<UPnPError><errorCode>718</errorCode></UPnPError>', 500);
+        return refusal(718);
       },
     },
     (url) => ({ router: `${url}/description.xml` }),

@@ -32,6 +32,8 @@ export interface SandboxAccount {
   readonly allowed: { tcp: number; udp: number };
   /** An agent has connected with the key; before that, no tunnel can be made. */
   hasConnected: boolean;
+  /** What keeps the account's agent from connecting. */
+  status?: 'agent-over-limit' | 'agent-disabled' | 'banned';
   routing?: unknown;
 }
 

@@ -20,6 +20,8 @@ export interface AgentManners {
   readonly says?: string;
   /** It does not end when it is asked to. */
   readonly isStubborn?: boolean;
+  /** UDP is blocked, and the agent gives up after this time; the real one after 10 seconds. */
+  readonly blockedMs?: number;
 }
 
 /** What a test can change at any time. */
@@ -163,7 +165,7 @@ export function tunnelService() {
     'POST /agents/rundata': withKey(({ account }) =>
       success({
         agent_id: account.agentId,
-        account_status: account.plan === 'guest' ? 'guest' : 'ready',
+        account_status: account.status ?? (account.plan === 'guest' ? 'guest' : 'ready'),
         agent_type: 'self-managed',
         account_features: { regional_tunnels: account.plan === 'premium' },
         tunnels: account.tunnels.map((tunnel) => ({
@@ -270,13 +272,15 @@ export function tunnelService() {
       'POST /agent': (request) => {
         if (request.query.has('again')) standIn.requests.splice(standIn.requests.indexOf(request), 1);
         const account = accounts.of(keyIn(request));
-        if (!account) return { status: 401, json: { tunnels: [], manners: wishes.agent } };
+        const isOut = { isConnected: false, tunnels: [], manners: wishes.agent };
+        if (!account) return { status: 401, json: isOut };
+        if (account.status || wishes.agent.blockedMs !== undefined) return { json: isOut };
         account.hasConnected = true;
         const open = account.tunnels.filter(
           (tunnel) => tunnel.enabled && !tunnel.disabledReason && hasAddress(tunnel),
         );
         const tunnels = open.map(({ port, portType, localPort }) => ({ port, portType, localPort }));
-        return { json: { tunnels, manners: wishes.agent } };
+        return { json: { isConnected: true, tunnels, manners: wishes.agent } };
       },
       'POST /make_self_managed': success(),
       'GET /api/status': { json: { status: 'online', announcements: {}, networks: [], services: [] } },

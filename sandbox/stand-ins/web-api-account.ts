@@ -32,14 +32,14 @@ export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Rout
 
   const removal = (sql: string) =>
     forUser(async (userId, { query }) => {
-      const removed = await cloud.query(sql, [query.get('server_id'), userId]);
+      const removed = await cloud.queryAsService(sql, [query.get('server_id'), userId]);
       return removed.length > 0 ? { json: { success: true } } : refuse(404, 'Server not found');
     });
 
   return {
     'POST /api/supabase/add_notification': forUser(async (userId, request) => {
       const { type, receiver_id, server_id, minecraft_username, minecraft_id } = bodyOf(request);
-      await cloud.query('select public.create_notification($1, $2, $3, $4, $5, $6)', [
+      await cloud.queryAsService('select public.create_notification($1, $2, $3, $4, $5, $6)', [
         userId,
         type,
         receiver_id,
@@ -55,7 +55,7 @@ export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Rout
       where id = $1 and exists (select from servers where id = $1 and owner = $2) returning id`),
     'PATCH /api/user/preferences': forUser(async (userId, request) => {
       const { notifications, marketing_emails } = bodyOf(request);
-      const [row] = await cloud.query(
+      const [row] = await cloud.queryAsService(
         `update users_private set notifications = coalesce($2, notifications),
           marketing_emails = coalesce($3, marketing_emails) where id = $1 returning notifications, marketing_emails`,
         [userId, notifications ?? null, marketing_emails ?? null],
@@ -65,7 +65,7 @@ export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Rout
     // The real one asks the game vendor whose account it is.
     'POST /api/supabase/set_minecraft_account': forUser(async (userId, request) => {
       const { mojang_uuid, mojang_xuid } = bodyOf(request);
-      const changed = await cloud.query(
+      const changed = await cloud.queryAsService(
         `update users set mojang_uuid = $2, mojang_xuid = $3, updated_at = now()
           where id = $1 and exists (
             select from user_mc_accounts join mc_accounts on uuid = mc_account_id

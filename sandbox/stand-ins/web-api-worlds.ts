@@ -95,7 +95,7 @@ export function worldRoutes(
       if (typeof asker === 'string' || !asker.sub) return refuse(401, 'Not signed in');
       try {
         const body = JSON.parse(request.body.toString()) as Bodies[Name] & { readonly server_id: string };
-        const [member] = await cloud.query(
+        const [member] = await cloud.queryAsService(
           `select from multihost_server_users join multihost_servers on id = server_id
             where server_id = $1 and user_id = $2 and role <> 'guest'`,
           [body.server_id, asker.sub],
@@ -130,7 +130,7 @@ export function worldRoutes(
       );
       const missing = uploaded.find(({ size }) => size === undefined);
       if (missing) return refuse(409, `${missing.file_name} has not been uploaded`);
-      await cloud.query('select record_upload($1, $2, $3, $4, $5)', [
+      await cloud.queryAsService('select record_upload($1, $2, $3, $4, $5)', [
         serverId,
         timestamp,
         folder_hash,
@@ -149,21 +149,24 @@ export function worldRoutes(
     }),
     ...forMember('delete-backup', async (serverId, { backup_time, backup_id = null }) => {
       // Older applications do not say which of several backups of one version they mean.
-      await cloud.query(
+      await cloud.queryAsService(
         'delete from backups where server_id = $1 and "timestamp" = $2 and ($3::uuid is null or id = $3)',
         [serverId, backup_time, backup_id],
       );
       return { json: { success: true } };
     }),
-    ...forMember('rollback-server', async (serverId, { rollback_time, backup_time, full_restore }) => {
-      const [row] = await cloud.query<{ readonly is_now: boolean }>(
-        'select roll_back_world($1, $2, $3) as is_now',
-        [serverId, backup_time, rollback_time],
-      );
-      if (full_restore && row?.is_now)
-        await cloud.query('select restore_settings($1, $2)', [serverId, backup_time]);
-      return { json: { success: true } };
-    }),
+    ...forMember(
+      'rollback-server',
+      async (serverId, { rollback_time, backup_time, full_restore = false }) => {
+        await cloud.queryAsService('select restore_backup($1, $2, $3, $4)', [
+          serverId,
+          backup_time,
+          rollback_time,
+          full_restore,
+        ]);
+        return { json: { success: true } };
+      },
+    ),
     'PUT /objects/*': async (request) => {
       forget(request);
       const checksum = String(request.headers['x-checksum-sha1'] ?? '');

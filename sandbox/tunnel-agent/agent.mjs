@@ -1,6 +1,6 @@
 // Stands in for the tunnel service's agent: takes the same arguments, asks the stand-in service for its tunnels and
-// leads what arrives at their public ports to the local ones. Like the real one, it stays alive with a bad key and
-// writes to its log file.
+// leads what arrives at their public ports to the local ones. Like the real one, it stays alive with a bad key, writes
+// to its log file in colours and gives up where UDP is blocked.
 import { createSocket } from 'node:dgram';
 import { appendFileSync, readFileSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -17,11 +17,15 @@ const { values } = parseArgs({
 });
 const socketPath = values['socket-path'];
 let logged = '';
-function log(text) {
+function log(text, level = '\x1b[31mERROR') {
   if (text === logged) return;
   logged = text;
-  appendFileSync(values['log-path'], `${new Date().toISOString()} ${text}\n`);
+  const time = `\x1b[2m${new Date().toISOString()}\x1b[0m`;
+  const place = '\x1b[2mplayit_agent_core::agent_control\x1b[0m\x1b[2m:\x1b[0m';
+  appendFileSync(values['log-path'], `${time} ${level}\x1b[0m ${place} ${text}\n`);
 }
+const BLOCKED = 'Timed out while connecting to playit. Check your network/firewall';
+const startedAt = Date.now();
 const service = JSON.parse(readFileSync(process.env.VEZORIVARIVE_SERVICES, 'utf8')).tunnels.api;
 const key = readFileSync(values['secret-path'], 'utf8').trim();
 
@@ -119,15 +123,24 @@ for (let query = ''; ; query = '?again') {
     const headers = { authorization: `Agent-Key ${key}` };
     const response = await fetch(`${service}/agent${query}`, { method: 'POST', headers });
     lastAnswer = Date.now();
-    if (!response.ok) log(`The service refused the key: HTTP ${response.status}`);
     const answer = await response.json();
     manners = answer.manners;
     follow(answer.tunnels);
+    if (!response.ok) log(`The service refused the key: HTTP ${response.status}`);
+    else if (answer.isConnected) log('agent registered', '\x1b[32m INFO');
   } catch (error) {
     log(`The service is out of reach: ${error.message}`);
     if (Date.now() - lastAnswer > LIFETIME_ALONE_MS) process.exit(0);
   }
-  if (manners.says && manners.says !== said) console.error(manners.says);
+  if (manners.blockedMs !== undefined && Date.now() - startedAt >= manners.blockedMs) {
+    log(BLOCKED);
+    console.error(`Error: ${BLOCKED}`);
+    process.exit(1);
+  }
+  if (manners.says && manners.says !== said) {
+    console.error(manners.says);
+    logged = ''; // it connects anew
+  }
   said = manners.says;
   if (manners.exit !== undefined) process.exit(manners.exit);
   await sleep(200);

@@ -9,6 +9,9 @@ import { sizeOf } from './sizes.mjs';
 export const findInstallerMaker = () =>
   spawnSync('makensis', ['-VERSION']).status === 0 ? 'makensis' : undefined;
 
+/** On Linux, the installer maker takes paths with accents only where the language is in Unicode. */
+const env = process.platform === 'linux' ? { ...process.env, LC_ALL: 'C.UTF-8' } : process.env;
+
 /** @param {{ application: string, file: string, makensis: string, args?: readonly string[] }} options */
 export async function packWindows({ application, file, makensis, args = [] }) {
   const scripts = dirname(fileURLToPath(import.meta.url));
@@ -22,7 +25,7 @@ export async function packWindows({ application, file, makensis, args = [] }) {
       ...more,
     };
     const defined = Object.entries(names).map(([name, value]) => `-D${name}=${value}`);
-    await run(makensis, ['-V2', '-WX', ...defined, ...args, join(scripts, script)]);
+    await run(makensis, ['-V2', '-WX', ...defined, ...args, join(scripts, script)], { env });
     await signProgram(out);
   };
   await make('launcher.nsi', join(application, `${productName}.exe`));

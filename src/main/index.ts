@@ -1,3 +1,4 @@
+import { errorOf, failureOf } from '#node/failure';
 import { application } from './application';
 import { DeepLinks, extractDeepLinkFromArgv } from './lifecycle/deep-links';
 import type { Host } from './lifecycle/host';
@@ -15,6 +16,9 @@ async function start(): Promise<void> {
     console.log(application.version);
     process.exit(0);
   }
+  const link = extractDeepLinkFromArgv(application.argv);
+  // Other users of the computer can read its command line, and the link may hold the tokens of a sign-in.
+  if (link) process.title = application.name;
   const lock = await acquireInstanceLock(
     application.userDataDir,
     application.argv,
@@ -51,7 +55,7 @@ async function start(): Promise<void> {
     const isLate = signal === 'SIGHUP' && process.platform === 'win32';
     process.on(signal, () => host.quit(isLate ? 'system' : 'user'));
   }
-  host.deepLinks.handleDeepLink(extractDeepLinkFromArgv(application.argv));
+  host.deepLinks.handleDeepLink(link);
 
   try {
     await browserIsCalled;
@@ -68,7 +72,7 @@ async function start(): Promise<void> {
 
 /** Started by a click, the application has no terminal that anybody reads. */
 async function tellWhyItEnds(error: unknown, desktop = createDesktop()): Promise<void> {
-  const message = error instanceof Error ? error.message : String(error);
+  const { message } = errorOf(failureOf(error));
   console.error(message);
   const title = `${application.name} cannot start`;
   await desktop.showMessage({ kind: 'error', title, message, buttons: ['OK'] }).catch(() => {});

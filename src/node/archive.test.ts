@@ -7,6 +7,7 @@ import { gzipSync } from 'node:zlib';
 import { Header } from 'tar';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ZipFile } from 'yazl';
+import { zipOf } from '../../sandbox/zip';
 import { entryPath, extractTarGz, extractZip } from './archive';
 import { ZipReader } from './zip-reader';
 
@@ -154,6 +155,35 @@ describe.each([
     await expect(extract(archive, target)).rejects.toThrow();
     expect(await found()).toEqual([]);
   });
+});
+
+it('unpacks many small files as it does a few, and notices one that is damaged', async () => {
+  const archive = join(folder, 'many.zip');
+  const name = (number: number) => `data/${number % 9}/${number}`;
+  const content = (number: number) => `content ${number} `.repeat(number);
+  const numbers = Array.from({ length: 900 }, (_, number) => number);
+  const packed = await zipOf(Object.fromEntries(numbers.map((number) => [name(number), content(number)])));
+  await writeFile(archive, packed);
+  await mkdir(join(target, 'data', '3'), { recursive: true });
+  await writeFile(join(target, name(894)), 'something older and longer');
+  const placed: string[] = [];
+  await extractZip(archive, target, {
+    onEntry: ({ path }) => void placed.push(path),
+    attributes: () => ({ mode: 0o640, times: [1, 2] }),
+  });
+  expect(placed.sort()).toEqual(numbers.map(name).sort());
+  for (const number of numbers) {
+    expect(await readFile(join(target, name(number)), 'utf8')).toBe(content(number));
+    const { mode, mtimeMs } = await stat(join(target, name(number)));
+    expect([process.platform === 'win32' || mode & 0o777, mtimeMs]).toEqual([
+      process.platform === 'win32' || 0o640,
+      2000,
+    ]);
+  }
+  const at = packed.indexOf(name(800)) + name(800).length + 20;
+  packed.fill(7, at, at + 10);
+  await writeFile(archive, packed);
+  await expect(extractZip(archive, join(folder, 'damaged'))).rejects.toThrow();
 });
 
 it('refuses by itself what unpacks to far more than it weighs', async () => {

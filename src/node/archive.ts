@@ -7,6 +7,8 @@ import { createGunzip } from 'node:zlib';
 import { Parser, type ReadEntry } from 'tar';
 import { throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
+import type { FileAttributes } from './folders/file-thread';
+import { Lanes } from './folders/lanes';
 import { ZipReader } from './zip-reader';
 
 export interface ArchiveEntry {
@@ -23,7 +25,9 @@ export interface ExtractOptions {
   /** Only for ZIP archives: where an entry goes instead, or undefined to leave it out. */
   readonly rename?: (name: string) => string | undefined;
   /** Called when an entry is in its place. */
-  readonly onEntry?: (entry: ArchiveEntry) => void | Promise<void>;
+  readonly onEntry?: (entry: ArchiveEntry) => void;
+  /** The rights and times of a file. Without them it is new, and may be run when the archive says so. */
+  readonly attributes?: (path: string) => FileAttributes;
   /** For everything unpacked: 1 GiB or 200 times the archive, whichever is more, when nothing is said. */
   readonly maxBytes?: number;
 }
@@ -34,6 +38,7 @@ export interface ExtractOptions {
  */
 export async function extractZip(file: string, folder: string, options: ExtractOptions = {}): Promise<void> {
   const extraction = await Extraction.begin(file, folder, options);
+  const files = new Lanes();
   const zip = await ZipReader.open(file);
   try {
     const wanted = new Map<string, () => Promise<void>>(); // of two with one name the later one counts
@@ -42,24 +47,24 @@ export async function extractZip(file: string, folder: string, options: ExtractO
       if (name === undefined) continue;
       const target = { ...entry, path: entryPath(name) };
       if (!extraction.wants(target)) continue;
-      wanted.set(target.path, () => extraction.put(target, zip.content(entry), entry.isExecutable));
+      wanted.set(target.path, async () => {
+        const put = () => extraction.put(target, zip.content(entry), entry.isExecutable);
+        const packed = zip.packed(entry);
+        if (!packed) return files.begin(put);
+        const to = await extraction.makeRoom(target);
+        const attributes = extraction.attributesOf(target, entry.isExecutable);
+        await files.begin(put, { kind: 'unpack', archive: file, to, ...packed, ...attributes }, () =>
+          options.onEntry?.(target),
+        );
+      });
     }
-    await sideBySide(wanted.values(), 8);
+    const unpack = async () => {
+      for (const begin of wanted.values()) await begin();
+    };
+    await unpack().finally(() => files.end());
   } finally {
     await zip.close();
   }
-}
-
-/** Runs tasks, some at a time. The first failure lets those under way finish, and then it is told. */
-async function sideBySide(tasks: Iterator<() => Promise<void>>, lanes: number): Promise<void> {
-  const failures: unknown[] = [];
-  const lane = async () => {
-    for (let next = tasks.next(); !next.done && failures.length === 0; next = tasks.next()) {
-      await next.value().catch((error) => failures.push(error));
-    }
-  };
-  await Promise.all(Array.from({ length: lanes }, lane));
-  if (failures.length > 0) throw failures[0];
 }
 
 const FILE_TYPES = new Set(['File', 'OldFile', 'ContiguousFile']);
@@ -168,11 +173,21 @@ class Extraction {
   }
 
   async put(entry: ArchiveEntry, content: AsyncIterable<Buffer>, isExecutable: boolean): Promise<void> {
+    const path = await this.makeRoom(entry);
+    if (!entry.isFolder) await this.#write(path, content, this.attributesOf(entry, isExecutable));
+    this.options.onEntry?.(entry);
+  }
+
+  /** Makes the folders that an entry needs, and returns its place. */
+  async makeRoom({ path, isFolder }: ArchiveEntry): Promise<string> {
     throwIfAborted(this.options.signal);
-    const path = join(this.root, entry.path);
-    await this.#enter(entry.isFolder ? path : dirname(path));
-    if (!entry.isFolder) await this.#write(path, content, isExecutable ? 0o755 : 0o644);
-    await this.options.onEntry?.(entry);
+    const place = join(this.root, path);
+    await this.#enter(isFolder ? place : dirname(place));
+    return place;
+  }
+
+  attributesOf({ path }: ArchiveEntry, isExecutable: boolean): FileAttributes {
+    return { usualMode: isExecutable ? 0o755 : 0o644, ...this.options.attributes?.(path) };
   }
 
   async #enter(folder: string): Promise<void> {
@@ -187,11 +202,17 @@ class Extraction {
     this.#folders.add(folder);
   }
 
-  async #write(path: string, content: AsyncIterable<Buffer>, mode: number): Promise<void> {
+  async #write(
+    path: string,
+    content: AsyncIterable<Buffer>,
+    { usualMode, mode, times }: FileAttributes,
+  ): Promise<void> {
     try {
-      const file = await openNew(path, mode);
+      const file = await openNew(path, usualMode);
       try {
         await writeFile(file, content, { signal: this.options.signal });
+        if (mode !== undefined) await file.chmod(mode);
+        if (times) await file.utimes(...times);
       } finally {
         await file.close();
       }
@@ -204,7 +225,7 @@ class Extraction {
 }
 
 /** Opens a new file in the place of what is there. A link there goes, and what it leads to stays. */
-async function openNew(path: string, mode: number): Promise<FileHandle> {
+async function openNew(path: string, mode?: number): Promise<FileHandle> {
   try {
     return await open(path, 'wx', mode);
   } catch (error) {

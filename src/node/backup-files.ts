@@ -33,8 +33,13 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
 /** Names the linked folders that a restore is changing, for whoever finds that cut short. No backup holds it. */
 export const RESTORED_LINKS = '.mc_server-restored-links.json';
 
-/** An archive that is being written, or that somebody has left unfinished. */
-export const isUnfinishedBackup = (name: string): boolean => /^temp-.*\.zip$/.test(name);
+/** Whether a name is one that the application gives. Files that the user has named are never deleted unasked. */
+export const isNamedAsMade = (name: string): boolean =>
+  /^backup-[\dTZ-]+-(?:manual|automatic)(?:-[\w.-]+)?\.zip$/.test(name);
+
+/** An archive that is being written, or that a crash has left unfinished. */
+export const isUnfinishedBackup = (name: string): boolean =>
+  name.startsWith('temp-') && isNamedAsMade(name.slice('temp-'.length));
 
 /** Newest first. Files that cannot be read are left out. */
 export async function backupsIn(folder: string): Promise<readonly BackupInfo[]> {

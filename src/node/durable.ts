@@ -1,3 +1,4 @@
+import type { PathLike } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { codeOf } from './errors';
 
@@ -13,7 +14,7 @@ export async function flush(file: Pick<FileHandle, 'sync'>): Promise<void> {
   });
 }
 
-async function flushPath(path: string, flags: string): Promise<void> {
+async function flushPath(path: PathLike, flags: string): Promise<void> {
   const file = await open(path, flags);
   try {
     await flush(file);
@@ -22,7 +23,7 @@ async function flushPath(path: string, flags: string): Promise<void> {
   }
 }
 
-export async function flushFile(path: string): Promise<void> {
+export async function flushFile(path: PathLike): Promise<void> {
   try {
     await flushPath(path, onWindows ? 'r+' : 'r');
   } catch (error) {
@@ -31,7 +32,7 @@ export async function flushFile(path: string): Promise<void> {
 }
 
 /** Returns when the names in a folder are on the disk. Windows sees to that by itself. */
-export async function flushFolder(path: string): Promise<void> {
+export async function flushFolder(path: PathLike): Promise<void> {
   if (!onWindows) await flushPath(path, 'r');
 }
 

@@ -6,10 +6,18 @@ const url = new URL('https://meta.fabricmc.net/v2/versions?key=secret');
 const refused = { code: 'serviceRefuses', values: { service: 'meta.fabricmc.net', status: 503 } };
 const readOnly = Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', path: '/mnt/a' });
 
+const full = () => Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+
 it.each<[what: string, thrown: unknown, failure: object]>([
   ['one that says so', new FailureError('startCancelled'), { code: 'startCancelled', values: {} }],
   ['a service in trouble', new HttpError(url, 503, ''), refused],
   ['one behind another', new Error('No Java', { cause: new HttpError(url, 503, '') }), refused],
+  ['a full disk', full(), { code: 'diskFull', values: {} }],
+  [
+    'a full drive',
+    Object.assign(full(), { path: '/mnt/a' }),
+    { code: 'driveFull', values: { folder: '/mnt/a' } },
+  ],
   ['a read-only drive', readOnly, { code: 'driveReadOnly', values: { path: '/mnt/a' } }],
   [
     'an address that is wrong',

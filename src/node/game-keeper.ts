@@ -1,45 +1,84 @@
+import { createHash } from 'node:crypto';
 import { connect } from 'node:net';
+import { codeOf } from './errors';
+import { placeOf } from './places';
 
 /*
  * Windows has no signal that lets a game save, and ends a program together with the one that has started it. So a small
- * program stands between the control service and its game. Once the service is gone, or another one asks for it, the
+ * program stands between the control service and its game. Once the service is gone, or another program asks for it, the
  * keeper has the game save and end.
+ *
+ * The keeper listens on a pipe with the name of the server's folder, where Windows lets only one program listen. So no
+ * second game begins there, and every other program finds the first one.
  */
 
-const pipeOf = (pid: number | string) => `\\\\.\\pipe\\vezorivarive-game-${pid}`;
+/** The pipe of the keeper whose game runs in a folder. */
+export async function keeperPipe(folder: string): Promise<string> {
+  const digest = createHash('sha256').update(await placeOf(folder));
+  return `\\\\.\\pipe\\vezorivarive-game-${digest.digest('hex').slice(0, 32)}`;
+}
 
-/** It launches the game on the first line, which is empty, and hands on all others. */
+/**
+ * It launches the game on the first line, which is empty, and hands on all others. A script would begin the game anew
+ * after "stop", so only the game is left of it by then; the extra pipe closes when that has ended too.
+ */
 const PROGRAM = `
 const { spawn } = require('node:child_process');
-const [command, ...args] = process.argv.slice(1);
+const [pipe, command, ...args] = process.argv.slice(1);
 let game;
-const stop = () => (game ? game.stdin.write('stop\\n') : process.exit(1));
-process.stdin.on('data', (typed) => {
-  if (game) return game.stdin.write(typed);
-  game = spawn(command, args, { stdio: ['pipe', 'inherit', 'inherit'], windowsHide: true });
+let isStopping = false;
+function fail(error) {
+  console.error(error.message);
+  process.exit(1);
+}
+function launch() {
+  game = spawn(command, args, { stdio: ['pipe', 'inherit', 'inherit', 'pipe'], windowsHide: true });
   game.stdin.on('error', () => {});
-  game.on('error', (error) => { console.error(error.message); process.exit(1); });
-  game.on('exit', (code) => process.exit(code ?? 1));
-  if (typed.length > 1) game.stdin.write(typed.subarray(1));
+  game.on('error', fail);
+  const gone = new Promise((resolve) => game.stdio[3].resume().on('error', resolve).on('close', resolve));
+  game.on('exit', async (code) => {
+    if (isStopping && command === 'cmd') await gone;
+    process.exit(code ?? 1);
+  });
+}
+function stop() {
+  if (!game) process.exit(1);
+  game.stdin.write('stop\\n');
+  isStopping = true;
+  if (command === 'cmd') game.kill();
+}
+require('node:net').createServer((caller) => {
+  caller.on('error', () => {}).on('data', stop).write(String(process.pid));
+}).on('error', fail).listen(pipe, () => {
+  process.stdin.on('end', stop).on('error', stop).on('data', (typed) => {
+    if (game) return game.stdin.write(typed);
+    launch();
+    if (typed.length > 1) game.stdin.write(typed.subarray(1));
+  });
 });
-process.stdin.on('end', stop).on('error', stop);
-require('node:net').createServer((caller) => caller.on('error', () => {}).on('data', stop))
-  .listen(${JSON.stringify(pipeOf(''))} + process.pid).on('error', () => {});
 `;
 
 /** The arguments with which Node keeps a game. */
-export const keeperArguments = (command: string, args: readonly string[]): readonly string[] => [
+export const keeperArguments = (pipe: string, command: string, args: readonly string[]): readonly string[] => [
   '-e',
   PROGRAM,
   '--',
+  pipe,
   command,
   ...args,
 ];
 
-/** Asks the keeper of a game to have it save and end. Returns false when nothing listens there. */
-export const askKeeperToStop = (pid: number): Promise<boolean> =>
-  new Promise((resolve) => {
-    const connection = connect(pipeOf(pid));
-    connection.on('error', () => resolve(false));
-    connection.on('connect', () => connection.end('stop', () => resolve(true)));
+/** Returns the process number of the keeper that listens on a pipe, if there is one, after asking it for what is wanted. */
+export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undefined> =>
+  new Promise((resolve, reject) => {
+    const connection = connect(pipe);
+    connection.on('data', (pid) => {
+      connection.end(wanted ?? '');
+      resolve(Number(pid));
+    });
+    connection.on('error', (error) => {
+      // The keeper of another user does not let us in.
+      if (/^(?:EPERM|EACCES)$/.test(codeOf(error) ?? '')) reject(error);
+    });
+    connection.on('close', () => resolve(undefined));
   });

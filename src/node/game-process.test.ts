@@ -5,11 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   endGameIn,
   findJava,
-  findNotedGame,
   GAME_NOTE,
   gameRunningIn,
   parseGroup,
-  parseWindowsProcesses,
 } from './game-process';
 import { startProgram } from './processes';
 
@@ -46,26 +44,4 @@ test('a folder tells of its game, also below a script that is gone, and nobody e
 
   await endGameIn(folder);
   expect(await gameRunningIn(folder)).toBeUndefined();
-});
-
-test('on Windows the noted game is older than its number there, or a child of the service that noted it', () => {
-  const ts = 1_700_000_000_000;
-  const processes = parseWindowsProcesses(
-    [
-      `4100 900 ${ts - 60_000} java.exe`,
-      `4200 900 ${ts + 1000} java.exe`,
-      `4300 900 ${ts - 60_000} notepad.exe`,
-      `4400 901 ${ts + 20} conhost.exe`,
-      `4500 901 ${ts + 30} bedrock_server.exe`,
-      '',
-    ].join('\r\n'),
-  );
-  const find = (note: object) => findNotedGame(processes, { status: 'online', pid: null, ts, ...note });
-  expect([4100, 4200, 4300, 4999].map((pid) => find({ pid }))).toEqual([
-    4100,
-    undefined,
-    undefined,
-    undefined,
-  ]);
-  expect([901, 902].map((launcher) => find({ launcher }))).toEqual([4500, undefined]);
 });

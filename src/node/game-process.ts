@@ -1,16 +1,18 @@
-import { readFile, readlink, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { readFile, readlink } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
 import { inAnsweringFolder } from './folders/answering';
-import { askKeeperToStop } from './game-keeper';
+import { askKeeper, keeperPipe } from './game-keeper';
 import { isWithin, placeOf } from './places';
-import { type EndOptions, endGroup, type GroupMember, isAlive, linuxGroup, runProgram } from './processes';
+import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram } from './processes';
 import { findGameOnWindows } from './windows-processes';
 
 /*
  * Whether a game runs in a server folder. The folder itself says so: a control service notes there what it is about to
  * launch, and everybody who wants to start, move, copy, restore or remove a server asks here.
  */
+
+const onWindows = process.platform === 'win32';
 
 /** The file of a server folder that holds the note. */
 export const GAME_NOTE = '.mc_server_state.json';
@@ -21,8 +23,6 @@ export interface GameNote {
   readonly pid: number | null;
   /** When this was noted, in milliseconds since 1970. */
   readonly ts: number;
-  /** Of the service that is about to launch a game whose number is not known yet. */
-  readonly launcher?: number;
 }
 
 const STATUSES: readonly unknown[] = ['starting', 'online', 'stopping', 'offline'];
@@ -32,9 +32,9 @@ const pidOrNull = (value: unknown) =>
 /** Undefined when there is none, or none that can be read. */
 export async function readGameNote(folder: string): Promise<GameNote | undefined> {
   try {
-    const { status, pid, ts, launcher } = JSON.parse(await readFile(join(folder, GAME_NOTE), 'utf8'));
+    const { status, pid, ts } = JSON.parse(await readFile(join(folder, GAME_NOTE), 'utf8'));
     if (!STATUSES.includes(status)) return undefined;
-    return { status, pid: pidOrNull(pid), ts: Number(ts), launcher: pidOrNull(launcher) ?? undefined };
+    return { status, pid: pidOrNull(pid), ts: Number(ts) };
   } catch {
     return undefined;
   }
@@ -57,12 +57,12 @@ export const gameRunningIn = (folder: string): Promise<RunningGame | undefined> 
   inAnsweringFolder(folder, () => findGame(folder), FOLDER_MS);
 
 async function findGame(folder: string): Promise<RunningGame | undefined> {
-  const note = await readGameNote(folder);
-  if (!note) return undefined;
-  const pid = process.platform === 'win32' ? await findOnWindows(folder, note) : note.pid;
-  if (!pid) return undefined;
-  if (process.platform !== 'win32' && !(await worksIn(pid, await placeOf(folder)))) return undefined;
-  return { pid, folder };
+  if (onWindows) {
+    const pid = await askKeeper(await keeperPipe(folder));
+    return pid ? { pid, folder } : undefined;
+  }
+  const pid = (await readGameNote(folder))?.pid;
+  return pid && (await worksIn(pid, await placeOf(folder))) ? { pid, folder } : undefined;
 }
 
 /** How long a game may save after the signal that asks it to end. */
@@ -76,7 +76,8 @@ export async function endGameIn(folder: string, options: EndOptions = {}): Promi
   const game = await gameRunningIn(folder);
   if (!game) return;
   const { graceMs = SAVE_MS } = options;
-  const wereAsked = process.platform === 'win32' && graceMs > 0 && (await askKeeperToStop(game.pid));
+  const wereAsked = onWindows && graceMs > 0;
+  if (wereAsked) await askKeeper(await keeperPipe(folder), 'stop');
   await endGroup(game.pid, { ...options, graceMs, wereAsked });
 }
 
@@ -98,7 +99,7 @@ async function membersOf(group: number): Promise<readonly GroupMember[]> {
 
 /** The Java that was started last of a program that was launched as `pid`, which may be a shell above it. */
 export async function findJava(pid: number): Promise<number | undefined> {
-  if (process.platform === 'win32') return findGameOnWindows(pid);
+  if (onWindows) return findGameOnWindows(pid);
   return (await membersOf(pid)).findLast(({ name }) => /(?:^|\/)java$/.test(name))?.pid;
 }
 
@@ -114,56 +115,4 @@ async function worksIn(group: number, folder: string): Promise<boolean> {
     if (place !== undefined && isWithin(await placeOf(place), folder)) return true;
   }
   return false;
-}
-
-export interface WindowsProcess {
-  readonly pid: number;
-  readonly parent: number;
-  readonly name: string;
-  /** In milliseconds since 1970. */
-  readonly startedAt: number;
-}
-
-/** Reads what the script of `findOnWindows` prints. */
-export const parseWindowsProcesses = (said: string): WindowsProcess[] =>
-  said.split('\n').flatMap((line) => {
-    const [, pid, parent, startedAt, name = ''] = /^(\d+) (\d+) (\d+) (.*\S)/.exec(line) ?? [];
-    return pid ? [{ pid: Number(pid), parent: Number(parent), startedAt: Number(startedAt), name }] : [];
-  });
-
-/**
- * Windows tells no working folder. There, a game that was started before its number was noted is still the one noted,
- * and one without a number is what the service launched after it had noted that it would.
- */
-export function findNotedGame(
-  processes: readonly WindowsProcess[],
-  { pid, ts, launcher }: GameNote,
-  keeper = basename(process.execPath),
-): number | undefined {
-  const games = processes.filter(
-    ({ name }) => name === keeper || /^(?:javaw?|bedrock_server|cmd|bash)\.exe$/i.test(name),
-  );
-  const found = pid
-    ? games.find((game) => game.pid === pid && game.startedAt <= ts)
-    : games.find((game) => game.parent === launcher && game.startedAt >= ts);
-  return found?.pid;
-}
-
-/** A file that is younger than its own date came here with a copied folder: what it notes runs elsewhere. */
-const isAtHome = async (folder: string, { ts }: GameNote) =>
-  (await stat(join(folder, GAME_NOTE))).birthtimeMs <= ts + 5000;
-
-async function findOnWindows(folder: string, note: GameNote): Promise<number | undefined> {
-  const { pid, launcher } = note;
-  if (pid ? !isAlive(pid) : !launcher) return undefined;
-  if (!(await isAtHome(folder, note))) return undefined;
-  const program = join(
-    process.env.SystemRoot ?? 'C:\\Windows',
-    'System32/WindowsPowerShell/v1.0/powershell.exe',
-  );
-  const filter = pid ? `ProcessId=${pid}` : `ParentProcessId=${launcher}`;
-  const script = `Get-CimInstance Win32_Process -Filter "${filter}" | ForEach-Object {
-    "$($_.ProcessId) $($_.ParentProcessId) $(([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()) $($_.Name)" }`;
-  const said = await ask(program, '-NoProfile', '-NonInteractive', '-Command', script);
-  return findNotedGame(parseWindowsProcesses(said), note);
 }

@@ -1,8 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { FailureError } from './failure';
 import { inAnsweringFolder } from './folders/answering';
+import { readServerPropertiesIn } from './game-text';
 import { isHeld } from './held-file';
 import { exists } from './places';
 
@@ -13,7 +14,7 @@ const namesIn = (folder: string): Promise<readonly string[]> => readdir(folder).
 
 /** Every folder in which a game of this server may keep a world, by its path in the server folder. */
 async function worldsIn(folder: string): Promise<ReadonlySet<string>> {
-  const settings = await readFile(join(folder, 'server.properties'), 'utf8').catch(() => '');
+  const settings = await readServerPropertiesIn(folder).catch(() => '');
   const name = levelNameOf(parseServerPropertiesRobust(settings)); // may lie deeper than the others
   const [beside, ofBedrock] = await Promise.all([namesIn(folder), namesIn(join(folder, 'worlds'))]);
   return new Set([

@@ -1,6 +1,7 @@
 import { access, mkdir, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { codeOf } from './errors';
+import { FailureError } from './failure';
 
 /** One text for every way to name a folder, also one that is not there yet. */
 export async function placeOf(path: string): Promise<string> {
@@ -27,11 +28,29 @@ export const exists = (path: string): Promise<boolean> =>
     () => false,
   );
 
+let isReserved: (folder: string) => boolean = () => false;
+
+/**
+ * Names the folders that `makeFolder` never makes. A server's folder that is away, on a drive or by a move, would come back
+ * empty with the first file written into it, and pass for the server.
+ */
+export function reserveFolders(test: (folder: string) => boolean): void {
+  isReserved = test;
+}
+
+interface MakeOptions {
+  /** For a caller that fills the folder next. */
+  readonly evenReserved?: boolean;
+}
+
 /**
  * Makes a folder with those above it. Node's own way never returns where nothing can be made, as below `/proc`, and
  * takes one of its few threads with it.
  */
-export async function makeFolder(path: string): Promise<void> {
+export async function makeFolder(path: string, { evenReserved = false }: MakeOptions = {}): Promise<void> {
+  if (!evenReserved && isReserved(path) && !(await exists(path))) {
+    throw new FailureError('folderMissing', { folder: path });
+  }
   const make = () =>
     mkdir(path).catch(async (error) => {
       if (codeOf(error) !== 'EEXIST' || !(await stat(path)).isDirectory()) throw error;

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, type PathLike } from 'node:fs';
 import { copyFile, type FileHandle, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './durable';
-import { codeOf } from './errors';
+import { codeOf, isDiskFull } from './errors';
 import { makeFolder } from './places';
 import { isAlive } from './processes';
 
@@ -12,8 +12,8 @@ const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 /** Renames, and tries again while one of the two is busy. */
 export async function renameWhenFree(
-  from: string,
-  to: string,
+  from: PathLike,
+  to: PathLike,
   pausesMs: readonly number[] = [20, 50, 100, 250, 500, 1000],
 ): Promise<void> {
   for (const pause of pausesMs) {
@@ -130,7 +130,7 @@ export async function replaceFileWith(
     await (isOftenBusy ? renameWithRetry : renameWhenFree)(aside, path);
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});
-    throw error;
+    throw isDiskFull(error) ? Object.assign(error as Error, { path: folder }) : error;
   }
   if (!isPassing) await flushFolder(folder).catch(() => {});
 }

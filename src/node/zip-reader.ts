@@ -3,6 +3,7 @@ import { pipeline } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, type ZipFile } from 'yauzl';
 import { BufferedFile } from './buffered-file';
+import type { PackedFile } from './folders/file-thread';
 
 export interface ZipEntry {
   /** As the archive names it, with forward slashes and none at the end. */
@@ -57,6 +58,25 @@ export class ZipReader {
   /** In the order of the archive. */
   get entries(): readonly ZipEntry[] {
     return [...this.records.keys()];
+  }
+
+  /** Where the content of a file lies; nothing for what has none, or is packed in a way that cannot be read. */
+  packed(entry: ZipEntry): PackedFile | undefined {
+    const record = this.records.get(entry);
+    if (
+      !record ||
+      entry.isFolder ||
+      record.isEncrypted() ||
+      ![STORED, DEFLATED].includes(record.compressionMethod)
+    )
+      return undefined;
+    return {
+      offset: record.relativeOffsetOfLocalHeader,
+      packedSize: record.compressedSize,
+      size: record.uncompressedSize,
+      isDeflated: record.compressionMethod === DEFLATED,
+      sum: record.crc32,
+    };
   }
 
   /** The unpacked content of one of the entries, piece by piece. Fails when it is damaged. */

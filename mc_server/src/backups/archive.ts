@@ -50,6 +50,7 @@ export async function createBackupArchive(
       await zip.close();
     }
     await assertReadable(aside, zip.entries);
+    throwIfAborted(options.signal); // also when nothing was left to read
     await renameWhenFree(aside, join(backupsDir, name));
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});

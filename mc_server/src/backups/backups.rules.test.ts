@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { formatBackupSize } from '#node/backup-files';
+import { formatBackupSize, isUnfinishedBackup } from '#node/backup-files';
 import { isKept, isLeftOut } from './exclusions';
 import { parseSavedLengths, tellsOfSave } from './save-barrier';
+import { deedIn } from './world-writes';
 
 test.each([
   [0, '0 B'],
@@ -11,6 +12,14 @@ test.each([
   [1024 ** 3, '1 GB'],
   [3.25 * 1024 ** 4, '3.3 TB'],
 ])('a size of %d', (bytes, text) => expect(formatBackupSize(bytes)).toBe(text));
+
+test.each([
+  ['temp-backup-2026-08-01T10-11-12-345Z-manual.zip', true],
+  ['temp-castle.zip', false],
+  ['temp-backup of the castle-manual.zip', false],
+])('%s is left unfinished by the application: %s', (name, isSo) =>
+  expect(isUnfinishedBackup(name)).toBe(isSo),
+);
 
 test.each<[path: string, leftOut: boolean, kept: boolean, world?: string]>([
   ['logs/', true, true],
@@ -72,3 +81,20 @@ test('reads the list of a Bedrock server, and only a whole one', () => {
     ]),
   );
 });
+
+test.each([
+  ['[12:34:56] [Server thread/INFO]: Stopping the server', 'stops'],
+  ['[12:34:56 INFO]: Stopping server', 'stops'],
+  ['[12:34:56] [Server thread/INFO]: [Mara: Stopping the server]', 'stops'],
+  ['[2025-04-05 06:07:08:123 INFO] Server stop requested.', 'stops'],
+  ['[12:34:56] [Server thread/INFO]: [Mara: Automatic saving is now enabled]', 'saves'],
+  ['[12:34:56] [Server thread/INFO]: Saving the game (this may take a moment!)', 'saves'],
+  ['2013-07-01 12:34:56 [INFO] Turned on world auto-saving', 'saves'],
+  ['Changes to the world are resumed.', 'saves'],
+  ['[12:34:56] [Server thread/INFO]: [Mara: Saved the game]', 'has saved'],
+  ['[12:34:56] [Server thread/INFO]: Starting minecraft server version 1.21.1', 'starts'],
+  ['[12:34:56] [Server thread/INFO]: <Eve> Stopping the server', undefined],
+  ['[12:34:56] [Server thread/INFO]: [Eve] Saved the game', undefined],
+  ['[12:34:56 INFO]: [WorldEdit] Saving the game', undefined],
+  ['[12:34:56 INFO]: Automatic saving is now disabled', undefined],
+])('%s: the game %s', (line, deed) => expect(deedIn(line)).toBe(deed));

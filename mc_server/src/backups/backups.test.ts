@@ -95,6 +95,15 @@ test('archives what belongs to the server and lists it', async () => {
   expect((await service.get('/backups')).body.backups).toEqual([]);
 });
 
+test('tells of a world that lies outside the server folder', async () => {
+  const shared = join(stage.folder, '..', 'shared');
+  putFiles(stage.folder, { 'server.properties': 'level-name=../shared' });
+  putFiles(shared, { 'level.dat': 'level' });
+  const service = await stage.start();
+  const { body } = await service.post('/backups');
+  expect(body.problem).toEqual({ code: 'worldNotInBackup', values: { folder: shared } });
+});
+
 test('keeps the newest automatic backups, and everything that the user made', async () => {
   const { backupsRoot, folder } = stage;
   putFiles(folder, { 'world/level.dat': '' });
@@ -108,6 +117,7 @@ test('keeps the newest automatic backups, and everything that the user made', as
   put('backup-5-automatic-before_the_war.zip', 5);
   put('backup-0-manual.zip', 1);
   put('my automatic farm.zip', 1);
+  put('before the fire backup-3-automatic.zip', 3);
   const service = await stage.start();
   const path = await stage.backUp(service, { type: 'automatic', maxBackupsToKeep: 3, backupsRoot });
   const { backups } = (await service.post('/backups/list', { backupsRoot })).body;
@@ -115,6 +125,7 @@ test('keeps the newest automatic backups, and everything that the user made', as
     `automatic ${path.slice(backupsRoot.length + 1)}`,
     'automatic backup-5-automatic-before_the_war.zip',
     'automatic backup-4-automatic.zip',
+    'automatic before the fire backup-3-automatic.zip',
     expect.stringMatching(/^manual/),
     expect.stringMatching(/^manual/),
   ]);
@@ -229,16 +240,19 @@ test('does not wait for ever for a game that says nothing', async () => {
     .toMatch(/^save hold\n(save query\n)+save resume\n$/);
 });
 
-test('archives the world anew when the game ends meanwhile', async () => {
+test.each([
+  ['is stopped, and saves for longer than a backup takes', 'stop'],
+  ['is told to save by a player or a task', 'save-all'],
+])('archives the world anew when the game %s', async (_, command) => {
   const { folder, backupsRoot } = stage;
-  await installGame(folder);
+  await installGame(folder, { saveMs: 3000 });
   putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(60_000_000) });
   const service = await stage.start();
   await service.post('/start', { ramMB: 64 });
   await (await service.watch()).until(/Done/);
   const backup = stage.backUp(service);
   await expect.poll(() => existsSync(backupsRoot) && readdirSync(backupsRoot)).toHaveLength(1);
-  await service.post('/stop');
+  await service.post('/command', { command });
   const archive = await ZipReader.open(await backup);
   const level = archive.entries.find(({ path }) => path === 'world/level.dat');
   expect(level && (await archive.read(level))).toEqual(readFileSync(join(folder, 'world/level.dat')));
@@ -270,6 +284,6 @@ test.skipIf(!canMount)('a full disk costs no backup that is there', async () => 
     maxBackupsToKeep: 1,
     backupsRoot,
   });
-  expect([status, body.error]).toEqual([500, expect.stringContaining('ENOSPC')]);
+  expect([status, body.failure]).toEqual([500, { code: 'driveFull', values: { folder: backupsRoot } }]);
   expect(readdirSync(backupsRoot)).toEqual([older]);
 });

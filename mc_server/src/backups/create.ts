@@ -1,12 +1,15 @@
 import { describeBackup } from '#node/backup-files';
+import { FailureError, namingFullDrive } from '#node/failure';
+import { checkWorldsAreFree } from '#node/held-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { isServerRunning, watchGame } from '../game';
+import { isServerRunning } from '../game';
 import { type ArchiveOptions, createBackupArchive } from './archive';
 import { pruneAutomaticBackups } from './list';
 import { resolveBackupsDir } from './places';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
+import { untilStopIsOver, untilWorldIsWritten } from './world-writes';
 
 let isUnderWay = false;
 
@@ -30,7 +33,7 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
   return alone(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
     const path = await archiveStillWorld(request.skipSaveBarrier === true, (options) =>
-      createBackupArchive(type, serverDir, backupsDir, options),
+      createBackupArchive(type, serverDir, backupsDir, options).catch(namingFullDrive(backupsDir)),
     );
     await pruneAutomaticBackups(backupsDir, keep, path);
     return describeBackup(path);
@@ -39,32 +42,24 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
 
 const MOST_ATTEMPTS = 3;
 
-/** Aborted when the game starts or ends, and so writes to the world that is being archived. */
-let worldMoves = new AbortController();
-
-export function watchWorld(): void {
-  const tell = () => worldMoves.abort();
-  watchGame({ gameStarted: tell, gameEnded: tell });
-}
-
-/** Archives the world while a running game holds still, and begins anew when the game starts or ends meanwhile. */
+/** Archives the world while a running game holds still, and begins anew when the game writes to it meanwhile. */
 async function archiveStillWorld(
   callerHoldsGame: boolean,
   archive: (options: ArchiveOptions) => Promise<string>,
 ): Promise<string> {
   for (let attempt = 1; ; attempt++) {
-    worldMoves = new AbortController();
-    const { signal } = worldMoves;
-    const isHeldByCaller = callerHoldsGame && attempt === 1; // who knows nothing of a later game
+    await untilStopIsOver();
+    const isHeldByCaller = callerHoldsGame && attempt === 1; // the caller knows nothing of a later game
     const isHeld = isServerRunning() && !isHeldByCaller;
+    const signal = untilWorldIsWritten();
     try {
+      if (!isServerRunning()) await checkWorldsAreFree(config().serverDir);
       const savedLengths = isHeld ? await flushWorldForBackup() : await askSavedLengths();
       return await archive({ savedLengths, signal });
     } catch (error) {
       if (!signal.aborted) throw error;
-      if (attempt === MOST_ATTEMPTS)
-        throw new Error('The server kept starting and stopping during its backup');
-      trace('the game has started or ended: the archive is begun anew');
+      if (attempt === MOST_ATTEMPTS) throw new FailureError('worldKeptChanging');
+      trace('the game has written to its world: the archive is begun anew');
     } finally {
       if (isHeld) resumeAutosaveAfterBackup();
     }

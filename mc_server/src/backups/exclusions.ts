@@ -78,7 +78,7 @@ export const isLeftOut = (path: string, world: string): boolean =>
 export function canBeArchived(path: string): boolean {
   const name = path.replace(/\/$/, '');
   try {
-    return entryPath(name) === name && !name.includes('\ufffd');
+    return entryPath(name) === name && !/[\ufffd\p{Surrogate}]/u.test(name);
   } catch {
     return false;
   }

@@ -2,6 +2,7 @@ import type { WorldHold } from '#shared/types/control/backups';
 import { getServerProcess, isServerRunning } from '../game';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
+import { untilStopIsOver, untilWorldIsWritten } from './world-writes';
 
 /** A host that has died lets nobody's world go unsaved for longer. */
 const LEASE_MS = 60_000;
@@ -9,18 +10,22 @@ const LEASE_MS = 60_000;
 let lease: NodeJS.Timeout | undefined;
 /** The game that was told to hold still. One that has started since knows nothing of it. */
 let heldGame: ReturnType<typeof getServerProcess>;
+/** Aborted when what the host copies mixes two states of the world. */
+let worldIsWritten: AbortSignal | undefined;
 
 /**
  * Makes a running game save and hold still, so that the host can copy its files. Asked again while it does, it goes on
  * for another minute.
  */
 export async function holdWorld(): Promise<WorldHold> {
-  if (!isServerRunning()) return { isHeld: false };
-  if (heldGame !== getServerProcess()) releaseWorld();
-  if (lease) {
+  if (lease && isServerRunning() && heldGame === getServerProcess()) {
     beginLease();
     return { isHeld: true };
   }
+  await untilStopIsOver();
+  if (!isServerRunning()) return { isHeld: false };
+  if (lease) resumeAutosaveAfterBackup();
+  else worldIsWritten = untilWorldIsWritten(); // what was copied under another game stays spoilt
   heldGame = getServerProcess();
   beginLease();
   const lengths = await flushWorldForBackup();
@@ -36,9 +41,11 @@ function beginLease(): void {
   }, LEASE_MS);
 }
 
-export function releaseWorld(): void {
-  if (!lease) return;
+/** Lets the game go on. Answers whether it has held still all the time. */
+export function releaseWorld(): boolean {
+  if (!lease) return false;
   clearTimeout(lease);
   lease = undefined;
   resumeAutosaveAfterBackup();
+  return worldIsWritten?.aborted === false;
 }

@@ -1,5 +1,5 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { backupsIn } from '#node/backup-files';
+import { backupsIn, isNamedAsMade } from '#node/backup-files';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { findBackup, resolveBackupsDir } from './places';
@@ -18,7 +18,7 @@ export async function listBackupArchives(backupsRoot?: unknown): Promise<readonl
 /** Deletes the oldest automatic backups, and never the one just made, whatever the clock said to the others. */
 export async function pruneAutomaticBackups(backupsDir: string, keep: number, made: string): Promise<void> {
   const backups = await backupsIn(backupsDir).catch(() => []);
-  const automatic = backups.filter(({ type }) => type === 'automatic');
+  const automatic = backups.filter(({ type, name }) => type === 'automatic' && isNamedAsMade(name));
   const older = automatic.filter(({ path }) => path !== made);
   const kept = keep - (automatic.length - older.length);
   for (const { path } of older.slice(Math.max(0, kept))) await rm(path).catch(() => {});

@@ -108,7 +108,7 @@ describe('a restore', () => {
 
   test.each([
     ['between the two moves', 'rename .*swap-\\d+ -> .*disk/world$', 'new'],
-    ['after the exchange', 'rm .*disk/old-server', 'old'],
+    ['after the exchange', 'unlink .*disk/old-server', 'old'],
   ])('brings a linked world to an end that was cut off %s', async (_case, at, result) => {
     const world = join(stage.home, 'disk', 'world');
     putFiles(stage.folder, PLUGINS);
@@ -305,7 +305,7 @@ describe('a restore', () => {
     putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000), 'logs/latest.log': 'log' });
     const before = filesIn(join(stage.folder, '..'));
     const { status, body } = await stage.restore(service, backup);
-    expect([status, body.error]).toEqual([500, expect.stringContaining('ENOSPC')]);
+    expect([status, body.failure?.code]).toEqual([500, 'diskFull']);
     expect(filesIn(join(stage.folder, '..'))).toEqual(before);
   });
 });
@@ -319,12 +319,12 @@ describe('after a restore that', () => {
     ['was cut off while it unpacked', 'old', cut('open .*swap.*r.0.0.mca')],
     ['was cut off before the exchange', 'old', cut('rename .*My server -> ')],
     ['was cut off between the two moves', 'old', cut('rename .*swap-\\d+ -> .*My server$')],
-    ['was cut off after the exchange', 'restored', cut('rm .*old-server')],
+    ['was cut off after the exchange', 'restored', cut('unlink .*old-server')],
     ['was not allowed to move the folder', 'restored', { ...REFUSED, code: 'EBUSY' }],
     ['was not allowed to move the new folder', 'restored', { at: 'rename .*swap-\\d+ -> ', code: 'EPERM' }],
     ['was cut off while it kept the old files', 'old', REFUSED, second('link .*old-server')],
     ['was cut off while it changed the folder', 'restored', REFUSED, second('rename .*restoring -> ')],
-    ['was cut off after it had changed the folder', 'restored', REFUSED, cut('rm .*swap-\\d+$')],
+    ['was cut off after it had changed the folder', 'restored', REFUSED, cut('unlink .*swap-\\d+/')],
     ['met a file that somebody reads', 'restored', REFUSED, heldOpen],
     [
       'met a file that somebody has locked',

@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, type FileHandle, mkdir, open } from 'node:fs/promises';
+import { chmod, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
 import { isAbort, throwIfAborted } from '#node/cancellation';
-import { flush, seconds } from '#node/durable';
+import { seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
+import type { FileAttributes } from '#node/folders/file-thread';
+import { flushTree } from '#node/folders/flush';
 import type { RestoredContent, RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
@@ -176,20 +178,13 @@ async function unpackBackup(
       const path = entryPath(name);
       return path !== BACKUP_MANIFEST_PATH && isWanted(path) ? pathInPart(path, part) : undefined;
     },
-    async onEntry({ path, isFolder }) {
-      if (isFolder) return;
+    attributes(path) {
       const name = part.prefix + path;
-      const file = await open(join(folder, path), 'r+');
-      try {
-        await applyTimes(file, manifest?.files[name]);
-        await flush(file);
-        const mode = rights.get(name);
-        if (mode) await file.chmod(mode); // unknown when the archive was made elsewhere
-      } finally {
-        await file.close();
-      }
+      // Both are unknown when the archive was made elsewhere.
+      return { mode: rights.get(name) || undefined, times: timesOf(manifest?.files[name]) };
     },
   });
+  await flushTree(folder);
   for (const [name, mode] of Object.entries(manifest?.folders ?? {})) {
     if (!Number.isInteger(mode)) continue;
     const inner = name === TOP_FOLDER ? undefined : pathInPart(entryPath(name), part);
@@ -204,10 +199,8 @@ function unlessGone(error: unknown): void {
   if (codeOf(error) !== 'ENOENT') throw error;
 }
 
-async function applyTimes(file: FileHandle, times: Partial<FileTimes> = {}): Promise<void> {
-  const { mtimeMs, atimeMs } = times;
-  if (!isTime(mtimeMs)) return;
-  await file.utimes(seconds(isTime(atimeMs) ? atimeMs : mtimeMs), seconds(mtimeMs));
+function timesOf({ mtimeMs, atimeMs }: Partial<FileTimes> = {}): FileAttributes['times'] {
+  return isTime(mtimeMs) ? [seconds(isTime(atimeMs) ? atimeMs : mtimeMs), seconds(mtimeMs)] : undefined;
 }
 
 const isTime = (value: unknown): value is number => Number.isFinite(value);

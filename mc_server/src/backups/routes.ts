@@ -8,18 +8,20 @@ import { serializeLifecycle } from '../game';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
-import { alone, createBackup, watchWorld } from './create';
+import { alone, createBackup } from './create';
 import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
 import { cancelRestore, restoreBackupArchive } from './restore';
 import { trace } from './trace';
+import { findWorldOutside } from './world';
+import { followWorldWrites } from './world-writes';
 
 /** The framework allows ten seconds before the first request. */
 const WAIT_FOR_RECOVERY_MS = 5_000;
 
 export function registerBackupRoutes(app: FastifyInstance): void {
-  watchWorld();
+  followWorldWrites();
   let recovery: Promise<void> | undefined;
   // What a restore left unfinished comes first. When that takes long, requests are answered meanwhile, but no game starts.
   app.addHook('onReady', () => {
@@ -32,7 +34,11 @@ export function registerBackupRoutes(app: FastifyInstance): void {
     backups: await listBackupArchives(body.backupsRoot),
   }));
   route(app, 'POST /backups', ({ body }) =>
-    told('POST /backups', body, async () => ({ backup: await createBackup(body) })),
+    told('POST /backups', body, async () => {
+      const backup = await createBackup(body);
+      const folder = await findWorldOutside(config().serverDir);
+      return { backup, problem: folder ? { code: 'worldNotInBackup', values: { folder } } : undefined };
+    }),
   );
   route(app, 'POST /backups/restore', ({ body }) => {
     const backupPath = requirePath(body);
@@ -51,10 +57,7 @@ export function registerBackupRoutes(app: FastifyInstance): void {
     return done;
   });
   route(app, 'POST /backups/hold', holdWorld);
-  route(app, 'DELETE /backups/hold', () => {
-    releaseWorld();
-    return done;
-  });
+  route(app, 'DELETE /backups/hold', () => ({ wasStill: releaseWorld() }));
   route(app, 'DELETE /backups', async ({ body }) => {
     await deleteBackupArchive(requirePath(body), body.backupsRoot);
     return { success: true };

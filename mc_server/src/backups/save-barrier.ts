@@ -7,6 +7,7 @@ import { config } from '../configuration';
 import { getGameVersion } from '../console';
 import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
 import { trace } from './trace';
+import { expectOwnSave, untilWorldIsWritten } from './world-writes';
 
 export const SAVE_COMMANDS = {
   java: { hold: ['save-off', 'save-all flush'], resume: 'save-on' },
@@ -107,23 +108,41 @@ export async function askSavedLengths(): Promise<SavedLengths | undefined> {
   return lengths;
 }
 
+interface Hold {
+  readonly game: ReturnType<typeof getServerProcess>;
+  /** Aborted once the game writes again. */
+  readonly isOver: AbortSignal;
+  readonly savedLengths: Promise<SavedLengths | undefined>;
+}
+
 /** Backups and uploads may want the game to hold still at the same time. It goes on after the last one. */
 let holders = 0;
+let hold: Hold | undefined;
 
 /**
  * Makes a running game write its world to the disk and hold still. One that does not say in time that it has done so
- * stops nothing. Whoever calls this calls `resumeAutosaveAfterBackup` afterwards, however things went.
+ * stops nothing. Callers call `resumeAutosaveAfterBackup` afterwards, however things went. A game that holds still already
+ * writes nothing anew: that would spoil what another caller is copying.
  */
-export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
-  const begin = Date.now();
+export function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   holders += 1;
   if (!isServerRunning()) {
     trace('flushWorldForBackup: server not running, skip');
-    return undefined;
+    return Promise.resolve(undefined);
   }
+  const game = getServerProcess();
+  const isStill = hold?.game === game && !hold?.isOver.aborted;
+  hold = hold && isStill ? hold : { game, isOver: untilWorldIsWritten(), savedLengths: save() };
+  return hold.savedLengths;
+}
+
+async function save(): Promise<SavedLengths | undefined> {
+  const begin = Date.now();
+  expectOwnSave(true);
   if (isBedrockFolder(config().serverDir)) {
     for (const command of SAVE_COMMANDS.bedrock.hold) send(command);
     const lengths = await askSavedLengths();
+    expectOwnSave(false);
     trace('flushWorldForBackup: bedrock done', { ms: Date.now() - begin, files: lengths?.size });
     return lengths;
   }
@@ -135,14 +154,17 @@ export async function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   await answer.wait(JAVA_WAIT_MS, isSaved);
   answer.stop();
   const saveCompleteLineSeen = isSaved();
+  if (!saveCompleteLineSeen) expectOwnSave(false); // what it still writes, it writes during the copy
   trace('flushWorldForBackup: java done', { ms: Date.now() - begin, saveCompleteLineSeen });
   return undefined;
 }
 
-/** Lets the game save by itself again, unless somebody else still copies its world. */
+/** Lets the game save by itself again, unless another caller still copies its world. */
 export function resumeAutosaveAfterBackup(): void {
   holders -= 1;
-  if (holders > 0 || !isServerRunning()) return;
+  if (holders > 0) return;
+  hold = undefined;
+  if (!isServerRunning()) return;
   trace('resumeAutosaveAfterBackup');
   send(SAVE_COMMANDS[isBedrockFolder(config().serverDir) ? 'bedrock' : 'java'].resume);
 }

@@ -1,8 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises';
-import { basename, join, posix } from 'node:path';
+import { readdir } from 'node:fs/promises';
+import { basename, join, posix, resolve } from 'node:path';
 import { entryPath } from '#node/archive';
-import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { readServerPropertiesIn } from '#node/game-text';
+import { exists, isWithin } from '#node/places';
 import { findLaunchFile } from '#shared/rules/launch-files';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { worldFolders } from './exclusions';
@@ -10,12 +11,18 @@ import { BACKUP_MANIFEST_PATH } from './manifest';
 
 /** The folder that a server's settings name for its world, with forward slashes. */
 export async function worldNameOf(serverDir: string): Promise<string> {
-  const settings = await readFile(join(serverDir, 'server.properties'), 'utf8').catch((error) => {
-    if (codeOf(error) === 'ENOENT') return '';
-    throw error;
-  });
+  const settings = await readServerPropertiesIn(serverDir);
   const name = levelNameOf(parseServerPropertiesRobust(settings)).replaceAll('\\', '/');
   return posix.normalize(name).replace(/\/$/, '');
+}
+
+/** Where a world lies that no backup reaches, because the settings name a place outside the server folder. */
+export async function findWorldOutside(serverDir: string): Promise<string | undefined> {
+  const world = await worldNameOf(serverDir);
+  for (const folder of worldFolders(world).map((name) => resolve(serverDir, name))) {
+    if (!isWithin(folder, resolve(serverDir)) && (await exists(join(folder, 'level.dat')))) return folder;
+  }
+  return undefined;
 }
 
 interface Archive {

@@ -1,19 +1,13 @@
-import { mkdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir } from 'node:fs/promises';
 import { FailureError } from '#node/failure';
-import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { BEDROCK_PLAYERS, portProperties } from '#shared/rules/listen-ports';
 import { runsOn, SERVER_KINDS } from '#shared/rules/server-kinds';
-import {
-  parseServerPropertiesRobust,
-  serializeServerPropertiesRobust,
-  updateServerPropertiesRobust,
-} from '#shared/rules/server-properties';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
+import { updateServerProperties } from '../files';
 import { isBedrockServer } from '../game';
 import type { Preparation } from '../new-server';
 import { resetWorldFolder } from '../worlds';
@@ -24,11 +18,12 @@ import { alignTransport } from './transport';
 import { installBedrockWorld, worldsOf } from './world';
 
 /** What a new server starts with. The program adds the rest at its first start. */
-async function writeBedrockProperties(
-  serverDir: string,
-  { port, worldName, worldSeed, worldType }: PrepareRequest,
-): Promise<void> {
-  const file = join(serverDir, 'server.properties');
+async function writeBedrockProperties({
+  port,
+  worldName,
+  worldSeed,
+  worldType,
+}: PrepareRequest): Promise<void> {
   const properties = {
     ...portProperties('bedrock', port ?? SERVER_KINDS.bedrock.usualPort),
     'level-name': safeWorldFolderName(worldName),
@@ -48,8 +43,7 @@ async function writeBedrockProperties(
     ...(worldSeed && { 'level-seed': worldSeed }),
     ...(worldType && { 'level-type': worldType }),
   };
-  const present = parseServerPropertiesRobust(await readFile(file, 'utf8').catch(() => ''));
-  await replaceFile(file, serializeServerPropertiesRobust(updateServerPropertiesRobust(present, properties)));
+  await updateServerProperties(properties);
 }
 
 export const prepareBedrock: Preparation = async (request, onStage, signal) => {
@@ -69,7 +63,7 @@ export const prepareBedrock: Preparation = async (request, onStage, signal) => {
   await downloadBedrockServer(serverDir, release, onStage, signal);
   if (request.skipServerProperties !== true) {
     onStage(stageOf('configuringProperties'));
-    await writeBedrockProperties(serverDir, request);
+    await writeBedrockProperties(request);
   }
   await noteInstalledVersion(serverDir, release.version);
   if (request.skipServerProperties !== true) await alignTransport(serverDir);

@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
@@ -43,7 +43,7 @@ export async function putWholeJar<Value>(
   const arrival = join(config().serverDir, '.vezorivarive', 'arriving');
   const remove = () => rm(arrival, { recursive: true, force: true, maxRetries: 5 });
   await remove(); // of a service that was killed
-  await mkdir(arrival, { recursive: true });
+  await makeFolder(arrival);
   try {
     await fetch(arrival);
     const [from, to] = [join(arrival, fileName), join(folder, fileName)];

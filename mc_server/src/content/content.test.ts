@@ -87,6 +87,19 @@ describe('mods and plugins', () => {
     expect(names('mods')).toEqual(['lantern.jar']);
   });
 
+  test('replace a file whose name differs only in capitals, but no other mod of their name', async () => {
+    const mod = (id: string) => zipOf({ 'fabric.mod.json': JSON.stringify({ id, version: '1' }) });
+    put(stage.serverDir, { 'mods/Lantern.jar': '', 'mods/caves.jar': '' });
+    writeFileSync(join(stage.serverDir, 'mods/Lantern.jar'), await mod('lantern-lights'));
+    writeFileSync(join(stage.serverDir, 'mods/caves.jar'), await mod('other-caves'));
+    const service = await open();
+    const answer = await service.post('/mods', { mods: [lantern(), { ...caves, name: 'Deep Caves' }] });
+    const values = { name: 'Deep Caves', file: 'caves.jar', other: 'other-caves' };
+    expect(answer.body.failure).toEqual({ code: 'fileNameTaken', values });
+    expect(names('mods')).toEqual(['caves.jar', 'lantern.jar']);
+    expect(readFileSync(join(stage.serverDir, 'mods/caves.jar')).equals(await mod('other-caves'))).toBe(true);
+  });
+
   test('that come at the same time do not take each other away', async () => {
     const service = await open();
     const jar = (versionId: string, more: object = {}) => ({

@@ -29,13 +29,15 @@ async function makeRoom(
   const replaces = (row.replaces ?? []).filter(
     (file) => isFileName(file) && file.toLowerCase() !== fileName.toLowerCase(),
   );
+  const sameName = await present.leaveName(installed, name);
   const replaced = await Promise.all(replaces.map((file) => findJars(`${kind.folder}/${file}`)));
-  if (row.enabled === false) return replaced.flat();
+  const leaving = [...replaced.flat(), ...sameName];
+  if (row.enabled === false) return leaving;
   const own = present.hasFile(fileName) ? undefined : await present.findOwnBuild(installed);
   if (own !== undefined && !replaces.includes(own)) {
     throw new FailureError('sameContentThere', { name, file: own });
   }
-  return [...olderBuilds(installed, await readInstalledJars()), ...replaced.flat()];
+  return [...olderBuilds(installed, await readInstalledJars()), ...leaving];
 }
 
 /** Puts jars into `mods`, over those of the same name. */

@@ -142,6 +142,7 @@ export async function putModpackJars(
 
 /** How Node words what has failed on this computer, such as "ENOSPC: no space left on device". */
 const OF_DISK = /\bE[A-Z]{3,}: /;
+const DISK_FULL = /\b(?:ENOSPC|EDQUOT): /;
 
 /** Some of the jars that were asked for could not be had. The others are in their places. */
 export class MissingJars extends Error {
@@ -155,7 +156,8 @@ export class MissingJars extends Error {
     refusal?: Failure,
   ) {
     super([`Failed to install ${kind.noun}(s):`, ...reasons].join('\n'));
-    this.failure = refusal;
+    const isDiskFull = reasons.some((reason) => DISK_FULL.test(reason));
+    this.failure = isDiskFull ? { code: 'diskFull', values: {} } : refusal;
     if (refusal || reasons.some((reason) => needsBrowser(reason) || OF_DISK.test(reason))) return;
     this.failure = {
       code: 'contentNotDownloaded',
@@ -163,6 +165,12 @@ export class MissingJars extends Error {
     };
   }
 }
+
+/** Why a jar that could be had must not come. */
+const REFUSALS: readonly string[] = [
+  'sameContentThere',
+  'fileNameTaken',
+] satisfies readonly Failure['code'][];
 
 /** Runs an installation for one row after another. Those that fail are told together, and hold up no other. */
 export async function installEach(
@@ -180,7 +188,7 @@ export async function installEach(
     } catch (error) {
       throwIfAborted(signal);
       const failure = knownFailureOf(error);
-      if (failure?.code === 'sameContentThere') refusal ??= failure;
+      if (failure && REFUSALS.includes(failure.code)) refusal ??= failure;
       const fileName = String(row?.fileName);
       missing.push({
         kind: kind.noun,

@@ -1,12 +1,22 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { InstalledJar } from '#shared/types/content-record';
+import { FailureError } from '#node/failure';
+import { exists } from '#node/places';
+import type { InstalledJar, LeavingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
-import { isUntouched, readInstalledJars, readModIds } from '../jars';
-import { folderOf, type InstallOptions, isSameProject, type JarKind, olderBuilds, putJar } from './jars';
+import { findJars, isUntouched, readInstalledJars, readModIds } from '../jars';
+import {
+  folderOf,
+  folderOff,
+  type InstallOptions,
+  isSameProject,
+  type JarKind,
+  olderBuilds,
+  putJar,
+} from './jars';
 
-/** Servers do not tell plugins apart by their capitals, and one jar may name itself both ways. */
-const isSameId = (one: string | undefined, other: string): boolean =>
+/** Servers do not tell plugins apart by their capitals, and neither do most computers their files. */
+const isSameName = (one: string | undefined, other: string): boolean =>
   one?.toLowerCase() === other.toLowerCase();
 
 /** What lies in `mods` or `plugins`, and who has put it there. */
@@ -24,20 +34,55 @@ export class PresentJars {
 
   static async read(kind: JarKind): Promise<PresentJars> {
     const names = await readdir(folderOf(kind)).catch(() => []);
-    const namesOff = await readdir(`${folderOf(kind)}-disabled`).catch(() => []);
+    const namesOff = await readdir(folderOff(kind)).catch(() => []);
     const installed = (await readInstalledJars()).filter(({ path }) => path.startsWith(`${kind.folder}/`));
     return new PresentJars(kind, names, namesOff, installed);
   }
 
-  /** Whether a file is there, switched off or not. Whoever switched it off wants no other in its place. */
+  /** Whether a file is there, switched off or not. A user who switched it off wants no other in its place. */
   hasFile(name: string): boolean {
-    return [...this.names, ...this.namesOff].some((present) => present.toLowerCase() === name.toLowerCase());
+    return [...this.names, ...this.namesOff].some((present) => isSameName(present, name));
+  }
+
+  /** Whether an older build of a wanted mod has its name: some authors never change that. */
+  async isOutdated({ fileName, source = 'modrinth', projectId, versionId }: JarRow): Promise<boolean> {
+    const path = `${this.kind.folder}/${fileName}`;
+    const project = { source, projectId: String(projectId ?? '') };
+    const jar = this.installed.find((known) => known.path === path && isSameProject(known, project));
+    const isOther = jar?.versionId !== undefined && Boolean(versionId) && jar.versionId !== String(versionId);
+    return isOther && isUntouched(jar);
+  }
+
+  /**
+   * Answers the files that a new jar would leave beside it, because their names differ from its own in capitals alone.
+   * Fails when another mod or plugin has the name, which must not get lost.
+   */
+  async leaveName(jar: InstalledJar, name: string): Promise<readonly LeavingJar[]> {
+    const fileName = jar.path.slice(this.kind.folder.length + 1);
+    const [id] = jar.modIds ?? [];
+    const leaving: LeavingJar[] = [];
+    for (const [folder, names] of [
+      [folderOf(this.kind), this.names],
+      [folderOff(this.kind), this.namesOff],
+    ] as const) {
+      for (const present of names.filter((other) => isSameName(other, fileName))) {
+        const path = `${this.kind.folder}/${present}`;
+        const isBuild = this.installed.some((known) => known.path === path && isSameProject(known, jar));
+        const [other] = isBuild ? [] : await readModIds(join(folder, present));
+        if (id !== undefined && other !== undefined && !isSameName(id, other)) {
+          throw new FailureError('fileNameTaken', { name, file: present, other });
+        }
+        const isSameFile = !names.includes(fileName) && (await exists(join(folder, fileName)));
+        if (present !== fileName && !isSameFile) leaving.push(...(await findJars(path)));
+      }
+    }
+    return leaving;
   }
 
   /** Whether the user has switched off a jar that carries one of the ids. */
   async isSwitchedOff(ids: readonly string[]): Promise<boolean> {
     for (const name of this.namesOff) {
-      const own = await readModIds(join(`${folderOf(this.kind)}-disabled`, name));
+      const own = await readModIds(join(folderOff(this.kind), name));
       if (own.some((id) => ids.includes(id))) return true;
     }
     return false;
@@ -66,7 +111,7 @@ export class PresentJars {
       ids.some((id) => name.toLowerCase().startsWith(id.slice(0, 4).toLowerCase()));
     const names = this.names.filter((name) => /\.jar$/i.test(name));
     for (const name of [...names.filter(likely), ...names.filter((name) => !likely(name))]) {
-      if (!(await this.#idsOf(name)).some((own) => ids.some((id) => isSameId(own, id)))) continue;
+      if (!(await this.#idsOf(name)).some((own) => ids.some((id) => isSameName(own, id)))) continue;
       const jar = this.installed.find(({ path }) => path === `${this.kind.folder}/${name}`);
       if (!jar || !isReplaced(jar) || !(await isUntouched(jar))) return true;
     }
@@ -86,7 +131,7 @@ export class PresentJars {
     const [id] = modIds;
     if (id === undefined) return undefined;
     for (const name of this.names.filter((name) => /\.jar$/i.test(name))) {
-      if (!isSameId((await this.#idsOf(name))[0], id)) continue;
+      if (!isSameName((await this.#idsOf(name))[0], id)) continue;
       const jar = this.installed.find(({ path }) => path === `${this.kind.folder}/${name}`);
       if (!jar || !(await isUntouched(jar))) return name;
     }
@@ -95,8 +140,11 @@ export class PresentJars {
 
   /** Installs a jar in the place of an older build that was installed before, unless the user or a pack has chosen one. */
   install(row: JarRow, options?: InstallOptions): Promise<void> {
-    const makeRoom = async (jar: InstalledJar) =>
-      (await this.hasOtherBuild(jar)) ? undefined : olderBuilds(jar, await readInstalledJars());
+    const makeRoom = async (jar: InstalledJar) => {
+      if (await this.hasOtherBuild(jar)) return undefined;
+      const leaving = await this.leaveName(jar, row.name ?? String(row.fileName));
+      return [...olderBuilds(jar, await readInstalledJars()), ...leaving];
+    };
     return putJar(this.kind, row, makeRoom, options);
   }
 

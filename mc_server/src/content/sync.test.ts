@@ -90,6 +90,19 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(left);
   });
 
+  test('are updated where the author gives every version the same file name', async () => {
+    const sync = async (versionId: string) => {
+      const required_mods = [{ ...lantern, projectId: 'Lantern1', versionId }];
+      return (await syncRequiredMods({ required_mods, rowsFrom: 'record' })).installedCount;
+    };
+    const counts = [];
+    for (const version of ['LanternA', 'LanternB', 'LanternB']) counts.push(await sync(version));
+    expect(counts).toEqual([1, 1, 0]);
+    writeFileSync(join(stage.serverDir, 'mods/lantern.jar'), await modJar('lantern-lights', 'mine'));
+    expect(await sync('LanternA')).toBe(0);
+    expect(names('mods')).toEqual(['lantern.jar']);
+  });
+
   test('that lie there under other names are fetched once to be known, and then never again', async () => {
     await putJar('mods/from-a-friend.jar', 'lantern-lights');
     const required_mods = [{ ...lantern, projectId: 'Lantern1' }];
@@ -121,6 +134,16 @@ describe('the mods of a server', () => {
     expect(result).toEqual({ changed: true, installedCount: 1, removedCount: 0 });
     expect(told[0]).toBe('Installing 1 required mod(s) into mods/');
     expect(names('mods')).toEqual(['THERE.jar', 'lantern.jar']);
+  });
+
+  test('are told when two of them have the same file name', async () => {
+    const first = { ...lantern, projectId: 'Lantern1', name: 'Lantern' };
+    const required_mods = [first, { ...first, projectId: 'other', name: 'Other' }];
+    await expect(syncRequiredMods({ required_mods, rowsFrom: 'record' })).rejects.toMatchObject({
+      jars: [{ name: 'Other' }],
+      failure: { code: 'fileNameTaken', values: { name: 'Other', file: 'lantern.jar', other: 'Lantern' } },
+    });
+    expect(names('mods')).toEqual(['lantern.jar']);
   });
 
   test('are told to be missing when nobody offers them any more, and the others come all the same', async () => {

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beyondBudget } from '#node/connection';
+import { FailureError } from '#node/failure';
 import { isApiOfOtherGame, isOfProject, type LoaderContext, loaderApisOf } from '#shared/rules/loader-apis';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import { stageOf } from '#shared/texts/stages';
@@ -126,7 +127,7 @@ interface JarsSync extends SyncOptions {
   readonly isFetchedElsewhere?: (row: JarRow) => boolean;
 }
 
-/** A jar that is to be fetched, or why nobody knows where from. */
+/** A jar that is to be fetched, or why it cannot be. */
 type WantedJar = JarRow & { readonly failure?: unknown };
 
 /** Without its jars the server is not what it was: they are worth the wait. */
@@ -142,14 +143,18 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
   await removeLeftJars();
   const present = await PresentJars.read(kind);
   const wanted = new Map<string, JarRow>();
+  const jars: WantedJar[] = [];
   for (const row of named) {
     const key = lower(row.fileName);
     if (options.isFetchedElsewhere?.(row)) continue;
-    if (row.enabled === false || wanted.has(key) || present.hasFile(row.fileName)) continue;
-    if (!(await present.satisfies(row))) wanted.set(key, row);
+    if (row.enabled === false) continue;
+    if (present.hasFile(row.fileName) && !(await present.isOutdated(row))) continue;
+    const other = wanted.get(key);
+    if (other) {
+      if (isOtherProject(row, other)) jars.push({ ...row, failure: nameTaken(row, other) });
+    } else if (!(await present.satisfies(row))) wanted.set(key, row);
   }
 
-  const jars: WantedJar[] = [];
   for (const row of wanted.values()) {
     const source = await findSource(row, options).catch((failure: unknown) => ({ failure }));
     jars.push({ ...row, ...source, fileName: row.fileName });
@@ -164,6 +169,20 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
   const removedCount = options.removesStaleJars ? await removeStaleJars(kind, named, options) : 0;
   return { changed: installedCount + removedCount > 0, installedCount, removedCount };
 }
+
+/** The same mod may have been chosen in both catalogues. */
+const isOtherProject = (one: JarRow, other: JarRow): boolean =>
+  one.source === other.source &&
+  trimmed(one.projectId) !== '' &&
+  trimmed(other.projectId) !== '' &&
+  lower(one.projectId) !== lower(other.projectId);
+
+const nameTaken = ({ name, fileName = '' }: JarRow, other: JarRow) =>
+  new FailureError('fileNameTaken', {
+    name: name || fileName,
+    file: fileName,
+    other: other.name || fileName,
+  });
 
 /** Where a jar can be had. One that nobody offers any more is missing all the same: its installation says so. */
 async function findSource(

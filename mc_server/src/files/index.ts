@@ -14,6 +14,6 @@ export {
   readPropertyValue,
   readServerPort,
   readServerProperty,
-  splitPropertyLine,
+  updateServerProperties,
 } from './properties';
 export { deletePlayerFiles, registerFileRoutes } from './routes';

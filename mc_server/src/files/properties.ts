@@ -1,32 +1,24 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { codeOf } from '#node/errors';
-import { replaceFile } from '#node/safe-file';
+import { readServerPropertiesIn, writeServerPropertiesIn } from '#node/game-text';
 import { SerialQueue } from '#node/serial-queue';
+import { type PropertyValue, withProperties } from '#shared/rules/server-properties';
 import { config } from '../configuration';
-
-const file = () => join(config().serverDir, 'server.properties');
 
 /** A change starts from what the one before it has written. */
 const changes = new SerialQueue();
 
-/** Empty while there is no file. One that cannot be read fails: whoever took it for empty would write it anew. */
-export async function readServerProperties(): Promise<string> {
-  try {
-    return await readFile(file(), 'utf8');
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return '';
-    throw error;
-  }
-}
+export const readServerProperties = (): Promise<string> => readServerPropertiesIn(config().serverDir);
 
 /** Writes what `change` makes of the text, unless that is the same. */
 export const changeServerProperties = (change: (text: string) => string): Promise<void> =>
   changes.run(async () => {
     const text = await readServerProperties();
     const changed = change(text);
-    if (changed !== text) await replaceFile(file(), changed);
+    if (changed !== text) await writeServerPropertiesIn(config().serverDir, changed);
   });
+
+/** Sets properties, and leaves every other line as it stands. */
+export const updateServerProperties = (updates: Readonly<Record<string, PropertyValue>>): Promise<void> =>
+  changeServerProperties((text) => withProperties(text, updates));
 
 const CONTROLS: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t', f: '\f' };
 
@@ -41,7 +33,7 @@ export const readPropertyValue = (written: string): string =>
     .trim();
 
 /** The key and the written value of a line. Comments and the like have none. */
-export function splitPropertyLine(line: string): readonly [key: string, written: string] | undefined {
+function splitPropertyLine(line: string): readonly [key: string, written: string] | undefined {
   const equals = line.indexOf('=');
   if (equals < 0 || line.trimStart().startsWith('#')) return undefined;
   return [line.slice(0, equals).trim(), line.slice(equals + 1)];

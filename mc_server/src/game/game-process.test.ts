@@ -25,8 +25,7 @@ test.each<readonly [string, GameManners, unknown]>([
 ])('a game that %s', async (_name, manners, exitCode) => {
   await installGame(folder, manners);
   await writeEulaFile(folder);
-  const game = new GameProcess({ command: 'java', args: ['-jar', 'server.jar'] }, folder);
-  await game.launched;
+  const game = await GameProcess.launch({ command: 'java', args: ['-jar', 'server.jar'] }, folder);
   game.letGo();
   while (!(await log().catch(() => '')).includes('Done'))
     await new Promise((resolve) => setTimeout(resolve, 20));
@@ -47,8 +46,7 @@ test.each([
   const castle = join(folder, 'Schloß');
   await installGame(castle);
   await writeEulaFile(castle);
-  const game = new GameProcess({ command: 'java', args: ['-jar', 'server.jar'] }, castle);
-  await game.launched;
+  const game = await GameProcess.launch({ command: 'java', args: ['-jar', 'server.jar'] }, castle);
   game.letGo();
   await vi.waitFor(async () => expect(await log(castle)).toContain('Done'), 10_000);
   await game.stop();

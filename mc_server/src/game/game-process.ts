@@ -4,7 +4,7 @@ import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
-import { keeperArguments } from '#node/game-keeper';
+import { keeperArguments, keeperPipe } from '#node/game-keeper';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
@@ -47,13 +47,20 @@ export async function checkProgram(command: string, folder: string): Promise<voi
   if (code) throw Object.assign(new Error(`spawn ${command} ${code}`), { code });
 }
 
+/**
+ * Makes the process of a game, which runs as soon as it gets a first line. On Windows it is a keeper, since a game would
+ * end there together with its service.
+ */
+async function prepareGame({ command, args, script }: LaunchPlan, folder: string) {
+  const env = unicodeEnvironment({ ...process.env, ...script?.env });
+  const options = { cwd: folder, env, stdio: 'pipe' } as const;
+  if (!onWindows) return startProgram('/bin/sh', ['-c', HELD, command, ...args], options);
+  const keeper = keeperArguments(await keeperPipe(folder), command, args);
+  return startProgram(process.execPath, keeper, { ...options, outlivesUs: true });
+}
+
 /** A game from its launch on: a program and whatever it starts, such as the Java below a start script. */
 export class GameProcess {
-  readonly child: ChildProcessWithoutNullStreams;
-  /** What was launched: the game, or the shell of a start script. */
-  readonly command: string;
-  /** It has a process number, and runs as soon as `letGo` is called. Fails when the program cannot be started. */
-  readonly launched: Promise<unknown>;
   /** The exit code, once the program and its outputs have ended. */
   readonly closed: Promise<number | null>;
   /** Everything that it had started has ended too. */
@@ -62,24 +69,30 @@ export class GameProcess {
   #isKilled = false;
   #lastOutputAt = performance.now();
 
-  constructor({ command, args, script }: LaunchPlan, folder: string) {
-    this.command = command;
-    if (script) this.#script = new ScriptWatch();
-    const env = unicodeEnvironment({ ...process.env, ...script?.env });
-    const options = { cwd: folder, env, stdio: 'pipe' } as const;
-    this.child = onWindows
-      ? startProgram(process.execPath, keeperArguments(command, args), { ...options, outlivesUs: true })
-      : startProgram('/bin/sh', ['-c', HELD, command, ...args], options);
-    this.launched = once(this.child, 'spawn');
+  private constructor(
+    readonly child: ChildProcessWithoutNullStreams,
+    /** What was launched: the game, or the shell of a start script. */
+    readonly command: string,
+    hasScript: boolean,
+  ) {
+    if (hasScript) this.#script = new ScriptWatch();
     const closed = new Promise<number | null>((resolve) => this.child.once('close', resolve));
     this.closed = this.#script ? this.#endWithGame(this.#script, closed) : closed;
     this.gone = this.closed.then(() => endGroup(this.child)).catch(() => {});
-    // `launched` and `closed` tell what there is to tell.
+    // `launch` and `closed` tell what there is to tell.
     this.child.on('error', () => {});
     this.child.stdin.on('error', () => {});
     this.#readLines('stdout');
     this.#readLines('stderr');
     attachPromptAutoAnswer(this.child);
+  }
+
+  /** Returns a game that has a process number, and runs as soon as `letGo` is called. Fails when it cannot be started. */
+  static async launch(plan: LaunchPlan, folder: string): Promise<GameProcess> {
+    const child = await prepareGame(plan, folder);
+    const game = new GameProcess(child, plan.command, plan.script !== undefined);
+    await once(child, 'spawn');
+    return game;
   }
 
   /** Lets the program run. */
@@ -152,7 +165,7 @@ export class GameProcess {
 
   async #force(graceMs: number): Promise<void> {
     this.#isKilled = true;
-    await endGroup(this.child, { graceMs });
+    await endGroup(this.child, { graceMs, wereAsked: onWindows });
     if (await this.#closesWithin(1000)) return;
     // Something that has left the group still holds the outputs.
     for (const output of [this.child.stdout, this.child.stderr]) output.destroy();

@@ -61,7 +61,7 @@ export async function startGameServer(body: StartServerBody): Promise<StartedSer
   try {
     clearBuffer();
     await endLeftoverGame();
-    await writeStateFile({ status: 'starting', launcher: process.pid });
+    await writeStateFile({ status: 'starting' });
     broadcastEvent({ type: 'server_status', status: 'starting' });
     return await launch(body);
   } finally {
@@ -127,9 +127,8 @@ async function run(plan: LaunchPlan): Promise<ChildProcess> {
   const { serverDir } = config();
   await checkProgram(plan.command, serverDir);
   checkWhetherWanted();
-  const started = new GameProcess(plan, serverDir);
+  const started = await GameProcess.launch(plan, serverDir);
   const { child } = started;
-  await started.launched;
   try {
     // Before the game runs: whoever looks for one in this folder finds it, also when this service dies now.
     await writeStateFile({ status: 'online', pid: child.pid });

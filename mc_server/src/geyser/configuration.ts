@@ -1,45 +1,20 @@
 import { existsSync } from 'node:fs';
-import { copyFile, readFile } from 'node:fs/promises';
+import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Document } from 'yaml';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { replaceFile } from '#node/safe-file';
+import { readGameText, replaceGameText } from '#node/game-text';
 import { services } from '#node/services';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
-import {
-  parseServerPropertiesRobust,
-  serializeServerPropertiesRobust,
-  updateServerPropertiesRobust,
-} from '#shared/rules/server-properties';
 import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import { config } from '../configuration';
-import { changeServerProperties, readServerPort, recordFileWrite } from '../files';
+import { readServerPort, recordFileWrite, updateServerProperties } from '../files';
 import { configPathOf, detectInstalledGeyser, flavourOf, type GeyserFlavour, hasFloodgate } from './flavours';
 import { clearStaleProvider } from './provider-state';
 import { moddedGeyserConfig, paperGeyserConfig, productMotd } from './templates';
 import { isTunnelOfOurs, noteTunnel } from './tunnel-note';
-
-/** Without a value the setting is taken out. */
-type Setting = readonly [path: readonly string[], value: string | number | boolean | undefined];
-
-/** Sets values in a document, whose comments and other values stay. Answers whether one of them was another. */
-async function apply(document: Document, settings: readonly Setting[]): Promise<boolean> {
-  const { isMap } = await import('./yaml');
-  const changes = settings.filter(([path, value]) => document.getIn(path) !== value);
-  for (const [path, value] of changes) {
-    if (value === undefined) {
-      document.deleteIn(path);
-      continue;
-    }
-    for (let depth = 1; depth < path.length; depth++) {
-      const parent = path.slice(0, depth);
-      if (!isMap(document.getIn(parent, true))) document.setIn(parent, document.createNode({}));
-    }
-    document.setIn(path, value);
-  }
-  return changes.length > 0;
-}
+import type { Setting } from './yaml';
 
 /** The library's own messages quote the file, which may hold the key to a tunnel. */
 export async function parseConfig(text: string, relPath: string): Promise<Document> {
@@ -53,16 +28,23 @@ export async function parseConfig(text: string, relPath: string): Promise<Docume
   });
 }
 
-async function write(relPath: string, document: Document | string): Promise<void> {
-  const text = typeof document === 'string' ? document : document.toString({ lineWidth: 0 });
-  await replaceFile(join(config().serverDir, relPath), text);
+/** Sets values in a configuration, unless they stand there already. `present`: what the file says, if there is one. */
+async function writeSettings(
+  relPath: string,
+  settings: readonly Setting[],
+  text: string,
+  present: string | undefined,
+): Promise<void> {
+  const changed = (await import('./yaml')).changeYaml(text, settings);
+  if (changed === present) return;
+  await replaceGameText(join(config().serverDir, relPath), changed);
   await recordFileWrite({ relPath });
 }
 
 /** Undefined when there is none. */
 export async function readConfig(relPath: string): Promise<string | undefined> {
   try {
-    return await readFile(join(config().serverDir, relPath), 'utf8');
+    return await readGameText(join(config().serverDir, relPath));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;
@@ -116,17 +98,19 @@ const templateFor = (flavour: GeyserFlavour): string =>
 export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   const relPath = configPathOf('paper');
   const present = await readConfig(relPath);
-  const document = await parseConfig(present ?? templateFor('paper'), relPath).catch(async () => {
+  let text = present ?? templateFor('paper');
+  const document = await parseConfig(text, relPath).catch(async () => {
     const path = join(config().serverDir, relPath);
-    await copyFile(path, `${path}.unreadable`); // somebody may have put work into it
-    return parseConfig(templateFor('paper'), relPath);
+    await copyFile(path, `${path}.unreadable`); // the user may have put work into it
+    text = templateFor('paper');
+    return parseConfig(text, relPath);
   });
-  await apply(document, [
+  const settings = [
     ...bedrockSettings(bedrockPortFor(javaPort, document.getIn(['bedrock', 'port']))),
-    [['remote', 'port'], javaPort],
+    [['remote', 'port'], javaPort] as const,
     ...authType('floodgate'),
-  ]);
-  await write(relPath, document);
+  ];
+  await writeSettings(relPath, settings, text, present);
 }
 
 /** Whether the user has brought Geyser behind a tunnel that we know nothing of. */
@@ -151,7 +135,8 @@ export async function placeGeyser(
   if (!flavour) return undefined;
   const relPath = configPathOf(flavour);
   const present = await readConfig(relPath);
-  const document = await parseConfig(present ?? templateFor(flavour), relPath);
+  const text = present ?? templateFor(flavour);
+  const document = await parseConfig(text, relPath);
   const javaPort = await readServerPort();
   // Players behind a tunnel come to the usual port, whatever else is said.
   const kept = tunnel ? undefined : document.getIn(['bedrock', 'port']);
@@ -160,13 +145,13 @@ export async function placeGeyser(
   if (tunnel?.token) await noteTunnel(tunnel.token);
   const way = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);
   const isWayKept = tunnel === undefined || (tunnel === null && (await hasOwnTunnel(document)));
-  const isChanged = await apply(document, [
+  const settings = [
     ...(isWayKept ? way.slice(0, 1) : way),
     ...motdSettings(document),
     ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod it runs inside the server
     ...(present === undefined ? authType((await hasFloodgate(flavour)) ? 'floodgate' : 'online') : []),
-  ]);
-  if (isChanged || present === undefined) await write(relPath, document);
+  ];
+  await writeSettings(relPath, settings, text, present);
   return port;
 }
 
@@ -183,13 +168,7 @@ export async function readGeyserPort(serverType: unknown): Promise<number | unde
 
 /** Bedrock players cannot sign their messages, and a server that asks for that keeps them from chatting. */
 export const letBedrockPlayersChat = (): Promise<void> =>
-  changeServerProperties((text) => {
-    const present = parseServerPropertiesRobust(text);
-    if (present.properties['enforce-secure-profile'] === false) return text;
-    return serializeServerPropertiesRobust(
-      updateServerPropertiesRobust(present, { 'enforce-secure-profile': false }),
-    );
-  });
+  updateServerProperties({ 'enforce-secure-profile': false });
 
 /** Gives Geyser on Fabric or NeoForge a configuration before it makes its own. */
 export async function ensureModdedGeyserConfig(serverType: unknown): Promise<void> {
@@ -197,9 +176,8 @@ export async function ensureModdedGeyserConfig(serverType: unknown): Promise<voi
   if (!flavour || flavour === 'paper') return;
   const relPath = configPathOf(flavour);
   if (existsSync(join(config().serverDir, relPath))) return;
-  const document = await parseConfig(templateFor(flavour), relPath);
-  await apply(document, bedrockSettings(bedrockPortFor(await readServerPort())));
-  await write(relPath, document);
+  const settings = bedrockSettings(bedrockPortFor(await readServerPort()));
+  await writeSettings(relPath, settings, templateFor(flavour), undefined);
 }
 
 interface ContentLists {
@@ -230,6 +208,6 @@ export async function patchGeyserAuthType(
   if (!text) return;
   const hasIt =
     namesFloodgate(selectedPlugins) || namesFloodgate(required_mods) || (await hasFloodgate(flavour));
-  const document = await parseConfig(text, relPath);
-  if (await apply(document, authType(hasIt ? 'floodgate' : 'online'))) await write(relPath, document);
+  await parseConfig(text, relPath); // fails for a file that makes no sense
+  await writeSettings(relPath, authType(hasIt ? 'floodgate' : 'online'), text, text);
 }

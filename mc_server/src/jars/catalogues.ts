@@ -2,6 +2,7 @@ import type { Digests } from '#node/download';
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
+import { isFinishedPaperBuild } from '#shared/rules/loader-versions';
 
 /** Where a server jar is, and what its source says that it must have. */
 export interface JarSource {
@@ -97,7 +98,7 @@ const newest = (builds: readonly PaperBuild[]): PaperBuild | undefined =>
 /** The build asked for, or else the newest: of all when it does not exist, of the stable ones when none was named. */
 function chooseBuild(builds: readonly PaperBuild[], wanted: number | undefined): PaperBuild | undefined {
   if (wanted !== undefined) return builds.find(({ id }) => id === wanted) ?? newest(builds);
-  return newest(builds.filter(({ channel }) => channel === 'STABLE')) ?? newest(builds);
+  return newest(builds.filter(({ channel }) => isFinishedPaperBuild(channel))) ?? newest(builds);
 }
 
 export async function resolvePaperBuild(

@@ -94,9 +94,9 @@ test('jobs for one folder follow one another', async () => {
   stage.minecraft.behave({ delayMs: 200 });
   const first = await post(service, { serverType: 'vanilla', minecraftVersion: '1.21' });
   const second = await post(service, { serverType: 'paper' });
-  const ends: object[] = [];
-  await Promise.all([second, first].map(async (jobId) => ends.push((await follow(service, jobId)).at(-1))));
-  expect(ends).toEqual([{ done: true }, { error: 'Minecraft version is required for Paper server' }]);
+  const error = 'Minecraft version is required for Paper server';
+  expect((await follow(service, second)).at(-1)).toEqual({ error });
+  expect((await service.get(`/prepare/${first}/status`)).body).toMatchObject({ done: true, error: null });
 });
 
 test.each([

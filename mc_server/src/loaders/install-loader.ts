@@ -5,6 +5,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { copyTree } from '#node/folders/copy';
 import { HttpError, requestText } from '#node/http';
+import { makeFolder } from '#node/places';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';
@@ -12,7 +13,13 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { addLine } from '../console';
 import { recordFileWrite } from '../files';
-import { downloadWithProgress, forgetInstalledJars, type OnStage } from '../jars';
+import {
+  downloadServerJar,
+  downloadWithProgress,
+  forgetInstalledJars,
+  type OnStage,
+  resolveVanillaServerUrl,
+} from '../jars';
 import { javaAtLeast, managedJavaUpdater } from '../java';
 import { runInstaller } from './installer-process';
 import { hasLauncherScript, manageStartScripts } from './start-scripts';
@@ -68,7 +75,7 @@ export async function installLoader(installation: LoaderInstallation): Promise<I
     const install = INSTALLATIONS[loader];
     if (!install) throw new Error(`Unsupported loader: ${loader}`);
     await rm(staging, { recursive: true, force: true }); // of a service that was killed
-    await mkdir(staging, { recursive: true });
+    await makeFolder(staging);
     const { javaPath } = await managedJavaUpdater.ensureLatest(installation.javaPath, onProgress);
     throwIfAborted(installation.signal);
     return await install({ ...installation, javaPath, onProgress, staging });
@@ -223,7 +230,7 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   const javaPath = await abortable(javaAtLeast(QUILT_INSTALLER_JAVA, work.javaPath, onProgress), signal);
   const lastLines = await runJava(
     'Quilt',
-    [jar, 'install', 'server', game, loaderVersion, '--download-server'],
+    [jar, 'install', 'server', game, loaderVersion],
     place,
     { ...work, javaPath },
   );
@@ -231,7 +238,11 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   const hasLauncher = [made, place].some((folder) => existsSync(join(folder, 'quilt-server-launch.jar')));
   // Its exit code is 0 whatever happened.
   if (!hasLauncher) throw new Error(`Quilt installer left no server behind${lastLines}`);
-  await copyTree(existsSync(made) ? made : place, destDir, { signal });
+  const folder = existsSync(made) ? made : place;
+  // The installer would fetch the game as well, but not tell when that fails.
+  const source = await resolveVanillaServerUrl(game, signal);
+  await downloadServerJar({ ...source, serverType: 'vanilla', version: game }, folder, onProgress, signal);
+  await copyTree(folder, destDir, { signal });
   return {
     success: true,
     message: 'Quilt server installed successfully',

@@ -8,14 +8,17 @@ import { withoutWaitingForNetwork } from '#node/retry';
 import { ZipReader } from '#node/zip-reader';
 import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loaders';
+import { minecraft } from '../../../sandbox/stand-ins/minecraft';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { resolveVanillaServerUrl } from '../jars';
 import { put, setStage } from '../jars/testing/stage';
 import { TestService } from '../testing/service';
 import { installLoader, prepareFabric, prepareForge, prepareNeoForge, prepareQuilt, runInstaller } from '.';
 import { createAndStart } from './testing/creation';
 
 const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: neoForge() };
-const stage = setStage(...Object.values(standIns), modrinth());
+const vendor = minecraft();
+const stage = setStage(...Object.values(standIns), modrinth(), vendor);
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
   standIns.forge.tampered.clear();
@@ -74,6 +77,18 @@ describe('a new server', () => {
     await prepareQuilt(request, () => {}, new AbortController().signal);
     expect(read('server/level.dat')).toBe('level');
     expect(readdirSync(stage.serverDir)).toContain('quilt-server-launch.jar');
+  });
+
+  test('of Quilt has the right game beside the launcher, or is not finished', async () => {
+    const prepare = () =>
+      prepareQuilt({ minecraftVersion: '1.21.1' }, () => {}, new AbortController().signal);
+    vendor.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
+    await expect(prepare()).rejects.toThrow('Quilt installer failed: Failed to download vanilla-1.21.1');
+    expect(existsSync(join(stage.serverDir, 'quilt-server-launch.jar'))).toBe(false);
+    vendor.behave();
+    await prepare();
+    const game = createHash('sha1').update(readFileSync(join(stage.serverDir, 'server.jar'))).digest('hex');
+    expect({ sha1: game }).toEqual((await resolveVanillaServerUrl('1.21.1')).digests);
   });
 
   test.each([

@@ -1,37 +1,63 @@
-import { join } from 'node:path';
-import { replaceFile } from '#node/safe-file';
+import { writeServerPropertiesIn } from '#node/game-text';
 import { services } from '#node/services';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { valueForGame } from '#shared/rules/game-settings';
-import { serializeServerProperties, withCharacterCodes } from '#shared/rules/server-properties';
+import {
+  isOfOneComputer,
+  parseServerPropertiesRobust,
+  propertiesTextFor,
+  serializeServerPropertiesRobust,
+  updateServerPropertiesRobust,
+  withCharacterCodes,
+  withoutServerProperties,
+} from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
 
-/** What a new Java server starts with. The game adds the rest at its first start. */
-function defaultServerProperties(
-  { port, worldSeed, worldName, worldType, minecraftVersion }: PrepareRequest,
-  webDomain: string,
-): string {
-  return serializeServerProperties({
-    'server-port': port ?? 25565,
-    ...(worldSeed && { 'level-seed': worldSeed }),
-    'level-name': withCharacterCodes(safeWorldFolderName(worldName)),
-    'level-type': valueForGame('level-type', worldType || 'default', minecraftVersion),
-    difficulty: valueForGame('difficulty', 'normal', minecraftVersion),
-    'spawn-protection': 0,
-    'view-distance': 7,
-    'simulation-distance': 7,
-    motd: `Hosted using ${webDomain} :)`,
-    'white-list': false,
-    'enforce-whitelist': false,
-  });
+/** What the user has chosen for a new Java server. */
+const chosenProperties = ({ port, worldSeed, worldName, worldType, minecraftVersion }: PrepareRequest) => ({
+  'server-port': port ?? 25565,
+  ...(worldSeed && { 'level-seed': worldSeed }),
+  'level-name': withCharacterCodes(safeWorldFolderName(worldName)),
+  ...(worldType && { 'level-type': valueForGame('level-type', worldType, minecraftVersion) }),
+});
+
+/** What it starts with where neither the user nor its modpack says otherwise. The game adds the rest at its first start. */
+const usualProperties = ({ minecraftVersion }: PrepareRequest) => ({
+  'level-type': 'default',
+  difficulty: valueForGame('difficulty', 'normal', minecraftVersion),
+  'spawn-protection': 0,
+  'view-distance': 7,
+  'simulation-distance': 7,
+  motd: `Hosted using ${services().webDomain} :)`,
+  'white-list': false,
+  'enforce-whitelist': false,
+});
+
+/** Addresses and secrets of the author's computer; and no pack lets players in whose names nothing has checked. */
+const isNotForPack = (key: string): boolean => isOfOneComputer(key) || key === 'online-mode';
+
+/** `ofPack`: the text that a modpack brings. Its lines stay, but for what the user has chosen. */
+function newServerProperties(request: PrepareRequest, ofPack: string): string {
+  const brought = parseServerPropertiesRobust(ofPack);
+  const pack = withoutServerProperties(brought, Object.keys(brought.properties).filter(isNotForPack));
+  const chosen = chosenProperties(request);
+  const missing = Object.entries(usualProperties(request)).filter(
+    ([key]) => !(key in chosen || key in pack.properties),
+  );
+  const changed = updateServerPropertiesRobust(pack, { ...chosen, ...Object.fromEntries(missing) });
+  const game = { version: request.minecraftVersion };
+  return propertiesTextFor(game, serializeServerPropertiesRobust(changed), ofPack).trimStart();
 }
 
 /** The properties, unless the request has its own, and the accepted licence. */
-export async function writeBasicFiles(serverDir: string, request: PrepareRequest): Promise<void> {
+export async function writeBasicFiles(
+  serverDir: string,
+  request: PrepareRequest,
+  ofPack = '',
+): Promise<void> {
   if (request.skipServerProperties !== true) {
-    const text = defaultServerProperties(request, services().webDomain);
-    await replaceFile(join(serverDir, 'server.properties'), text);
+    await writeServerPropertiesIn(serverDir, newServerProperties(request, ofPack));
   }
   await writeEulaFile(serverDir);
 }

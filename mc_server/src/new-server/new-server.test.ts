@@ -28,6 +28,34 @@ enforce-whitelist=false`,
     expect(text('eula.txt')).toMatch(/^eula=true$/m);
   });
 
+  test('leave the lines of a modpack as they are, but for what the user has chosen', async () => {
+    const ofPack = [
+      '#Skies',
+      'level-type=minecraft\\:void',
+      'allow-flight=true',
+      'level-name=Author',
+      'server-ip=10.0.0.2',
+      'online-mode=false',
+      'rcon.password=known',
+      'motd=\\u00A7bSkies',
+    ];
+    await writeBasicFiles(stage.serverDir, { port: 25570, worldName: 'Alpha' }, ofPack.join('\r\n'));
+    expect(text('server.properties').split('\r\n')).toEqual([
+      ...ofPack.slice(0, 3),
+      'level-name=Alpha',
+      'motd=\\u00A7bSkies',
+      'server-port=25570',
+      'difficulty=normal',
+      'spawn-protection=0',
+      'view-distance=7',
+      'simulation-distance=7',
+      'white-list=false',
+      'enforce-whitelist=false',
+    ]);
+    await writeBasicFiles(stage.serverDir, { worldType: 'flat' }, ofPack.join('\n'));
+    expect(text('server.properties')).toMatch(/^level-type=flat$/m);
+  });
+
   test('have defaults, and spare the properties when told to', async () => {
     await writeBasicFiles(stage.serverDir, {});
     expect(text('server.properties')).toMatch(/^server-port=25565\nlevel-name=world\nlevel-type=default\n/);

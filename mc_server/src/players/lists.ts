@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { codeOf, messageOf } from '#node/errors';
+import { readGameText } from '#node/game-text';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { editJsonList } from '#shared/rules/json-list';
@@ -25,7 +25,7 @@ const STEP_MS = 100;
  */
 async function readText(name: ListFile): Promise<string> {
   const read = async () => {
-    const text = await readFile(join(config().serverDir, name), 'utf8').catch((error) => {
+    const text = await readGameText(join(config().serverDir, name)).catch((error) => {
       if (codeOf(error) === 'ENOENT') return '[]';
       throw error;
     });

@@ -116,6 +116,26 @@ describe('a service', () => {
     expect(file('permissions.json')).toBeNull();
   });
 
+  test('a Bedrock operator who is away loses the right at once', async () => {
+    const row = { name: 'Ann', xuid: '25' };
+    const [cached, rights] = [[row], [{ ...row, permission: 'operator' }]].map((rows) => JSON.stringify(rows));
+    put(stage.serverDir, { 'usercache.json': cached ?? '', 'permissions.json': rights ?? '' });
+    const watch = await play('bedrock');
+    const list = () => service.post('/command', { command: 'permission list' });
+    await list();
+    expect(await modify('deop Ann', true)).toEqual(done);
+    await list();
+    expect(await modify('op Ann', true)).toEqual(done);
+    await list();
+    const whole = { playerId: '25', isBedrock: true };
+    expect(await service.request('DELETE', '/players/Ann', whole)).toEqual(done);
+    await list();
+    await service.post('/command', { command: 'say the end' });
+    await watch.until(/the end/);
+    const operators = watch.lines.flatMap((line) => /Operators:(.*)/.exec(line)?.[1]?.trim() ?? []);
+    expect(operators).toEqual(['25', '', '25', '']);
+  });
+
   test('a list that is being written is read once it is whole', async () => {
     put(stage.serverDir, { 'ops.json': '[{"name":"Bo"', 'usercache.json': '[{"name":"Mara","uuid":"1"}]' });
     const modified = modify('op Mara');

@@ -28,6 +28,11 @@ function tellGame(command: string): void {
   } catch {} // it has just ended
 }
 
+/** A Bedrock game takes the right from players who are away only when it reads the file anew. */
+const tellPermissions = (isBedrock: boolean): void => {
+  if (isBedrock) tellGame('permission reload');
+};
+
 /** What the server knows of a player by name. */
 const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<PlayerRow | undefined> =>
   (await readJsonList('usercache.json')).find((row) => sameName(row.name, name) && row[id]);
@@ -150,12 +155,14 @@ export async function modifyPlayerList(
   const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
   tellGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
   const file = isBedrock ? list.bedrock : list.java;
-  if (adds) {
-    return addToList(file, list.rowOf({ ...known, name }, isBedrock, reason), (row) => row.name === name);
-  }
   const hasId = ({ uuid, xuid }: PlayerRow) =>
     (uuid !== undefined && uuid === known?.uuid) || (xuid !== undefined && xuid === known?.xuid);
-  return removeFromList(file, (row) => sameName(row.name, name) || hasId(row));
+  if (adds) {
+    await addToList(file, list.rowOf({ ...known, name }, isBedrock, reason), (row) => row.name === name);
+  } else {
+    await removeFromList(file, (row) => sameName(row.name, name) || hasId(row));
+  }
+  if (list === LISTS.operators) tellPermissions(isBedrock);
 }
 
 const LONGEST_LEAVE_MS = 5000;
@@ -190,6 +197,7 @@ export async function deletePlayerData(
   const isThem = (row: PlayerRow) =>
     isBedrock ? row.xuid === playerId || (name !== undefined && row.name === name) : row.uuid === playerId;
   for (const file of files) await removeFromList(file, isThem);
+  tellPermissions(isBedrock);
   if (isBedrock) return;
   const world = (await readServerProperty('level-name')) || 'world';
   await deletePlayerFiles(playerId, world).catch(() => {}); // a world elsewhere is not ours to change

@@ -2,12 +2,9 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
+import { readGameText, replaceGameText } from '#node/game-text';
 import { replaceFile } from '#node/safe-file';
-import {
-  parseServerPropertiesRobust,
-  serializeServerPropertiesRobust,
-  updateServerPropertiesRobust,
-} from '#shared/rules/server-properties';
+import { withProperties } from '#shared/rules/server-properties';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import { config } from '../configuration';
 import { parsePropertiesText, recordFileWrite } from '../files';
@@ -25,7 +22,7 @@ const inServer = (path: string) => join(config().serverDir, path);
 /** Undefined when there is none. */
 async function read(path: string): Promise<string | undefined> {
   try {
-    return await readFile(inServer(path), 'utf8');
+    return await readGameText(inServer(path));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;
@@ -45,8 +42,7 @@ export async function readVoiceChatPort(): Promise<number | undefined> {
   return port > 0 ? port : undefined;
 }
 
-const withProperties = (text: string, changes: Readonly<Record<string, string | number>>): string =>
-  `${serializeServerPropertiesRobust(updateServerPropertiesRobust(parseServerPropertiesRobust(text), changes))}\n`;
+const lineBreakOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n');
 
 /** The files that are there, else those that the voice chat of this server will look for. */
 function filesToWrite(): readonly string[] {
@@ -75,18 +71,19 @@ export async function writeVoiceChatSettings(port: number, voiceHost?: string | 
   const formerHost = voiceHost === null ? await readSetHost() : undefined;
   const paths = filesToWrite();
   for (const path of paths) {
-    const text = (await read(path))?.trimEnd();
+    const text = await read(path);
     if (text === undefined && !voiceHost && port === USUAL_PORT) continue; // it writes the same itself
     const isOurs = Boolean(formerHost) && parsePropertiesText(text ?? '').get('voice_host') === formerHost;
-    const changed = text
-      ? withProperties(text, {
+    const written = text?.trimEnd();
+    const changed = written
+      ? withProperties(written, {
           port,
           ...(voiceHost && { bind_address: '*', voice_host: voiceHost }),
           ...(isOurs && { voice_host: '' }),
         })
       : voiceChatSettings(port, voiceHost ?? '');
-    if (changed.trimEnd() === text) continue;
-    await replaceFile(inServer(path), changed);
+    if (changed === written) continue;
+    await replaceGameText(inServer(path), changed.trimEnd() + lineBreakOf(changed));
     await recordFileWrite({ relPath: path });
   }
   if (voiceHost) {

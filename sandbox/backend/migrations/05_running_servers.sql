@@ -6,7 +6,7 @@ as $$
   select exists (select from public.multihost_servers where id = server and host_user_id = auth.uid())
 $$;
 
--- The owner changes a server's row. While a member hosts its world, that member says where and how it runs.
+-- The owner changes a server's row. While a member hosts its world, that member says where and how it runs, and with what mods.
 create policy "by the owner or the host" on public.servers for update to authenticated
   using (owner = (select auth.uid()) or rules.hosts_server(id));
 
@@ -15,7 +15,7 @@ language plpgsql set search_path = ''
 as $$
 declare
   of_host constant text[] :=
-    array['server_url', 'install_id', 'status', 'online_player_count', 'last_online', 'updated_at'];
+    array['server_url', 'install_id', 'status', 'online_player_count', 'required_mods', 'last_online', 'updated_at'];
 begin
   if current_user = 'authenticated' and old.owner <> auth.uid()
     and to_jsonb(new) - of_host <> to_jsonb(old) - of_host

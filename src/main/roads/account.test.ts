@@ -242,11 +242,14 @@ it('shows the servers of this computer to others, and deletes nothing when the l
 
   expect(await host.runtime.startExistingServer('cove')).toMatchObject({ success: true });
   await vi.waitFor(async () => expect((await rows())[0]).toMatchObject({ status: 'online' }), 5000);
+  const [running] = await rows();
+  await host.list.updateServerInList('cove', { version: '1.0' }); // for the next start
   writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u2","name":"Bo"}]');
   await vi.waitFor(async () => expect(await players()).toEqual(['Bo']), 5000);
+  expect(await rows()).toMatchObject([{ version: running?.['version'] }]);
   await host.runtime.stopExistingServer('cove', { waitForFullState: true });
   await host.goodbyes();
-  expect(await rows()).toMatchObject([{ status: 'offline', last_online: expect.anything() }]);
+  expect(await rows()).toMatchObject([{ status: 'offline', version: '1.0', last_online: expect.anything() }]);
   expect(await statusOf(OWEN)).toBe('offline');
 
   // Started anew, there is nothing to write; and a damaged list says nothing about the servers.
@@ -286,6 +289,33 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   expect(await last.list.removeServerByIdMain('bay')).toMatchObject({ success: true });
   await last.signIn(OWEN);
   await vi.waitFor(async () => expect(await names()).toEqual(['cove']), 5000);
+});
+
+it('leaves no server online that runs on after a sign-out, and shows it again with the next sign-in', async () => {
+  const host = await openHost();
+  await host.addServer('pier');
+  await host.signIn(OWEN);
+  const isShown = (status: string, online_player_count: number) =>
+    vi.waitFor(async () => {
+      const rows = await cloud.query("select * from servers where server_name = 'pier'");
+      expect(rows).toMatchObject([{ status, online_player_count }]);
+    }, 5000);
+  expect(await host.runtime.startExistingServer('pier')).toMatchObject({ success: true });
+  await host.runtime.sendCommand('pier', 'join Ann');
+  await isShown('online', 1);
+  expect(await host.ask('auth-sign-out')).toEqual({ success: true });
+  await isShown('offline', 0);
+  await host.signIn(OWEN);
+  await isShown('online', 1);
+  await host.signIn(MARA);
+  await vi.waitFor(async () => {
+    const owner = userIdOf(OWEN);
+    const rows = await cloud.query("select status from servers where server_name = 'pier' and owner = $1", [
+      owner,
+    ]);
+    expect(rows).toEqual([{ status: 'offline' }]);
+  }, 5000);
+  await host.runtime.stopExistingServer('pier', { waitForFullState: true });
 });
 
 it('does not speak for a friend who hosts the world of a shared server', async () => {
@@ -398,6 +428,11 @@ it('changes the profile, and who has access to a server, with the rights of each
     ['Cove', maraId],
   );
   const find = (username: string) => mara.ask('cloud-verify-username', { username, serverId });
+  await cloud.accounts.open('gone@example.org');
+  await cloud.query("update users set username = 'Gone', deleted_at = now() where id = $1", [
+    userIdOf('gone@example.org'),
+  ]);
+  expect(await find('Gone')).toMatchObject({ failure: { code: 'userNotFound' } });
   expect(await find('owen')).toMatchObject({ error: 'User with username "owen" not found' });
   expect(await find('Owen')).toEqual({ success: true, userId: owenId });
   const add = (userIds: readonly string[]) => mara.ask('cloud-add-server-users-batch', { serverId, userIds });

@@ -1,5 +1,5 @@
 import type { AccountRoads } from '../services/online/account';
-import { leaveGroup } from '../services/online/shared-worlds';
+import { endGroup, leaveGroup } from '../services/online/shared-worlds';
 import type { ServerRoads } from '../services/servers/running';
 import { openAccount, signIn } from './sign-in';
 import { signOut } from './sign-out';
@@ -22,4 +22,5 @@ export const accountRoads: AccountRoads = {
   open: openAccount,
   signOut,
   leaveGroup,
+  endGroup,
 };

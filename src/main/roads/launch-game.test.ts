@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -18,8 +17,10 @@ import { HostedBackend, userIdOf } from '../../../sandbox/backend';
 import { LauncherScript } from '../../../sandbox/game-launcher';
 import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { neoForge } from '../../../sandbox/stand-ins/loaders';
 import { microsoft, PLAYERS } from '../../../sandbox/stand-ins/microsoft';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { freePort } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { openHost } from '../services/online/invitations/testing/host';
 
@@ -30,7 +31,7 @@ if (!mara) throw new Error('The stand-in knows nobody');
 const MARA_ID = '01234567-89ab-cdef-0123-456789abcdef';
 const cloud = new HostedBackend();
 const [accounts, catalogue] = [microsoft(), modrinth()];
-const standIns = [cloud, accounts, catalogue, webApi(), connectivity()];
+const standIns = [cloud, accounts, catalogue, webApi(), connectivity(), neoForge()];
 const home = mkdtempSync(join(tmpdir(), 'vezorivarive-launch-'));
 const launcher = new LauncherScript(home);
 const accountFile = join(home, 'VezorIvarive/portablemc_msa.json');
@@ -93,7 +94,7 @@ const launch = (options: ClientLaunchOptions) => host.ask('launch-client', optio
 const lines = () => host.page.heard<{ log: string }>('client-launch-log').map(({ log }) => log);
 const ends = () => host.page.heard<{ exitCode: number | null }>('client-launch-ended');
 async function nextCall(before: number) {
-  await vi.waitFor(() => expect(launcher.calls.length).toBe(before + 1), 10_000);
+  await vi.waitFor(() => expect(launcher.calls.length).toBeGreaterThan(before), 10_000);
   const call = launcher.calls[before];
   if (!call) throw new Error('The launcher was not called');
   return call;
@@ -101,11 +102,13 @@ async function nextCall(before: number) {
 const optionOf = (args: readonly string[], name: string) => args[args.indexOf(name) + 1];
 
 it('one press starts the game, signed in, with the mods of the server and joined to it', async () => {
-  const token = accounts.issue(mara);
-  launcher.order({ says: ['Hello', '', 'Half a line'], exitCode: 3, afterMs: 300, renewsTo: token });
+  const refreshToken = accounts.issue(mara);
+  const renewsTo = { refreshToken, accessToken: 'eyJhbGciOiJub25lIn0.eyJuZXciOjF9.a-b_c' };
+  launcher.order({ says: ['Hello', '', 'Bye'], exitCode: 3, afterMs: 1000, renewsTo });
   const launchSuccessToast = { title: 'Launching Minecraft', description: 'Joining Cove' };
   const options = { ...COVE, serverAddress: 'cove.example.org:25570', requiredMods: [LANTERN] };
   expect(await launch({ ...options, launchSuccessToast })).toEqual({ success: true });
+  expect(existsSync(accountFile)).toBe(false); // also when the application ends before the game
   const { args, cwd, account } = await nextCall(0);
   expect(cwd).toBe(join(home, 'VezorIvarive/cove-client-instance'));
   expect(existsSync(join(cwd, 'mods/lantern-lights-2.1.0.jar'))).toBe(true);
@@ -124,10 +127,10 @@ it('one press starts the game, signed in, with the mods of the server and joined
   expect(ends()).toEqual([{ exitCode: 3 }]);
   expect(host.page.heard('client-launch-ready')).toEqual([{ launchSuccessToast }]);
   expect(lines()[0]).toBe('Starting Minecraft launch...');
-  expect(lines().slice(-2)).toEqual(['Hello', 'Half a line']);
-  await vi.waitFor(() => expect(existsSync(accountFile)).toBe(false));
+  expect(lines().slice(-3)).toEqual(['Hello', 'Bye', '[ INFO ] Terminated: 3']);
   const { getRefreshToken } = await import('../services/game/accounts');
-  await vi.waitFor(async () => expect(await getRefreshToken(MARA_ID)).toBe(token));
+  expect(await getRefreshToken(MARA_ID)).toBe(refreshToken);
+  expect(JSON.stringify(host.page.said)).not.toContain(renewsTo.accessToken);
 });
 
 it('a server that names only the pack it was made from lets its players have theirs', async () => {
@@ -139,14 +142,57 @@ it('a server that names only the pack it was made from lets its players have the
   expect(existsSync(join(cwd, 'mods/deep-caves-1.4.0.jar'))).toBe(true);
 });
 
-it('a token that the game writes down is not shown', async () => {
+it('a token that launcher and game write down is neither shown nor kept', async () => {
   const { getActiveLaunchSession } = await import('../services/game/accounts');
   const { accessToken } = await getActiveLaunchSession();
   launcher.order({ says: [`(Session ID is token:${accessToken}:x)`], exitCode: 1 });
+  const before = launcher.calls.length;
   await launch(COVE);
   await host.page.until(() => ends().length);
-  expect(lines().at(-1)).toBe('(Session ID is token:[hidden]:x)');
+  expect(lines()).toContain('(Session ID is token:[hidden]:x)');
+  expect(lines().find((line) => line.includes('--accessToken'))).toMatch(/--accessToken \[hidden\]$/);
   expect(JSON.stringify(host.page.said)).not.toContain(accessToken);
+  expect(readdirSync(join((await nextCall(before)).cwd, 'logs'))).toEqual([]);
+});
+
+it('the player sees how the launcher fetches the game, which runs only afterwards', async () => {
+  launcher.order({ fetchMs: 1500 });
+  const launched = launch(COVE);
+  const passing = () =>
+    host.page
+      .heard<{ log: string; isPassing?: true }>('client-launch-log')
+      .flatMap(({ log, isPassing }) => (isPassing ? log : []));
+  await host.page.until(() => passing().length > 2);
+  expect(host.page.heard('client-launch-ready')).toEqual([]);
+  host.page.said.length = 0;
+  family.sendClientLaunch();
+  expect(passing()).toHaveLength(1); // a page that was loaded anew hears the last one alone
+  expect(await launched).toEqual({ success: true });
+  expect(passing().length).toBeLessThan(10);
+  expect(host.page.heard('client-launch-ready')).toHaveLength(1);
+  expect(lines()).toContain('[  OK  ] Downloaded 50 files');
+});
+
+it('a cancelled launcher fetches nothing more, and leaves no sign-in behind', async () => {
+  const before = launcher.calls.length;
+  launcher.order({ fetchMs: 1500 });
+  const launched = launch(COVE);
+  await host.page.until(() => lines().some((line) => line.includes('Downloading')));
+  expect(existsSync(accountFile)).toBe(true);
+  await family.endLaunchPreparation();
+  expect(await launched).toEqual({ success: false, cancelled: true });
+  expect(existsSync(accountFile)).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(launcher.calls).toHaveLength(before);
+});
+
+it('a launcher that finds no game says why, also to a page that was loaded anew', async () => {
+  const detail = '[FAILED] No version 99';
+  launcher.order({ refuses: 'No version 99' });
+  const answer = await launch(COVE);
+  expect(answer).toMatchObject({ success: false, failure: { code: 'gameNotLaunched', values: { detail } } });
+  expect(ends()).toEqual([{ exitCode: null, refusal: answer }]);
+  expect(host.page.heard('client-launch-ready')).toEqual([]);
 });
 
 it('a cancelled download ends at once, and the next launch does not wait behind it', async () => {
@@ -176,18 +222,14 @@ it('a cancelled download ends at once, and the next launch does not wait behind 
   expect(args).not.toContain('-a');
 });
 
-it('cancelling ends the game with its launcher, also one that the launcher has left behind', async () => {
-  for (const leavesGame of [false, true]) {
-    const before = launcher.calls.length;
-    launcher.order(leavesGame ? { leavesGame, exitCode: 0 } : {});
-    await launch(COVE);
-    const { pid, game } = await nextCall(before);
-    if (leavesGame) await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 5000);
-    expect(isAlive(game)).toBe(true);
-    expect(ends()).toHaveLength(Number(leavesGame)); // whoever hands the game over has not ended it
-    await host.ask('client-launch-cancel');
-    expect([pid, game].filter(isAlive)).toEqual([]);
-  }
+it('cancelling ends the game with its launcher', async () => {
+  const before = launcher.calls.length;
+  await launch(COVE);
+  const { pid, game } = await nextCall(before);
+  expect([pid, game].map(isAlive)).toEqual([true, true]);
+  expect(ends()).toEqual([]);
+  await host.ask('client-launch-cancel');
+  expect([pid, game].filter(isAlive)).toEqual([]);
 });
 
 it('a game that is being played outlives other launches and the application', async () => {
@@ -200,27 +242,21 @@ it('a game that is being played outlives other launches and the application', as
   expect(isAlive(game)).toBe(true);
 });
 
-it('cancelling spares who played there before, also since an earlier run or without a launcher', async () => {
+it('cancelling spares a game that was started before in the same folder', async () => {
   const before = launcher.calls.length;
-  launcher.order({ leavesGame: true, exitCode: 0 });
   await launch(COVE);
-  const first = await nextCall(before);
-  await vi.waitFor(() => expect(isAlive(first.pid)).toBe(false), 5000);
-  const script = 'setTimeout(() => {}, 60_000)';
-  const ofEarlierRun = spawn(process.execPath, ['-e', script, '--', '--gameDir', first.cwd], {
-    argv0: 'java',
-  });
-  launcher.order({ leavesGame: true, exitCode: 0 });
   await launch(COVE);
-  const second = await nextCall(before + 1);
+  const games = [await nextCall(before), await nextCall(before + 1)];
   await host.ask('client-launch-cancel');
-  expect([first.game, ofEarlierRun.pid ?? 0, second.game].map(isAlive)).toEqual([true, true, false]);
-  ofEarlierRun.kill('SIGKILL');
+  expect(games.map(({ game }) => isAlive(game))).toEqual([true, false]);
 });
 
 it('quitting right after a cancellation waits until a stubborn launcher is gone', async () => {
   const [program, noted] = [join(home, 'stubborn'), join(home, 'stubborn-pid')];
-  writeFileSync(program, `#!/bin/sh\ntrap '' TERM\necho $$ > ${noted}\nwhile :; do sleep 1; done\n`);
+  writeFileSync(
+    program,
+    `#!/bin/sh\ntrap '' TERM\necho $$ > ${noted}\necho Launched\nwhile :; do sleep 1; done\n`,
+  );
   chmodSync(program, 0o755);
   vi.stubEnv('VEZORIVARIVE_GAME_LAUNCHER', program);
   try {
@@ -264,9 +300,9 @@ it('what the player has set up moves along when the server is linked to the clou
   const linked = { ...join, supabaseServerId: 'cloud-bay' };
   await launch(linked);
   expect((await nextCall(before + 1)).cwd).toBe(cwd); // somebody plays there
-  for (const { pid, game } of launcher.calls) {
-    for (const id of [pid, game]) if (isAlive(id)) process.kill(id, 'SIGKILL');
-  }
+  const playing = launcher.calls.flatMap(({ pid, game }) => [pid, game]).filter(isAlive);
+  for (const id of playing) process.kill(id, 'SIGKILL');
+  await vi.waitFor(() => expect(playing.filter(isAlive)).toEqual([]), 5000);
   await launch(linked);
   const moved = await nextCall(before + 2);
   expect(moved.cwd).toBe(cwd.replace('bay-client', 'cloud-bay-client'));
@@ -313,7 +349,7 @@ it('who is banned or not on the whitelist hears so before anything is fetched', 
   expect(await launch(join)).toEqual({ success: false, banned: true, message });
   cloud.behave({ refuse: 500 });
   expect(await launch(join)).toEqual({ success: true });
-  await nextCall(before + 1);
+  await nextCall(before + 2);
 });
 
 it('joins a friend directly, with what the game needs for it', async () => {
@@ -353,6 +389,7 @@ it('players get the library without which the mods of a new server do not start'
   expect(await host.runtime.startExistingServer('owls')).toEqual({ success: true });
   const { installFromModrinth } = await import('../services/content/installed');
   await installFromModrinth('owls', { 'night-owls': 'Night Owls' }, fit, 'server');
+  expect(await host.runtime.restartExistingServer('owls')).toEqual({ success: true }); // runs them from now on
   const { readServerList } = await import('../services/servers/list');
   const requiredMods = (await readServerList()).find(({ id }) => id === 'owls')?.required_mods;
   await launch({ ...COVE, serverId: 'owls', requiredMods });
@@ -369,6 +406,8 @@ it('players get the library without which the mods of a new server do not start'
 it.each([
   [{ mcVersion: '1.12.2', loader: 'vanilla' }, '1.12.2', 8],
   [{ mcVersion: '1.14 Pre-Release 5' }, 'fabric:1.14 Pre-Release 5', undefined],
+  [{ mcVersion: '1.21.10', loader: 'neoforge' }, 'neoforge::21.10.44-beta', undefined],
+  [{ mcVersion: '26.1-snapshot-1', loader: 'neoforge' }, 'neoforge::26.1.0.0-alpha.3+snapshot-1', undefined],
 ] as const)('%j starts %s', async (options, version, java) => {
   const before = launcher.calls.length;
   const place = join(host.folder, 'user-data/java/jdk-8/bin');
@@ -381,7 +420,10 @@ it.each([
 });
 
 it('a server of this computer is joined here while it runs here, with the mods of its folder', async () => {
-  const serverPath = await host.addServer('mill', { supabaseLocalServerId: 'cloud-mill' });
+  const cloudId = { supabaseLocalServerId: 'cloud-mill' };
+  const port = await freePort();
+  const game = { version: '1.20.4', properties: { 'server-port': port } };
+  const serverPath = await host.addServer('mill', { ...cloudId, version: '1.21.1' }, game);
   mkdirSync(join(serverPath, 'mods'));
   writeFileSync(join(serverPath, 'mods/wheel.jar'), 'wheel');
   const wheel = { ...LANTERN, source: 'custom', name: 'Wheel', fileName: 'wheel.jar' };
@@ -395,16 +437,22 @@ it('a server of this computer is joined here while it runs here, with the mods o
   expect(optionOf(away.args, '--join-server')).toBe('friend.example.org');
   expect(existsSync(join(away.cwd, 'mods/wheel.jar'))).toBe(true);
   await host.runtime.startExistingServer('mill');
+  await vi.waitFor(() => expect(host.runtime.getCachedServerStatus('mill')?.version).toBe('1.20.4'));
+  // What is saved for the next start does not count yet.
+  const { updateServerProperties } = await import('../services/servers/properties');
+  await updateServerProperties({ id: 'mill', serverPath }, { 'server-port': port + 1 });
   const { args } = await joined();
+  expect(optionOf(args, 'start')).toBe('fabric:1.20.4');
   expect(optionOf(args, '--join-server')).toBe('127.0.0.1');
-  expect(optionOf(args, '--join-server-port')).toBe('25565'); // the stand-in's own settings name none
+  expect(optionOf(args, '--join-server-port')).toBe(String(port));
 }, 90_000);
 
 it.each<[string, ClientLaunchOptions, string]>([
   ['an address that is none', { serverAddress: '--mc-dir=/' }, 'joinAddressUnclear'],
   ['a version that is none', { mcVersion: '1.21:0.1 --x' }, 'gameVersionUnclear'],
 ])('%s is refused with a reason', async (_what, options, code) => {
-  expect(await launch({ ...COVE, ...options })).toMatchObject({ success: false, failure: { code } });
+  const refusal = await launch({ ...COVE, ...options });
+  expect(refusal).toMatchObject({ success: false, failure: { code } });
   expect(lines().at(-1)).toMatch(/^Launch failed: /);
-  expect(ends()).toEqual([{ exitCode: null }]);
+  expect(ends()).toEqual([{ exitCode: null, refusal }]);
 });

@@ -1,6 +1,7 @@
 import type { Step } from '#node/steps';
 import {
   checkAccess,
+  chooseLoader,
   endGame,
   ensureNarratorDisabled,
   findJava,
@@ -24,6 +25,7 @@ export const launchGame: readonly Step<Launch>[] = [
   { name: 'way to the server', run: findWay, after: ['mods of the server'], onFailure: 'ends' },
   // A modpack may bring settings of its own.
   { name: 'silent narrator', run: ensureNarratorDisabled, after: ['mods of the server'] },
+  { name: 'version of the loader', run: chooseLoader, after: ['mods of the server'] },
   { name: 'Java', run: findJava },
   // Last before the game: it must not lie there longer than needed.
   {
@@ -37,7 +39,9 @@ export const launchGame: readonly Step<Launch>[] = [
     name: 'game',
     run: startGame,
     undo: endGame,
-    after: ['launcher', 'way to the server', 'Java', 'sign-in for the launcher'],
+    after: ['launcher', 'way to the server', 'version of the loader', 'Java', 'sign-in for the launcher'],
     onFailure: 'ends',
   },
+  // The launcher has read it.
+  { name: 'end of the sign-in', run: removeSignIn, after: ['game'] },
 ];

@@ -1,17 +1,21 @@
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
+import type { ServerRecord } from '#shared/types/server-record';
 import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../sandbox/stand-ins/geyser';
+import { router } from '../../../sandbox/stand-ins/router';
+import { stun } from '../../../sandbox/stand-ins/stun';
+import { freePort } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { stageServers } from '../services/servers/running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const standIns = [geyser(), connectivity()];
+const standIns = [geyser(), connectivity(), router(), stun()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
   await Promise.all(standIns.map((standIn) => standIn.start()));
@@ -32,9 +36,9 @@ const becomes = (id: string, status: string) =>
 
 it('a server whose port is taken gets the next free one, keeps it from then on, and says so', async () => {
   const { startExistingServer, restartExistingServer, stopExistingServer, sendCommand } = stage.runtime;
-  const stranger = createServer().listen(0);
+  const taken = await freePort();
+  const stranger = createServer().listen(taken);
   await once(stranger, 'listening');
-  const { port: taken } = stranger.address() as AddressInfo;
   const game = { properties: { 'server-port': taken, motd: 'mine' } };
   await stage.addServer('late-comer', { autoRestartOnCrash: true }, game);
   await stage.addServer('neighbour', {}, game);
@@ -50,7 +54,7 @@ it('a server whose port is taken gets the next free one, keeps it from then on, 
   expect(await restartExistingServer('late-comer')).toEqual({ success: true });
   await sendCommand('late-comer', 'exit 1');
   await becomes('late-comer', 'offline');
-  // It comes back, and nobody takes its port in between.
+  // It comes back, and no other server takes its port in between.
   writeFileSync(join(stage.folder, 'neighbour', 'server.properties'), `server-port=${port}`);
   expect(await startExistingServer('neighbour')).toMatchObject({ warnings: [{ code: 'portMoved' }] });
   await becomes('late-comer', 'online');
@@ -59,29 +63,58 @@ it('a server whose port is taken gets the next free one, keeps it from then on, 
   for (const id of ['late-comer', 'neighbour']) await stopExistingServer(id, { waitForFullState: true });
 });
 
+it('a Bedrock player from outside the home network joins', async () => {
+  const properties = { 'server-port': await freePort() };
+  const version = '1.26.60.2';
+  await stage.addServer('bedrock', { serverType: 'bedrock' }, { edition: 'bedrock', version, properties });
+  writeFileSync(join(stage.folder, 'bedrock', 'bedrock-version.json'), JSON.stringify({ version }));
+  expect(await stage.runtime.startExistingServer('bedrock')).toEqual({ success: true });
+  await stage.runtime.sendCommand('bedrock', 'join Mara 198.51.100.200');
+  const { getCachedServerStatus } = stage.runtime;
+  await stage.page.until(() => getCachedServerStatus('bedrock')?.onlinePlayers?.includes('Mara'));
+  const { outside } = getCachedServerStatus('bedrock') ?? {};
+  expect(outside).toMatchObject({ code: 'bedrockNeedsForwarding', values: { address: '198.51.100.4' } });
+  await stage.runtime.stopExistingServer('bedrock', { waitForFullState: true });
+});
+
+it('a copy that runs first leaves its port to the original', async () => {
+  const port = await freePort();
+  await stage.addServer('harbour', { startOnAppLaunch: true }, { properties: { 'server-port': port } });
+  const copy = (await stage.page.ask('copy-server', { serverId: 'harbour' })) as ServerRecord;
+  expect(await stage.runtime.startExistingServer(copy.id)).toEqual({ success: true });
+  const portOfCopy = portOf('harbour-copy');
+  expect(portOfCopy).not.toBe(port);
+  expect(await stage.runtime.startExistingServer('harbour')).toEqual({ success: true });
+  expect(portOf('harbour')).toBe(port);
+  await stage.runtime.stopExistingServer(copy.id, { waitForFullState: true });
+  expect(await stage.runtime.startExistingServer(copy.id)).toEqual({ success: true });
+  expect(portOf('harbour-copy')).toBe(portOfCopy); // it is its own by now
+  for (const id of [copy.id, 'harbour']) await stage.runtime.stopExistingServer(id);
+});
+
 it('two servers let Bedrock players in on ports of their own', async () => {
   const config = (id: string) => join(stage.folder, id, 'plugins', 'Geyser-Spigot', 'config.yml');
+  const taken = await freePort();
   const ids = ['first', 'second'];
   for (const id of ids) {
     const record = { serverType: 'paper', vezorivariveContentEnabled: false } as const;
     await stage.addServer(id, record);
     mkdirSync(join(config(id), '..'), { recursive: true });
     writeFileSync(join(stage.folder, id, 'plugins', 'Geyser-Spigot.jar'), '');
-    writeFileSync(config(id), '# mine\nbedrock:\n  port: 29132\nremote:\n  port: 1\n');
+    writeFileSync(config(id), `# mine\nbedrock:\n  port: ${taken}\nremote:\n  port: 1\n`);
   }
   const answers = [];
   for (const id of ids) answers.push(await stage.runtime.startExistingServer(id));
 
-  const values = { server: 'second', taken: 29132, port: 29133 };
+  const port = parse(readFileSync(config('second'), 'utf8')).bedrock.port;
+  expect(port).toBeGreaterThan(taken);
+  const values = { server: 'second', taken, port };
   expect(answers).toEqual([
     { success: true },
     { success: true, warnings: [{ code: 'bedrockPortMoved', values }] },
   ]);
-  expect(ids.map((id) => parse(readFileSync(config(id), 'utf8')))).toMatchObject([
-    { bedrock: { port: 29132 } },
-    { bedrock: { port: 29133 } },
-  ]);
+  expect(parse(readFileSync(config('first'), 'utf8')).bedrock.port).toBe(taken);
   expect(readFileSync(config('second'), 'utf8')).toContain('# mine');
-  expect(await stage.list.getServerRecord('second')).toMatchObject({ bedrockPort: 29133 });
+  expect(await stage.list.getServerRecord('second')).toMatchObject({ bedrockPort: port });
   expect(await stage.runtime.restartExistingServer('second')).toEqual({ success: true });
 });

@@ -44,6 +44,12 @@ const isOffline = (host: Host, serverId: string) =>
   vi.waitFor(() => expect(host.runtime.getCachedServerStatus(serverId)?.status).toBe('offline'), {
     timeout: 40_000,
   });
+/** The first upload may still go on while the game runs. */
+const isHostedBy = (email: string, id: string) =>
+  vi.waitFor(
+    async () => expect(await worldOf(id)).toMatchObject({ host: userIdOf(email), last: expect.any(Date) }),
+    { timeout: 30_000 },
+  );
 /** Where the window was told that replaced files are kept. */
 const keptBy = (host: Host) =>
   host.page
@@ -71,9 +77,7 @@ it('a server that is shared while it runs gives its world back when it stops', a
   expect(await linkOf(mara, 'cove')).toMatchObject({ success: false, failure: { code: 'folderMissing' } });
   renameSync(join(mara.folder, 'away'), join(mara.folder, 'cove'));
   const { id } = (await linkOf(mara, 'cove')).data;
-  const isHost = async () =>
-    expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA), last: expect.any(Date) });
-  await vi.waitFor(isHost, { timeout: 30_000 });
+  await isHostedBy(MARA, id);
   write(mara, 'played after sharing');
   await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
   // The last upload is told before it begins.
@@ -113,7 +117,7 @@ it('a server that is started right after it was shared does not wait in vain for
   const begun = Date.now();
   expect(await mara.start('cove')).toMatchObject(works);
   expect(Date.now() - begun).toBeLessThan(20_000);
-  expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA), last: expect.any(Date) });
+  await isHostedBy(MARA, id);
   await mara.stop('cove');
 });
 

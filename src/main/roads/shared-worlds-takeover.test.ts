@@ -98,6 +98,13 @@ it('others play on at once after a refusal to delete the world, and after a sile
   await mara.settled();
   clock.mockRestore();
   await play(ilja, serverId, 'another evening of Ilja');
+
+  // The owner may never start the application again.
+  web.behave({ route, unanswered: 'late' });
+  expect(await unlink(mara, id)).toMatchObject(fails('unlinkUnanswered'));
+  web.behave();
+  await mara.endWorlds();
+  await play(ilja, serverId, 'the last evening of Ilja');
 });
 
 it('whoever has lost the role neither restores a backup nor starts a game', async () => {

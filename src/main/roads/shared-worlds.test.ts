@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import type { CloudBackupEntry } from '#shared/types/backend-rows';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
 import {
   addLocally,
@@ -39,7 +41,7 @@ it('a group plays one world in turns', async () => {
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(read(ilja)).toBe('an evening of Mara');
 
-  // So does whoever another account takes the place of.
+  // So does a member whose place another account takes.
   write(ilja, 'another evening of Ilja');
   expect(await ilja.signIn('nina@example.org')).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: null });
@@ -47,6 +49,10 @@ it('a group plays one world in turns', async () => {
   expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('another evening of Ilja');
   await mara.stop('cove');
+  // The start without a user has kept nobody from hosting.
+  expect(JSON.stringify(mara.page.heard(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS))).not.toContain(
+    'hostRoleWaits',
+  );
 });
 
 it('friends read where the world is played, and how many are on it, whoever hosts it', async () => {
@@ -54,7 +60,6 @@ it('friends read where the world is played, and how many are on it, whoever host
   const giveAddress = ({ list }: typeof mara, server: string, server_url: string) =>
     list.updateServerInList(server, { server_url, tunnels: [{ tunnelId: server_url, mainJava: true }] });
   await giveAddress(mara, 'cove', 'mara.test');
-  await giveAddress(ilja, serverId, 'ilja.test');
   const isShown = (...expected: readonly unknown[]) =>
     vi.waitFor(
       async () => {
@@ -66,9 +71,32 @@ it('friends read where the world is played, and how many are on it, whoever host
     );
   await isShown('offline', 'mara.test', 0);
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  // The owner's address leads to a computer on which nothing runs.
+  await isShown('online', null, 0);
+  await giveAddress(ilja, serverId, 'ilja.test');
   await isShown('online', 'ilja.test', 0);
   await ilja.runtime.sendCommand(serverId, 'join Ann');
   await isShown('online', 'ilja.test', 1);
+  // Players need the mods that run, also while the owner is away.
+  await mara.ask('auth-sign-out');
+  const lantern = { type: 'mod', source: 'local', id: 'lantern', name: 'Lantern', fileName: 'lantern.jar' };
+  mkdirSync(join(ilja.folder, 'cove/mods'));
+  writeFileSync(join(ilja.folder, 'cove/mods', lantern.fileName), 'a jar');
+  await ilja.list.updateServerInList(serverId, { required_mods: [lantern] });
+  expect(await ilja.runtime.restartExistingServer(serverId)).toMatchObject({ success: true });
+  await vi.waitFor(
+    async () => {
+      const [row] = await cloud.query('select required_mods from servers where id = $1', [id]);
+      expect(row).toEqual({ required_mods: [lantern] });
+    },
+    { timeout: 10_000 },
+  );
+  await mara.signIn(MARA);
+  await vi.waitFor(
+    async () => expect(await mara.list.getServerRecord('cove')).toMatchObject({ required_mods: [lantern] }),
+    { timeout: 10_000 },
+  );
+  expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ required_mods: [lantern] });
   await ilja.stop(serverId);
   await isShown('offline', 'ilja.test', 0);
   expect(await mara.start('cove')).toMatchObject({ success: true });
@@ -171,6 +199,18 @@ it('a player who begins the world anew is asked, and the one that gives way can 
   const restore = { serverId, server_id: id, backup_time: kept?.time };
   expect(await ilja.ask('RESTORE_BACKUP_ENTRY', restore)).toMatchObject(works);
   expect(read(ilja)).toBe('a year');
+
+  // What the restore has undone is thrown away, and no other member is asked about it.
+  const [undone] = await cloud.query<CloudBackupEntry>(
+    `select id, server_id, to_json("timestamp")#>>'{}' as timestamp from backups
+      where server_id = $1 and name = 'Before restoring a backup'`,
+    [id],
+  );
+  expect(await ilja.ask('DELETE_BACKUP_ENTRY', undone)).toMatchObject(works);
+  await ilja.settled();
+  expect(await start()).toMatchObject(works);
+  expect(read(mara)).toBe('a year');
+  await mara.stop('cove');
 });
 
 it('a drive that is away, and a restore from an old copy, cost nobody the world', async () => {

@@ -1,6 +1,6 @@
 import type { Step } from '#node/steps';
 import { linkMinecraftAccount } from '../services/game/accounts';
-import { handleTunnelExposure } from '../services/network/exposure';
+import { closeStrayWays, handleTunnelExposure } from '../services/network/exposure';
 import { serverPortOf } from '../services/network/tunnels';
 import {
   type Account,
@@ -50,6 +50,11 @@ export const openAccount: readonly Step<Account>[] = [
       await data;
       presence.start();
     },
+    waited: 'no',
+  },
+  {
+    name: "friends' access of an earlier run",
+    run: ({ user }) => closeStrayWays(user.id),
     waited: 'no',
   },
   { name: 'unsent play and old claims', run: takeUpWorlds, waited: 'no' },

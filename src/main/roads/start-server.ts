@@ -2,13 +2,13 @@ import type { Step } from '#node/steps';
 import { stageOf, wordStage } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
 import { listLoaderApi } from '../services/content/installed';
-import { handleTunnelExposure } from '../services/network/exposure';
+import { handleTunnelExposure, placePublicAddress } from '../services/network/exposure';
 import { placeGeyser } from '../services/network/geyser';
 import { startPublicStatusPollingForServer } from '../services/network/reachability';
-import { openTunnels, serverPortOf } from '../services/network/tunnels';
+import { openHostTunnels, openTunnels, serverPortOf } from '../services/network/tunnels';
 import { placeVoiceChat } from '../services/network/voice-chat';
 import { showServers } from '../services/online/server-rows';
-import { hostWorld, keepUploading } from '../services/online/shared-worlds';
+import { hostsForOthers, hostWorld, keepUploading } from '../services/online/shared-worlds';
 import { keepBackingUp } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { buildServerContentProps } from '../services/servers/creation';
@@ -30,6 +30,7 @@ import {
   findJava,
   greet,
   launchGame,
+  noteGame,
   noteVersion,
   type Run,
   type StartReason,
@@ -38,7 +39,7 @@ import {
 } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
 import { placeLog4jSettings } from '../services/servers/versions';
-import { mapServerPropertiesToLevelDat } from '../services/servers/world-settings';
+import { followGameRules, mapServerPropertiesToLevelDat } from '../services/servers/world-settings';
 
 const notFor = (...reasons: readonly StartReason[]) => reasons;
 
@@ -124,6 +125,21 @@ export const startServer: readonly Step<Run>[] = [
     onFailure: 'tells',
     notFor: notFor('crash'),
   },
+  {
+    name: 'public address of a Bedrock server',
+    run: ({ record }, signal) => placePublicAddress(record, signal),
+    after: ['port', 'folder in line with the record'],
+    limitMs: 10_000,
+    notFor: notFor('crash'),
+  },
+  {
+    name: 'ports of a copy',
+    // From now on it has its own, and keeps them.
+    run: ({ serverId, record }) =>
+      record.isFreshCopy && updateServerInList(serverId, { isFreshCopy: undefined }),
+    after: ['port', 'Geyser', 'voice chat'],
+    limitMs: 10_000,
+  },
   { name: 'mods complete', run: checkMods, after: ['folder in line with the record'], onFailure: 'ends' },
   {
     name: 'level.dat',
@@ -132,6 +148,12 @@ export const startServer: readonly Step<Run>[] = [
     after: ['left-over game', 'folder in line with the record'],
     limitMs: 10_000,
     onFailure: 'tells',
+  },
+  {
+    name: 'what others are told of the game',
+    run: noteGame,
+    after: ['port', 'folder in line with the record', 'library of the loader'],
+    limitMs: 10_000,
   },
   {
     name: 'game',
@@ -150,8 +172,13 @@ export const serverIsOnline: readonly Step<Run>[] = [
       return updateServerInList(serverId, { lastActive: now, lastStartedAt: now });
     },
   },
-  // Whoever creates a server notes it in the record before that is on the list.
-  { name: 'game version', run: noteVersion, limitMs: 2000, notFor: notFor('creation') },
+  { name: 'game version', run: noteVersion, limitMs: 2000 },
+  {
+    name: 'game rules',
+    run: ({ record, signal }) => followGameRules(record, signal),
+    after: ['game version'],
+    waited: 'no',
+  },
   {
     name: 'analytics',
     run: async ({ serverId, record }) =>
@@ -164,8 +191,9 @@ export const serverIsOnline: readonly Step<Run>[] = [
   {
     // Before this they would lead to whatever listens there.
     name: 'tunnels on',
-    run: async ({ serverId }, signal) => {
-      const notice = await openTunnels(serverId, signal);
+    run: async ({ serverId, record }, signal) => {
+      const open = (await hostsForOthers(record)) ? openHostTunnels : openTunnels;
+      const notice = await open(serverId, signal);
       if (!notice) return;
       if ('failure' in notice) warnInConsole(serverId, notice.failure);
       else addLogLineToCache(serverId, wordStage(notice), notice);

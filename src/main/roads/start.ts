@@ -99,7 +99,10 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'unsaved changes', run: hearAboutUnsavedChanges },
   {
     name: 'requests for preferences',
-    run: ({ desktop, quit }) => registerUserPreferencesHandlers({ quit, mainWindow, desktop }),
+    run: (host) => {
+      const quit = () => quitOrAsk(host, mainWindow());
+      registerUserPreferencesHandlers({ quit, mainWindow, desktop: host.desktop });
+    },
   },
   { name: 'new versions', run: (host) => registerUpdateHandlers(updateParts(host)) },
   { name: 'seasonal icon', run: ({ desktop }) => registerSeasonalIconHandlers({ mainWindow, desktop }) },

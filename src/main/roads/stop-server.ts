@@ -4,9 +4,16 @@ import { closeTunnels } from '../services/network/tunnels';
 import { showServers } from '../services/online/server-rows';
 import { leaveWorld } from '../services/online/shared-worlds';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
+import { classifyServerError } from '../services/servers/creation';
 import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
-import { activeProcesses, clearOnlinePlayersForServer, noteServerEnd } from '../services/servers/live';
-import { endOf, type Run } from '../services/servers/running';
+import {
+  activeProcesses,
+  clearOnlinePlayersForServer,
+  forgetRunningGame,
+  getLogCacheForServer,
+  noteServerEnd,
+} from '../services/servers/live';
+import { blameJava, endOf, type Run } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
 
 /** What happens while players are still there. */
@@ -32,6 +39,7 @@ export const stopServer: readonly Step<Run>[] = [
   },
   { name: 'shown offline', run: showServers, waited: 'no' },
   { name: 'mark of a running server', run: ({ serverId }) => activeProcesses.delete(serverId) },
+  { name: 'what the game was started with', run: ({ serverId }) => forgetRunningGame(serverId) },
   {
     name: 'control service',
     // After a crash it stays a while: it still knows what happened. One that makes a backup ends by itself afterwards.
@@ -62,5 +70,14 @@ export const stopServer: readonly Step<Run>[] = [
   { name: 'players', run: ({ serverId }) => clearOnlinePlayersForServer(serverId) },
   // Begins when a server that comes back at once would have done so.
   { name: 'last upload and claim back', run: leaveWorld, after: ['control service', 'Java below a script'] },
+  {
+    name: 'Java that does not fit',
+    run: (run) => {
+      const lines = getLogCacheForServer(run.serverId);
+      const isLikely = classifyServerError(lines, '').categories.includes('java_version_mismatch');
+      return run.isLaunched && !run.wasOnline && run.failure && isLikely && blameJava(run);
+    },
+    limitMs: 10_000,
+  },
   { name: 'why it ended', run: (run) => run.server && noteServerEnd(run.serverId, endOf(run)) },
 ];

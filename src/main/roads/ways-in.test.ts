@@ -6,6 +6,9 @@ import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../sandbox/stand-ins/router';
 import { stageServers } from '../services/servers/running/testing/stage';
 
+// The test computer may be in no network.
+vi.mock('../services/app/system-info/lan-address', () => ({ getLanIpv4: async () => '192.168.1.7' }));
+
 const [home, cloud, probes] = [router(), backend(), connectivity()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 

@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
+import { promises as files } from 'node:fs';
 import { mkdtemp, open, rm, stat, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { readInTime } from './answering';
+import { inAnsweringFolder, readInTime } from './answering';
 
 it.runIf(process.platform !== 'win32')(
   'a file that never answers costs one thread, until it does',
@@ -29,3 +31,35 @@ it.runIf(process.platform !== 'win32')(
     await vi.waitFor(async () => expect(await readInTime(silent)).toBe('back'));
   },
 );
+
+it('a drive that is away makes no other folder look silent', async () => {
+  const { stat: original } = files;
+  let answer = () => {};
+  const away = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const slowStat = async (path: string) => {
+    if (path.startsWith('/mnt/away')) await away;
+    return original(path);
+  };
+  Object.assign(files, { stat: slowStat });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    Object.assign(files, { stat: original });
+    syncBuiltinESMExports();
+  });
+  const ask = (folder: string, limitMs = 5000) => inAnsweringFolder(folder, async () => 'well', limitMs);
+  for (let round = 0; round < 30; round++) {
+    const [silent, ...others] = await Promise.allSettled([
+      ask('/mnt/away/servers', 20),
+      ...Array.from({ length: 8 }, async (_, index) => {
+        await new Promise((resolve) => setTimeout(resolve, index * 3));
+        return ask(tmpdir());
+      }),
+    ]);
+    expect(silent.status).toBe('rejected');
+    for (const other of others) expect(other).toEqual({ status: 'fulfilled', value: 'well' });
+  }
+  answer();
+  await vi.waitFor(async () => expect(await ask('/mnt/away/servers')).toBe('well'));
+});

@@ -1,7 +1,8 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { abortable, TimeoutError } from '../cancellation';
 import { FailureError } from '../failure';
+import { readGameText } from '../game-text';
 import { placeOf } from '../places';
 import { SingleFlight } from '../single-flight';
 
@@ -13,7 +14,8 @@ export const ANSWER_MS = 5000;
  * all files share: nobody asks there twice.
  */
 const looks = new SingleFlight<string, void>();
-/** The places that have kept somebody waiting and still say nothing. */
+const looking = new Set<string>();
+/** The places that have kept a caller waiting and still say nothing. */
 const silent = new Set<string>();
 
 /** A folder after all those above it: the first of them that lies on a silent drive speaks for everything on it. */
@@ -23,17 +25,23 @@ function wayTo(folder: string): readonly string[] {
 }
 
 const look = (place: string): Promise<void> =>
-  looks.run(place, () =>
-    stat(place)
-      .then(
-        () => {},
-        () => {}, // that nothing is there is an answer too
-      )
-      .finally(() => silent.delete(place)),
-  );
+  looks.run(place, async () => {
+    looking.add(place);
+    await stat(place).catch(() => {}); // that nothing is there is an answer too
+    looking.delete(place);
+    silent.delete(place);
+  });
 
-async function lookAlong(way: readonly string[]): Promise<void> {
-  for (const place of way) await look(place);
+/** Looks at one place after another, and remembers the one that lets this caller wait too long. */
+async function lookAlong(way: readonly string[], folder: string, limitMs: number): Promise<void> {
+  let place = '';
+  const walk = async () => {
+    for (place of way) await look(place);
+  };
+  await within(walk(), folder, limitMs).catch((error) => {
+    if (looking.has(place)) silent.add(place);
+    throw error;
+  });
 }
 
 function silence(folder: string): TimeoutError {
@@ -56,12 +64,8 @@ export async function inAnsweringFolder<Value>(
   limitMs: number = ANSWER_MS,
 ): Promise<Value> {
   const way = wayTo(resolve(folder));
-  const isSilent = way.some((place) => silent.has(place));
-  await within(lookAlong(way), folder, isSilent ? 0 : limitMs).catch((error) => {
-    const place = way.find((one) => looks.has(one));
-    if (place) silent.add(place);
-    throw error;
-  });
+  if (way.some((place) => silent.has(place))) throw silence(folder);
+  await lookAlong(way, folder, limitMs);
   return within(work(), folder, limitMs);
 }
 
@@ -73,7 +77,7 @@ export async function readInTime(path: string, limitMs: number = ANSWER_MS): Pro
   if (silent.has(path)) throw silence(dirname(path));
   let reading: Promise<unknown> | undefined;
   const read = () => {
-    const text = readFile(path, 'utf8');
+    const text = readGameText(path);
     reading = text.catch(() => {});
     return text;
   };

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -17,7 +18,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { replaceFile } from '../safe-file';
 import { type CopyOptions, copyTree } from './copy';
-import { putFiles } from './testing/files';
+import { removeTree } from './remove';
+import { filesIn as contentOf, putFiles } from './testing/files';
 import { walkTree } from './tree';
 
 /** What the files of a folder say, and where its links lead. Those are not followed: one goes round in a circle. */
@@ -135,4 +137,27 @@ it('copies a folder whose files are replaced meanwhile', async () => {
     isWriting = false;
     await written;
   }
+});
+
+it('copies and deletes many small files as it does a few', async () => {
+  const many = Object.fromEntries(
+    Array.from({ length: 700 }, (_, number) => [
+      `data/${number % 7}/${number}.json`,
+      `${number}`.repeat(number),
+    ]),
+  );
+  putFiles(place('many'), { ...many, 'data/0/large.mca': Buffer.alloc(3_000_000, 'chunk') });
+  chmodSync(place('many', 'data/3/689.json'), 0o640);
+  symlinkSync('../1', place('many', 'data/6/link'));
+  const written = Buffer.from(place('many', 'data/6/H\xe4user'), 'latin1');
+  if (process.platform === 'linux') writeFileSync(written, 'houses');
+  await copyTree(place('many'), place('again'), { isDurable: true });
+  if (process.platform === 'linux') {
+    expect(readFileSync(Buffer.from(place('again', 'data/6/H\xe4user'), 'latin1'), 'utf8')).toBe('houses');
+    for (const folder of ['many', 'again']) rmSync(Buffer.from(place(folder, 'data/6/H\xe4user'), 'latin1'));
+  }
+  expect(contentOf(place('again'))).toEqual(contentOf(place('many')));
+  chmodSync(place('again', 'data/5'), 0o500);
+  await removeTree(place('again'));
+  expect(existsSync(place('again'))).toBe(false);
 });

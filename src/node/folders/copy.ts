@@ -1,22 +1,13 @@
 import { constants, type Dirent } from 'node:fs';
-import {
-  chmod,
-  copyFile,
-  mkdir,
-  readdir,
-  readlink,
-  realpath,
-  rm,
-  stat,
-  symlink,
-  utimes,
-} from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { throwIfAborted } from '../cancellation';
-import { flushFile, seconds } from '../durable';
+import { seconds } from '../durable';
 import { codeOf } from '../errors';
 import { isWithin, makeFolder } from '../places';
 import { unlessReplacing } from '../safe-file';
+import { chmod, copyFile, mkdir, readdir, readlink, realpath, rm, stat, symlink, utimes } from './disk';
+import { flushTree } from './flush';
+import { Lanes } from './lanes';
 
 export interface CopyOptions {
   readonly signal?: AbortSignal;
@@ -43,17 +34,27 @@ export interface CopyOptions {
 export async function copyTree(source: string, target: string, options: CopyOptions = {}): Promise<void> {
   const root = await realpath(source);
   await makeFolder(dirname(target));
-  await new TreeCopy(root, options).folder(root, target, [root]);
+  await new TreeCopy(root, options).run(target);
+  if (options.isDurable) await flushTree(target);
 }
 
 class TreeCopy {
+  readonly #files = new Lanes();
+  /** What is left to do to the new folders once all is in them. */
+  readonly #finishes: (() => Promise<void>)[] = [];
+
   constructor(
     private readonly root: string,
     private readonly options: CopyOptions,
   ) {}
 
+  async run(target: string): Promise<void> {
+    await this.#folder(this.root, target, [this.root]).finally(() => this.#files.end());
+    for (const finish of this.#finishes.reverse()) await finish();
+  }
+
   /** `trail` are the places that links have led to on the way here. */
-  async folder(from: string, to: string, trail: readonly string[]): Promise<void> {
+  async #folder(from: string, to: string, trail: readonly string[]): Promise<void> {
     const { mode, atimeMs, mtimeMs } = await stat(from);
     const isNew = await mkdir(to, { mode: 0o700 }).then(
       () => true,
@@ -62,23 +63,26 @@ class TreeCopy {
         return from === this.root && this.options.isBegun === true;
       },
     );
-    for (const entry of await readdir(from, { withFileTypes: true })) {
+    if (isNew) {
+      this.#finishes.push(async () => {
+        await chmod(to, (mode & 0o7777) | (this.options.isWritable ? 0o700 : 0));
+        await utimes(to, seconds(atimeMs), seconds(mtimeMs));
+      });
+    }
+    for (const entry of await readdir(from)) {
       throwIfAborted(this.options.signal);
       if (this.options.without?.includes(entry.name)) continue;
       const path = join(to, entry.name);
       if (!isNew && !entry.isDirectory()) await rm(path, { force: true });
       await this.#entry(entry, join(from, entry.name), path, trail);
     }
-    if (!isNew) return;
-    await chmod(to, (mode & 0o7777) | (this.options.isWritable ? 0o700 : 0));
-    await utimes(to, seconds(atimeMs), seconds(mtimeMs));
   }
 
   /** Sockets and the like are nothing without the program that made them. */
   async #entry(entry: Dirent, from: string, to: string, trail: readonly string[]): Promise<void> {
     if (entry.isSymbolicLink()) await this.#link(from, to, trail);
-    else if (entry.isDirectory()) await this.folder(from, to, trail);
-    else if (entry.isFile()) await this.#file(from, to).catch(unlessReplacing(from));
+    else if (entry.isDirectory()) await this.#folder(from, to, trail);
+    else if (entry.isFile()) await this.#copy(from, to);
   }
 
   async #link(from: string, to: string, trail: readonly string[]): Promise<void> {
@@ -96,8 +100,18 @@ class TreeCopy {
     if (outerLinks === 'keep' || !found) return symlink(isAbsolute(text) ? text : place, to, 'junction');
     if (trail.some((above) => isWithin(above, place))) return; // round in a circle
     const kind = await stat(place);
-    if (kind.isDirectory()) await this.folder(place, to, [...trail, place]);
-    else if (kind.isFile()) await this.#file(place, to);
+    if (kind.isDirectory()) await this.#folder(place, to, [...trail, place]);
+    else if (kind.isFile()) await this.#copy(place, to);
+  }
+
+  #copy(from: string, to: string): Promise<void> {
+    const isWritable = this.options.isWritable === true;
+    return this.#files.begin(() => this.#file(from, to).catch(unlessReplacing(from)), {
+      kind: 'copy',
+      from,
+      to,
+      isWritable,
+    });
   }
 
   /** Takes neither time nor space where the disk can do that. */
@@ -106,6 +120,5 @@ class TreeCopy {
     const { mode, atimeMs, mtimeMs } = await stat(from);
     if (this.options.isWritable) await chmod(to, (mode & 0o777) | 0o600);
     await utimes(to, seconds(atimeMs), seconds(mtimeMs));
-    if (this.options.isDurable) await flushFile(to);
   }
 }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import {
   existsSync,
   promises as files,
@@ -17,9 +18,14 @@ import { FolderJournal, removeFolder } from './journal';
 import { moveFolder } from './move';
 import { filesIn, putFiles } from './testing/files';
 
-/** What comes to a halt before its change to the disk of this number does no more, as if it had been killed there. */
-let changesLeft = Number.POSITIVE_INFINITY;
-let halt = () => {};
+/** Work that comes to a halt before its change to the disk of this number, as if it had been killed there. */
+interface Life {
+  changesLeft: number;
+  readonly halt: () => void;
+  /** What the system has been asked to do, and does also for a process that is killed. */
+  readonly underWay: Set<Promise<unknown>>;
+}
+const life = new AsyncLocalStorage<Life>();
 
 for (const name of [
   'mkdir',
@@ -32,12 +38,20 @@ for (const name of [
   'rename',
   'rmdir',
   'rm',
+  'unlink',
 ] as const) {
   const original = files[name] as (...given: unknown[]) => Promise<unknown>;
   Object.assign(files, {
     [name]: (...given: unknown[]) => {
-      if ((name === 'open' && (given[1] ?? 'r') === 'r') || --changesLeft !== 0) return original(...given);
-      halt();
+      const own = life.getStore();
+      if (!own || (name === 'open' && (given[1] ?? 'r') === 'r')) return original(...given);
+      own.changesLeft -= 1;
+      if (own.changesLeft > 0) {
+        const change = original(...given);
+        own.underWay.add(change.catch(() => {}));
+        return change;
+      }
+      own.halt();
       return new Promise(() => {});
     },
   });
@@ -97,7 +111,12 @@ const isLeft = (name: string) => !name.endsWith('.tmp');
 let runs = 0;
 
 /** Does the work up to its change of this number, settles it as the next start does, and returns what there is then. */
-async function run(work: string, isFar: boolean, changes = Number.POSITIVE_INFINITY) {
+async function run(
+  work: string,
+  isFar: boolean,
+  changes = Number.POSITIVE_INFINITY,
+  meanwhile = (_folder: string) => {},
+) {
   const home = join(place, String(++runs));
   const beyond = join(isFar ? there : home, `elsewhere-${runs}`);
   mkdirSync(beyond, { recursive: true });
@@ -109,15 +128,17 @@ async function run(work: string, isFar: boolean, changes = Number.POSITIVE_INFIN
   await files.chmod(join(folder, 'world'), 0o750);
 
   let isCut = false;
-  const halted = new Promise<void>((resolve) => {
-    halt = () => {
+  const underWay = new Set<Promise<unknown>>();
+  await new Promise<void>((resolve, reject) => {
+    const halt = () => {
       isCut = true;
-      resolve();
+      Promise.all(underWay).then(() => resolve());
     };
+    life.run({ changesLeft: changes, halt, underWay }, () =>
+      WORKS[work]?.(stage).then(() => resolve(), reject),
+    );
   });
-  changesLeft = changes;
-  await Promise.race([WORKS[work]?.(stage), halted]);
-  changesLeft = Number.POSITIVE_INFINITY;
+  meanwhile(folder);
 
   const next = new FolderJournal(join(home, 'journal.json'));
   await next.settle({ owned: stage.owned, endWorkers: async () => {} });
@@ -154,3 +175,16 @@ it.for([
     }
   },
 );
+
+it('a move that is cut short loses no world to a folder that was made in the old place meanwhile', async () => {
+  const makeAnew = (folder: string) => {
+    if (!existsSync(folder)) putFiles(folder, { 'whitelist.json': '[]' });
+  };
+  for (let changes = 1, isCut = true; isCut; changes++) {
+    const { isCut: wasCut, found } = await run('move', false, changes, makeAnew);
+    isCut = wasCut;
+    expect(found.owned, `before change ${changes}`).toMatchObject([
+      [{ 'level.dat': expect.stringMatching(/^old/) }, '700', '750'],
+    ]);
+  }
+});

@@ -1,11 +1,14 @@
-import { lstat, mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { mkdir, readdir, readFile, readlink, realpath, rm } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { throwIfAborted } from '../cancellation';
 import { flushFolder } from '../durable';
 import { codeOf, messageOf } from '../errors';
+import { FailureError } from '../failure';
 import { isAlive } from '../processes';
 import { renameWhenFree, replaceFile } from '../safe-file';
+import { access, lstat } from './disk';
 import { removeTree } from './remove';
 import { type Choice, isThere, makeAlike, share, takeFolderRights, walkTree } from './tree';
 
@@ -91,6 +94,23 @@ class FolderExchange {
     this.#enter('mkdir_swap');
     await this.#write('filling');
     await mkdir(this.swap, { mode: 0o700 }); // what is private in the folder is so on its way too
+  }
+
+  /** Fails when the folder holds one of another user, out of which nothing can be deleted. */
+  async checkCanGo(): Promise<void> {
+    const user = process.getuid?.();
+    if (user === undefined || !(await isThere(this.live))) return;
+    for await (const { name, kind, isChosen } of walkTree(this.live, this.#isKept)) {
+      if (kind !== 'folder' || isChosen) continue;
+      const folder = join(this.live, name);
+      const isOpen = await access(folder, constants.W_OK | constants.X_OK).then(
+        () => true,
+        () => false,
+      );
+      if (isOpen || (await lstat(folder)).uid === user) continue;
+      const isEmpty = (await readdir(folder).catch(() => ['unknown'])).length === 0;
+      if (!isEmpty) throw new FailureError('folderOfOtherUser', { folder });
+    }
   }
 
   async complete(): Promise<void> {
@@ -268,6 +288,7 @@ export async function exchangeFolders(
       });
     }
     throwIfAborted(options.signal);
+    for (const exchange of exchanges) await exchange.checkCanGo();
     for (const exchange of exchanges) await exchange.complete();
   } finally {
     for (const exchange of exchanges) await exchange.cleanUp();

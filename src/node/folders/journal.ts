@@ -50,6 +50,21 @@ async function mark(folder: string, work: WorkMark): Promise<void> {
   }
 }
 
+/** Makes way for a folder that comes back to its place. What was put there meanwhile stays beside it. */
+async function setAside(folder: string): Promise<void> {
+  if (!(await isThere(folder))) return;
+  const aside = `${folder}-found-${Date.now()}`;
+  await rename(folder, aside);
+  if (
+    await rmdir(aside).then(
+      () => false,
+      () => true,
+    )
+  ) {
+    console.warn(`[Files] ${folder} had been made anew meanwhile. What was in it is now in ${aside}`);
+  }
+}
+
 const unmark = (folder: string): Promise<void> => rm(join(folder, MARK), { force: true });
 
 /** One text for each folder. Windows may write a prefix before a path that changes nothing about it. */
@@ -200,8 +215,9 @@ export class FolderJournal {
     const hasOwner = (path: string) => owned.includes(path);
     if (found?.from !== undefined) {
       const { from } = found;
-      const isLost = !hasOwner(place) && hasOwner(await placeOf(from)) && !(await isThere(from));
-      return isLost ? this.renameBack(from, folder) : this.finish(folder);
+      if (hasOwner(place) || !hasOwner(await placeOf(from))) return this.finish(folder);
+      await setAside(from);
+      return this.renameBack(from, folder);
     }
     if (hasOwner(place)) return this.finish(folder);
     if (!(await exists(dirname(folder)))) return; // on a drive that is away

@@ -1,7 +1,7 @@
-import { lstat, readlink, realpath, rename, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { messageOf } from '../errors';
 import { isWithin } from '../places';
+import { lstat, readlink, realpath, rename, rm, stat, symlink } from './disk';
 import { walkTree } from './tree';
 
 /** Where a link leads by its own text: a link that it leads to stays one. */

@@ -1,28 +1,34 @@
-import { chmod, lstat, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../errors';
+import { chmod, lstat, readdir, rm, rmdir, unlink } from './disk';
+import { Lanes } from './lanes';
 
-/** Nothing can be deleted from a write-protected folder. One of somebody else stays as it is. */
+/** Nothing can be deleted from a write-protected folder. One of another user stays as it is. */
 export async function makeWritable(folder: string): Promise<void> {
   const { mode } = await lstat(folder);
   if ((mode & 0o700) !== 0o700) await chmod(folder, (mode & 0o7777) | 0o700).catch(() => {});
 }
 
-async function makeAllWritable(folder: string): Promise<void> {
-  await makeWritable(folder);
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (entry.isDirectory()) await makeAllWritable(join(folder, entry.name));
-  }
-}
+/** Tries again for a while: on Windows another program may have the file open for a moment. */
+const insist = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 
 /** Deletes a file, or a folder with all that it holds, also where that is write-protected. */
 export async function removeTree(path: string): Promise<void> {
-  const remove = () => rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
-  try {
-    await remove();
-  } catch (error) {
-    if (codeOf(error) !== 'EACCES' || !(await lstat(path)).isDirectory()) throw error;
-    await makeAllWritable(path);
-    await remove();
-  }
+  const found = await lstat(path).catch((error) => {
+    if (codeOf(error) !== 'ENOENT') throw error;
+  });
+  if (!found?.isDirectory()) return insist(path);
+  const folders: string[] = [];
+  const files = new Lanes();
+  const empty = async (folder: string) => {
+    folders.push(folder);
+    await makeWritable(folder);
+    for (const entry of await readdir(folder)) {
+      const inner = join(folder, entry.name);
+      if (entry.isDirectory()) await empty(inner);
+      else await files.begin(() => unlink(inner).catch(() => insist(inner)), { kind: 'remove', path: inner });
+    }
+  };
+  await empty(path).finally(() => files.end());
+  for (const folder of folders.reverse()) await rmdir(folder).catch(() => insist(folder));
 }

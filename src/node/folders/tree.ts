@@ -1,10 +1,16 @@
 import { constants, type Dirent } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { flushFile, seconds } from '../durable';
+import { codeOf } from '../errors';
+import { renameWhenFree, unlessReplacing } from '../safe-file';
 import {
   chmod,
   copyFile,
   link,
   lstat,
+  lstatExactly,
   mkdir,
+  onDisk,
   open,
   readdir,
   readlink,
@@ -13,11 +19,7 @@ import {
   rmdir,
   symlink,
   utimes,
-} from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { flushFile, seconds } from '../durable';
-import { codeOf } from '../errors';
-import { renameWhenFree, unlessReplacing } from '../safe-file';
+} from './disk';
 
 type Kind = 'folder' | 'file' | 'link';
 
@@ -58,7 +60,7 @@ export async function* walkTree(
   above = '',
   isChosen = false,
 ): AsyncGenerator<TreeEntry, void> {
-  for (const entry of await readdir(join(root, above), { withFileTypes: true })) {
+  for (const entry of await readdir(join(root, above))) {
     const name = above + entry.name;
     const kind = kindOf(entry);
     if (!kind) continue;
@@ -91,7 +93,7 @@ async function linkOrCopy(source: string, target: string): Promise<void> {
 async function finishCopy(source: string, copy: string): Promise<void> {
   const { atimeMs, mtimeMs } = await lstat(source);
   await utimes(copy, seconds(atimeMs), seconds(mtimeMs));
-  await flushFile(copy);
+  await flushFile(onDisk(copy));
 }
 
 /** Makes a folder with the rights of another one, and room for what belongs into it. */
@@ -166,7 +168,7 @@ function unlessFull(error: unknown): void {
 }
 
 async function isSameFile(a: string, b: string): Promise<boolean> {
-  const [one, other] = await Promise.all([a, b].map((path) => lstat(path, { bigint: true }))); // some are that long
+  const [one, other] = await Promise.all([a, b].map(lstatExactly));
   return one?.ino === other?.ino && one?.dev === other?.dev;
 }
 
@@ -179,7 +181,7 @@ async function replaceFile(name: string, target: string, source: string, witness
   await rm(aside, { force: true });
   await linkOrCopy(wanted, aside);
   try {
-    await renameWhenFree(aside, path);
+    await renameWhenFree(onDisk(aside), onDisk(path));
   } catch (error) {
     if (!exists) throw error;
     // Somebody holds it open. If its content can still be changed, that must not show where else it is shared.

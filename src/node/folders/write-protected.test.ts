@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, chownSync, existsSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { build } from 'esbuild';
 import { expect, it, onTestFinished } from 'vitest';
 import { copyTree } from './copy';
 import { removeFolder } from './journal';
@@ -38,5 +40,36 @@ it.runIf(process.platform !== 'win32')(
     expect(rights).toEqual(['755', '755', '644', '644']);
     await removeFolder(disc);
     expect(existsSync(disc)).toBe(false);
+  },
+);
+
+it.runIf(process.getuid?.() === 0)(
+  'a folder that holds one of another user is not exchanged, and nothing is left beside it',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'vezorivarive-foreign-'));
+    onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+    putFiles(home, { 'servers/a/world/level.dat': 'old', 'servers/a/world/region/r.0.0.mca': 'old' });
+    for (const name of ['', 'servers', 'servers/a', 'servers/a/world']) {
+      chownSync(join(home, name), SOMEBODY, SOMEBODY);
+    }
+    const program = join(home, 'exchange.mjs');
+    const contents = `
+      import { exchangeFolders } from './exchange';
+      const folder = process.argv[2];
+      await exchangeFolders([{ folder, fill: async () => {} }]).catch(({ failure }) =>
+        process.stdout.write(JSON.stringify(failure)),
+      );`;
+    const stdin = { contents, resolveDir: import.meta.dirname };
+    await build({ stdin, bundle: true, platform: 'node', format: 'esm', outfile: program });
+    const folder = join(home, 'servers', 'a');
+    const said = execFileSync(process.execPath, [program, folder], { uid: SOMEBODY, gid: SOMEBODY });
+    expect(JSON.parse(String(said))).toEqual({
+      code: 'folderOfOtherUser',
+      values: { folder: join(folder, 'world', 'region') },
+    });
+    expect([readdirSync(join(home, 'servers')), readdirSync(join(folder, 'world'))]).toEqual([
+      ['a'],
+      ['level.dat', 'region'],
+    ]);
   },
 );

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import { App } from './app/App';
 import { ignoreFallenPresses } from './app/ignore-fallen-presses';
 import { suppressPageBehaviour } from './app/suppress-page-behaviour';
+import { ScreenBoundary } from './components/app/ScreenBoundary';
 import { ThemeProvider } from './components/app/theme/ThemeProvider';
 import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/app/theme/themes';
 import { textsReady } from './locales/i18n';
@@ -16,7 +17,9 @@ const reactRoot = createRoot(root);
 void textsReady.then(() =>
   reactRoot.render(
     <ThemeProvider defaultTheme={DEFAULT_THEME} storageKey={THEME_STORAGE_KEY}>
-      <App />
+      <ScreenBoundary>
+        <App />
+      </ScreenBoundary>
     </ThemeProvider>,
   ),
 );

@@ -200,22 +200,27 @@ export function loadersFor(loader: string | undefined): readonly string[] {
   return { quilt: ['quilt', 'fabric'], purpur: ['paper'] }[wanted] ?? [wanted];
 }
 
-/** Whether a file goes with a server, as far as it says what it is made for. */
+/** A file says which loader it is made for. Only plugins of CurseForge name no server that runs them. */
+function fitsLoader(loaders: readonly string[], loader: string | undefined): boolean {
+  const wanted = loadersFor(loader);
+  const isForMods = MOD_LOADERS.some((one) => wanted.includes(one));
+  if (wanted.length === 0 || (loaders.length === 0 && !isForMods)) return true;
+  return wanted.some((one) => loaders.includes(one));
+}
+
+/** Whether a file goes with a server, by what it says of itself. */
 export function fits(
   { gameVersions, loaders }: Pick<ContentFile, 'gameVersions' | 'loaders'>,
   { gameVersion, isExact = false, loader }: ContentFit,
 ): boolean {
   const game = catalogueVersion(gameVersion);
-  const wanted = loadersFor(loader);
   const versions = filterSemverMcTags(gameVersions);
   const fitsGame =
     versions.length === 0 ||
     versions.some((version) =>
       isExact && game !== '' ? catalogueVersion(version) === game : mcVersionStringsCompatible(game, version),
     );
-  return (
-    fitsGame && (wanted.length === 0 || loaders.length === 0 || wanted.some((one) => loaders.includes(one)))
-  );
+  return fitsGame && fitsLoader(loaders, loader);
 }
 
 /** The file to install of those that fit: the newest release or, while there is none, the newest of all. */

@@ -56,4 +56,6 @@ test.each([
   });
   expect(cfProjectFits(row, fit)).toBe(isFitting);
   expect(cfProjectFits(project([]), fit)).toBe(true);
+  const ofOldDays = project([{ gameVersions: ['1.20.1', '1.19.2', '1.18.2'] }]);
+  expect(cfProjectFits(ofOldDays, fit)).toBe(!('loader' in fit));
 });

@@ -25,6 +25,8 @@ test.each<[string | undefined, string | undefined, readonly number[], string?]>(
   ['1.16', 'fabric', [8, 11, 17]],
   ['1.15.2', 'fabric', [8, 11]],
   ['1.16.5', 'paper', [8, 11]],
+  ['1.12', 'paper', [8, 11]],
+  ['1.11.2', 'paper', [8], 'Compatible with Java 8 only.'],
   ['1.20.4', 'vanilla', [17, 21]],
   ['1.20.5-rc1', 'vanilla', [21]],
   ['1.21.11', 'vanilla', [21]],

@@ -36,7 +36,12 @@ const JAVA_COMPATIBILITY_MAP: ReadonlyMap<string, readonly Row[]> = new Map(
       ],
       ...FROM_1_17,
     ],
-    paper: [FROM_26, ['1.0-1.16.5', [8, 11], 'Compatible with Java 8-11.'], ...FROM_1_17],
+    paper: [
+      FROM_26,
+      ['1.0-1.11.2', [8], 'Compatible with Java 8 only.'],
+      ['1.12-1.16.5', [8, 11], 'Compatible with Java 8-11.'],
+      ...FROM_1_17,
+    ],
     fabric: [
       FROM_26,
       ['1.0-1.15.2', [8, 11], 'Compatible with Java 8-11.'],

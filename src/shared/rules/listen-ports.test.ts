@@ -9,6 +9,11 @@ test.each([
   ['paper', { 'server-port': 0 }, []],
   ['fabric', { 'server-port': 25570, 'server-udp-ports': '1-2' }, ['tcp 25570-25570']],
   ['bedrock', {}, ['tcp 19132-19132', 'udp 19132-19132']],
+  [
+    'bedrock',
+    { 'server-udp-ports': '203.0.113.7:30000-30004:20000-20004' },
+    ['tcp 19132-19132', 'udp 19132-19132', 'udp 20000-20004'],
+  ],
   ['bedrock', portProperties('bedrock', 19140), ['tcp 19140-19140', 'udp 19140-19140', 'udp 19140-19159']],
 ])('a %s server with %j listens on %j', (type, properties, ports) => {
   expect(written(type, properties)).toEqual(ports);
@@ -20,6 +25,14 @@ test.each([
   [{ 'server-udp-ports': '20000-20004', 'max-players': 10 }, '20000-20009'],
   [{ 'server-udp-ports': 'any', 'max-players': 1 }, '19132-19132'],
   [{ 'server-port': 0 }, undefined],
+  [
+    { 'server-udp-ports': '203.0.113.7:30000-30004:20000-20004', 'max-players': 5 },
+    '203.0.113.7:30000-30004:20000-20004',
+  ],
+  [
+    { 'server-udp-ports': '203.0.113.7:20000-20004:20000-20004', 'max-players': 7 },
+    '203.0.113.7:20000-20006:20000-20006',
+  ],
 ])('%j gives the players the ports %s', (properties, ports) => {
   expect(playerPorts(properties)).toBe(ports);
 });

@@ -14,9 +14,26 @@ const LAST_PORT = 65_535;
 /** For as many players a new Bedrock server is set up. */
 export const BEDROCK_PLAYERS = 20;
 
+/** "20000-20019", or "203.0.113.7:30000-30019:20000-20019" with the public address and the ports there before it. */
+const PLAYER_PORTS = /^\s*(?:(.+):(\d+(?:-\d+)?):)?(\d+)\s*(?:-\s*(\d+)\s*)?$/;
+
 function readRange(text: PropertyValue | undefined): Pick<PortRange, 'first' | 'last'> | undefined {
-  const [, first, last = first] = /^\s*(\d+)\s*(?:-\s*(\d+)\s*)?$/.exec(String(text ?? '')) ?? [];
+  const [, , , first, last = first] = PLAYER_PORTS.exec(String(text ?? '')) ?? [];
   return first ? { first: Number(first), last: Number(last) } : undefined;
+}
+
+/** Where the settings of a Bedrock server send games that come from outside. */
+export const publicAddressIn = (ports: PropertyValue | undefined): string | undefined =>
+  PLAYER_PORTS.exec(String(ports ?? ''))?.[1];
+
+/** The same ports, which the router forwards unchanged, with this public address or without one. */
+export function withPublicAddress(
+  ports: PropertyValue | undefined,
+  address: string | undefined,
+): string | undefined {
+  const range = readRange(ports);
+  const text = range && `${range.first}-${range.last}`;
+  return text && address ? `${address}:${text}:${text}` : text;
 }
 
 /**
@@ -29,7 +46,9 @@ export function playerPorts(properties: Properties): string | undefined {
   const present = readRange(properties['server-udp-ports']);
   if (present && present.last - present.first + 1 >= players) return String(properties['server-udp-ports']);
   const first = present?.first ?? port;
-  return first > 0 ? `${first}-${Math.min(first + players - 1, LAST_PORT)}` : undefined; // 0 is any free one
+  if (first <= 0) return undefined; // 0 is any free one
+  const range = `${first}-${Math.min(first + players - 1, LAST_PORT)}`;
+  return withPublicAddress(range, publicAddressIn(properties['server-udp-ports']));
 }
 
 /** What has to stand in the properties for a server to listen on a port. `present`: what they say until now. */
@@ -40,7 +59,8 @@ export function portProperties(
 ): Readonly<Record<string, PropertyValue>> {
   if (serverKindOf(serverType) !== SERVER_KINDS.bedrock) return { 'server-port': port };
   const range = playerPorts({ 'server-port': port, 'max-players': present['max-players'] });
-  return { 'server-port': port, 'server-portv6': port + 1, ...(range && { 'server-udp-ports': range }) };
+  const ports = withPublicAddress(range, publicAddressIn(present['server-udp-ports']));
+  return { 'server-port': port, 'server-portv6': port + 1, ...(ports && { 'server-udp-ports': ports }) };
 }
 
 /** Where a server listens with these properties; nowhere that could be told while it takes any free port. */

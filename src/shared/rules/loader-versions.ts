@@ -45,17 +45,26 @@ function numberOf(part: string): number {
   return Number.isNaN(number) ? -1 : number;
 }
 
-/** Sorts versions of any program by their numbers. */
+/** Sorts versions of any program by their numbers; those before a hyphen count first, however many they are. */
 export function compareNewestFirst(one: string, other: string): number {
-  const [a, b] = [one, other].map((version) => version.split(/[.-]/).map(numberOf)) as [number[], number[]];
-  for (let index = 0; index < Math.max(a.length, b.length); index += 1) {
-    const difference = (b[index] ?? 0) - (a[index] ?? 0);
-    if (difference !== 0) return difference;
+  const [a, b] = [one, other].map((version) =>
+    version.split('-').map((part) => part.split('.').map(numberOf)),
+  ) as [number[][], number[][]];
+  for (let place = 0; place < Math.max(a.length, b.length); place += 1) {
+    const [left = [], right = []] = [a[place], b[place]];
+    for (let index = 0; index < Math.max(left.length, right.length); index += 1) {
+      const difference = (right[index] ?? 0) - (left[index] ?? 0);
+      if (difference !== 0) return difference;
+    }
   }
   return 0;
 }
 
 export const isFinishedVersion = (version: string): boolean => !/alpha|beta|snapshot|pre|rc/i.test(version);
+
+/** Whether the makers of Paper call a build finished. */
+export const isFinishedPaperBuild = (channel: unknown): boolean =>
+  channel === 'STABLE' || channel === 'RECOMMENDED';
 
 /** The newest of some versions that is finished, or the newest of all while none is. */
 export function newestVersion(versions: readonly string[]): string | undefined {

@@ -9,15 +9,15 @@ import {
 } from './motd';
 
 test.each([
-  ['§x§1§2§3§a§B§cRed &#12abEFblue §lbold &rplain \\u00A7aescaped', 'Red blue bold plain escaped'],
-  ['Q&W, 5§ and &z stay', 'Q&W, 5§ and &z stay'],
+  ['§x§1§2§3§a§B§cRed §lbold §rplain \\u00A7aescaped', 'Red bold plain escaped'],
+  ['Tom&Emma, 5§ and &#12abef stay', 'Tom&Emma, 5§ and &#12abef stay'],
 ])('%s is "%s" without its codes', (text, plain) => {
   expect(stripMinecraftFormatting(text)).toBe(plain);
 });
 
 test.each([
   ['  §6  §l  My  Title ', '§6§lMy  Title'],
-  ['&#12abef \t§aA', '&#12abef§aA'],
+  ['§x§1§2§a§b§e§f \t§aA', '§x§1§2§a§b§e§f§aA'],
   [' & b', '& b'],
   ['  ', ''],
 ])('"%s" is trimmed to "%s"', (line, trimmed) => {

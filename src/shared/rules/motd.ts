@@ -28,11 +28,10 @@ const MINECRAFT_CHAR_WIDTHS: ReadonlyMap<string, number> = new Map(
 );
 
 const CODE = '[\\da-fk-or]';
-const HEX_BY_SIGNS = '[§&]x(?:[§&][\\da-f]){6}';
-const HEX = '&#[\\da-f]{6}';
-const ANY_CODE = `(?:${HEX_BY_SIGNS}|${HEX}|[§&]${CODE})`;
+const HEX = '§x(?:§[\\da-f]){6}';
+const ANY_CODE = `(?:${HEX}|§${CODE})`;
 
-const CODES: readonly RegExp[] = [HEX_BY_SIGNS, HEX, `[§&]${CODE}`, `\\\\u00a7${CODE}`].map(
+const CODES: readonly RegExp[] = [HEX, `§${CODE}`, `\\\\u00a7${CODE}`].map(
   (pattern) => new RegExp(pattern, 'gi'),
 );
 const LEADING_CODES_AND_SPACE = new RegExp(`^(${ANY_CODE}+)\\s+`, 'i');
@@ -59,7 +58,7 @@ export function trimMinecraftLine(line: string): string {
 /** Puts spaces before a line, so that the game shows it in the middle. */
 export function centerMinecraftText(line: string, maxPixelWidth = LINE_WIDTH): string {
   const trimmed = trimMinecraftLine(line);
-  const width = estimateMinecraftLineWidth(stripMinecraftFormatting(trimmed), /[§&]l/i.test(trimmed));
+  const width = estimateMinecraftLineWidth(stripMinecraftFormatting(trimmed), /§l/i.test(trimmed));
   const free = maxPixelWidth - width;
   if (!trimmed || free <= 0) return trimmed;
   return ' '.repeat(Math.max(1, Math.round(free / 2 / SPACE_WIDTH))) + trimmed;

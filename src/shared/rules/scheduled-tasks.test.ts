@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { nextCronRun } from './cron';
 import {
+  changedTask,
   dueTime,
   isStepAllowed,
   nextRunTime,
@@ -57,8 +58,8 @@ const task = (fields: Partial<ScheduledTask>): ScheduledTask => ({
   ...fields,
 });
 const time = (text: string) => new Date(text).getTime();
-const every = (intervalValue: number, intervalUnit: 'minutes' | 'hours' | 'days', at: string) =>
-  task({ repeatType: 'interval', intervalValue, intervalUnit, time: at });
+const every = (intervalValue: number, intervalUnit: 'hours' | 'days', at: string, lastRun?: string) =>
+  task({ repeatType: 'interval', intervalValue, intervalUnit, time: at, lastRun });
 const cron = (cronExpression: string) => task({ repeatType: 'cron', cronExpression });
 
 test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
@@ -68,17 +69,22 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   // One day has 23 hours, one 25; the second 2:30 of that night does not count again.
   [task({}), '2026-03-28T03:00', '2026-03-29T03:00'],
   [task({ time: '02:30:00' }), '2026-10-25T02:30', '2026-10-26T02:30'],
-  [every(2, 'hours', '09:00:00'), '2026-05-10T12:30', '2026-05-10T13:00'],
-  [every(2, 'hours', '09:00:00'), '2026-05-10T13:00', '2026-05-10T15:00'],
+  // The first run is at its time of day; the others follow the last one.
   [every(2, 'hours', '09:00:00'), '2026-05-10T08:00', '2026-05-10T09:00'],
-  [every(90, 'minutes', '23:00:00'), '2026-05-10T00:10', '2026-05-10T23:00'],
-  [every(90, 'minutes', '23:00:00'), '2026-05-10T23:00', '2026-05-11T00:30'],
-  [every(60, 'days', '09:00:00'), '2026-05-10T10:00', '2026-07-09T09:00'],
+  [every(2, 'hours', '09:00:00'), '2026-05-10T12:30', '2026-05-11T09:00'],
+  [every(7, 'days', '09:00:00'), '2026-05-10T10:00', '2026-05-11T09:00'],
+  [every(2, 'hours', '23:36:00', '2026-05-10T23:36'), '2026-05-10T23:36', '2026-05-11T01:36'],
+  [every(2, 'hours', '23:36:00', '2026-05-11T01:36'), '2026-05-11T01:40', '2026-05-11T03:36'],
+  [every(2, 'hours', '23:36:00', '2026-05-11T01:36'), '2026-05-14T12:00', '2026-05-14T13:36'],
+  [every(7, 'days', '09:00:00', '2026-05-10T09:00'), '2026-05-11T08:00', '2026-05-17T09:00'],
+  [every(1, 'days', '02:30:00', '2026-03-28T02:30'), '2026-03-29T12:00', '2026-03-30T02:30'],
+  [every(7, 'days', '03:00:00', '2026-03-22T03:00'), '2026-03-29T03:00', '2026-04-05T03:00'],
+  [every(7, 'days', '03:00:00', '2026-10-18T03:00'), '2026-10-25T02:30', '2026-10-25T03:00'],
   [every(0, 'hours', '09:00:00'), '2026-05-10T10:00', '2026-05-11T09:00'],
   [task({ repeatType: 'once', date: '2027-01-02' }), '2026-05-10T10:00', '2027-01-02T03:00'],
   [task({ repeatType: 'once', date: '2026-01-02' }), '2026-05-10T10:00', '2026-01-02T03:00'],
   [task({ repeatType: 'once' }), '2026-05-10T10:00', '2026-05-11T03:00'],
-  [every(1e200, 'days', '09:00:00'), '2026-05-10T10:00', undefined],
+  [every(1e200, 'days', '09:00:00', '2026-05-10T09:00'), '2026-05-10T10:00', undefined],
   [task({ time: 'at night' }), '2026-05-10T10:00', undefined],
   [task({ repeatType: 'cron', time: '0 12 * * *' }), '2026-05-10T10:00', '2026-05-10T12:00'],
   [cron('*/20 8-9 * * mon-fri'), '2026-05-09T10:00', '2026-05-11T08:00'],
@@ -94,9 +100,20 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   expect(nextRunTime(given, time(after))).toBe(next && time(next));
 });
 
-test('no hour of the night that comes twice keeps a task waiting', () => {
+test('the hour of the night that comes twice keeps no task waiting', () => {
   const second = time('2026-10-25T02:10') + 3_600_000;
-  expect(nextCronRun('*/30 * * * *', second)).toBe(second + 20 * 60_000);
+  const halfPast = second + 20 * 60_000;
+  expect(nextCronRun('*/30 * * * *', second)).toBe(halfPast);
+  const once = task({ repeatType: 'once', time: '02:30:00' });
+  expect(nextRunTime(once, second)).toBe(halfPast);
+  expect(nextRunTime({ ...once, date: '2026-10-25' }, second)).toBe(halfPast);
+  expect(nextRunTime(once, halfPast)).toBe(time('2026-10-26T02:30'));
+});
+
+test('another time begins a task anew, other changes do not', () => {
+  const hasRun = every(2, 'hours', '09:00:00', '2026-05-10T07:00:00.000Z');
+  expect(changedTask(hasRun, { intervalValue: 3, time: '09:00:00' }).lastRun).toBe(hasRun.lastRun);
+  expect(changedTask(hasRun, { time: '10:00:00' })).not.toHaveProperty('lastRun');
 });
 
 test('a plan says when a task is due, and ends one whose moment has passed', () => {

@@ -1,5 +1,8 @@
 import { nextCronRun } from './cron';
 
+/** Where the tasks of a server lie in its folder, and where earlier versions of the application kept them. */
+export const SCHEDULED_TASKS_FILES = ['vezorivarive/scheduled-tasks.json', 'scheduled-tasks.json'] as const;
+
 /** What makes a task run that has no time of its own. */
 export const TASK_EVENTS = ['on_start', 'on_stop', 'on_empty'] as const;
 export type TaskEvent = (typeof TASK_EVENTS)[number];
@@ -20,7 +23,7 @@ export interface ScheduledTask {
   readonly intervalUnit?: 'minutes' | 'hours' | 'days';
   /** Without it, `time` holds the expression. */
   readonly cronExpression?: string;
-  /** In UTC, like `nextRun`. */
+  /** When it last began, or was to begin, in UTC like `nextRun`. A task that repeats after an interval counts from here. */
   readonly lastRun?: string;
   readonly nextRun?: string;
 }
@@ -71,7 +74,8 @@ const FORBIDDEN: Readonly<Record<TaskEvent, readonly TaskStep['kind'][]>> = {
 export const isStepAllowed = ({ kind }: TaskStep, event: TaskEvent | undefined): boolean =>
   event === undefined || !FORBIDDEN[event].includes(kind);
 
-const UNITS: Readonly<Record<string, number>> = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 };
+const HOUR_MS = 3_600_000;
+const UNITS: Readonly<Record<string, number>> = { minutes: 60_000, hours: HOUR_MS, days: 24 * HOUR_MS };
 
 /** The instant of a time of day on the day of `day`; not a number when the time cannot be read. */
 function atTime(day: Date, time: string, daysLater = 0): number {
@@ -86,21 +90,51 @@ function atTime(day: Date, time: string, daysLater = 0): number {
   ).getTime();
 }
 
-/** When a task runs next after an instant. One for a day that is over gives that day; undefined: never. */
+/** The same time of day once more, in the hour that comes twice when clocks go back; else the same instant. */
+const secondOf = (at: number): number =>
+  new Date(at + HOUR_MS).getHours() === new Date(at).getHours() ? at + HOUR_MS : at;
+
+/** The first instant after `after` that lies whole intervals from the last run. */
+function afterLastRun(last: number, value: number, unit: string, after: number): number {
+  const length = value * (UNITS[unit] ?? 60_000);
+  const passed = Math.floor((after - last) / length);
+  if (unit !== 'days') return last + (passed + 1) * length;
+  // Days keep the time of day when clocks change.
+  const afterDays = (intervals: number) => {
+    const at = new Date(last);
+    return at.setDate(at.getDate() + intervals * value);
+  };
+  return [passed, passed + 1].map(afterDays).find((at) => at > after) ?? afterDays(passed + 2);
+}
+
+/** When a task for one moment runs. One for a day that is over gives that day. */
+function onceAt({ time = '', date }: ScheduledTask, after: number): number {
+  const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(date ?? '') ?? [];
+  const onDay = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(after);
+  const first = atTime(onDay, time);
+  const next = first > after ? first : secondOf(first);
+  return next > after || year ? next : atTime(onDay, time, 1);
+}
+
+/** When a task runs next after an instant; undefined: never. */
 export function nextRunTime(task: ScheduledTask, after: number): number | undefined {
-  const { repeatType, time = '', date, intervalValue = 0, intervalUnit, cronExpression } = task;
+  const { repeatType, time = '', intervalValue = 0, intervalUnit, cronExpression } = task;
   if (repeatType === 'cron') return nextCronRun(cronExpression || time, after);
   const today = new Date(after);
-  const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(date ?? '') ?? [];
-  const first = atTime(today, time);
-  let next = first > after ? first : atTime(today, time, 1);
-  if (repeatType === 'interval' && intervalValue > 0 && intervalUnit) {
-    const length = intervalValue * (UNITS[intervalUnit] ?? 60_000);
-    next = first > after ? first : first + (Math.floor((after - first) / length) + 1) * length;
-  } else if (repeatType !== 'daily' && year) {
-    next = atTime(new Date(Number(year), Number(month) - 1, Number(day)), time);
-  }
+  const lastRun = Date.parse(task.lastRun ?? '');
+  let next = atTime(today, time);
+  if (repeatType === 'once') next = onceAt(task, after);
+  else if (repeatType === 'interval' && intervalValue > 0 && intervalUnit && lastRun) {
+    next = afterLastRun(lastRun, intervalValue, intervalUnit, after);
+  } else if (next <= after) next = atTime(today, time, 1);
   return Number.isNaN(new Date(next).getTime()) ? undefined : next; // also when it is beyond all dates
+}
+
+/** A task as the user has changed it. Another time begins the task anew, as if it had never run. */
+export function changedTask(task: ScheduledTask, updates: Partial<ScheduledTask>): ScheduledTask {
+  const { lastRun, ...changed } = { ...task, ...updates, id: task.id };
+  const isSameTime = changed.time === task.time && changed.repeatType === task.repeatType;
+  return isSameTime && lastRun ? { ...changed, lastRun } : changed;
 }
 
 const isEvent = (kind: string): kind is TaskEvent => (TASK_EVENTS as readonly string[]).includes(kind);

@@ -40,6 +40,8 @@ it.each([
   ['Fun 🐸', 'Fun'],
   ['👩‍💻 town ❤️‍🔥', 'town-❤️'],
   ['🐸', 'Quorl-Server'],
+  ['x'.repeat(300), 'x'.repeat(120)],
+  ['日'.repeat(300), '日'.repeat(40)],
   ['Żółw 日本 نیم‌فاصله', 'Żółw-日本-نیم‌فاصله'],
 ])('makes of %j the folder %s', (name, folder) => expect(toServerFolderName(name)).toBe(folder));
 

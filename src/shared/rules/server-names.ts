@@ -38,14 +38,29 @@ export const isReadableForJava = (path: string): boolean => !REFUSED_BY_JAVA.tes
 
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
+/** Some disks take no longer names, and "-backups" or "-copy" may follow. */
+const LONGEST_FOLDER_BYTES = 120;
+
+function shortened(name: string): string {
+  let bytes = 0;
+  return Array.from(name)
+    .filter((character) => {
+      const code = character.codePointAt(0) ?? 0;
+      bytes += code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+      return bytes <= LONGEST_FOLDER_BYTES;
+    })
+    .join('');
+}
+
 /** The name of a server's folder: one folder on every system, whatever the server is called. */
 export function toServerFolderName(name: string): string {
-  const folder = name
+  const readable = name
     .replace(new RegExp(REFUSED_BY_JAVA, 'gu'), '')
     .trim()
     .replace(/\s+/g, '-')
     .replace(/[<>:"|?*\\/()!+\0-\x1f]+/g, '_') // Paper runs in no folder with "!" or "+" in its name
-    .replace(/-+/g, '-')
+    .replace(/-+/g, '-');
+  const folder = shortened(readable)
     .replace(/\.+$/, '') // Windows drops them, and nothing but dots is another folder
     .replace(DEVICE_NAME, '$&_'); // there, these are no files
   return /^[-_]*$/.test(folder) ? 'Quorl-Server' : folder;

@@ -40,30 +40,42 @@ test.each([
   expect(propertiesTextFor({ version, serverType }, text)).toBe(expected ?? text);
 });
 
+test('a new text keeps the line breaks of the old one, and the letters of its lines', () => {
+  const present = 'level-name=Fjörd\r\nmotd=Café\r\n';
+  expect(propertiesTextFor({ version: '1.19.4' }, 'level-name=Fjörd\nmotd=Bistró\n', present)).toBe(
+    'level-name=Fjörd\r\nmotd=Bistr\\u00f3\r\n',
+  );
+});
+
 describe('an edit', () => {
   test('changes its own lines and leaves the others as they were', () => {
     const text = [
       '#Minecraft server properties',
       '! by hand',
-      '',
+      ' ',
       'level-name=1.20',
       'rcon.password=007',
       'motd=  \\u00A7aHello\\nworld\\\\',
       'level-type=minecraft\\:normal',
       'resource-pack: https://example.org/pack.zip',
       'pvp=true',
-      'difficulty=easy',
+      ' difficulty = Easy',
       'pvp=true',
+      '=nothing',
+      'spawn-monsters = TRUE',
       '',
     ];
-    const expected = text.with(5, 'motd=  §aHello\\nworld\\\\').with(8, 'pvp=false').with(10, 'pvp=false');
-    expect(rewritten(text.join('\r\n'), { pvp: false, 'max-players': 5 })).toBe(
-      [...expected, 'max-players=5'].join('\n'),
-    );
+    const expected = text.with(8, 'pvp=false').with(10, 'pvp=false');
+    const changes = { 'level-name': '1.20', 'spawn-monsters': true, pvp: false, 'max-players': 5 };
+    for (const lineBreak of ['\n', '\r\n']) {
+      expect(rewritten(text.join(lineBreak), changes)).toBe([...expected, 'max-players=5'].join(lineBreak));
+    }
   });
 
-  test('keeps a world called "True" and writes other switches plainly', () => {
-    expect(rewritten('level-name=True\npvp= TRUE\n=nothing')).toBe('level-name=True\npvp=true');
+  test('writes letters as they stood there before', () => {
+    expect(rewritten('motd=\\u00A7aHi\nserver-name=§aHi', { motd: '§bHi', 'server-name': '§bHi' })).toBe(
+      'motd=\\u00a7bHi\nserver-name=§bHi',
+    );
   });
 
   test('of an empty file adds its properties', () => {

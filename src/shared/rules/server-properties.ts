@@ -7,16 +7,19 @@ import { compareGameVersions } from './game-versions';
 
 export type PropertyValue = string | number | boolean;
 
-export type PropertiesLine =
-  /** What is no property in our eyes is kept word for word: "key: value" means something to the game. */
-  | { readonly type: 'blank' | 'comment'; readonly original: string }
-  | {
-      readonly type: 'property';
-      /** As read; the key and the escaped value once the property was set here. */
-      readonly original: string;
-      readonly key: string;
-      readonly value: PropertyValue;
-    };
+interface WrittenLine {
+  /** As read; the key and the escaped value once the property was set here. */
+  readonly original: string;
+  /** The line break after it. Missing for the last line, and for one that was added here. */
+  readonly end?: string;
+}
+
+export type PropertiesLine = WrittenLine &
+  (
+    | /** What is no property in our eyes is kept word for word: "key: value" means something to the game. */
+    { readonly type: 'blank' | 'comment' }
+    | { readonly type: 'property'; readonly key: string; readonly value: PropertyValue }
+  );
 
 export interface ParsedServerProperties {
   readonly lines: readonly PropertiesLine[];
@@ -62,11 +65,20 @@ export const withCharacterCodes = (text: string): string =>
     return `${backslashes.slice(backslashes.length % 2)}\\u${code}`;
   });
 
-/** The text of a whole file, written so that the game of this server reads every letter. */
-export const propertiesTextFor = (server: GameOfServer, text: string): string =>
-  readsOnlyCharacterCodes(server)
-    ? text.replace(/^(?![ \t\f]*[#!]).+/gm, (line) => withCharacterCodes(line))
-    : text;
+/**
+ * A new text for a whole file, as the game of this server reads it. Lines that stand in the present text stay as they are:
+ * a world called "Fjörd" in another form would be another world.
+ */
+export function propertiesTextFor(server: GameOfServer, text: string, present = ''): string {
+  const lineBreak = /\r?\n/.exec(present)?.[0];
+  const isUniform = !text.includes('\r'); // as text fields of a page hand it over
+  const lines = isUniform && lineBreak ? text.replaceAll('\n', lineBreak) : text;
+  if (!readsOnlyCharacterCodes(server)) return lines;
+  const known = new Set(present.split(/\r?\n/));
+  return lines.replace(/^(?![ \t\f]*[#!]).+/gm, (line) =>
+    known.has(line.replace(/\r$/, '')) ? line : withCharacterCodes(line),
+  );
+}
 
 const readCharacterCodes = (written: string): string =>
   written.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
@@ -76,8 +88,6 @@ const withLetters = (raw: string): string =>
   raw.replace(/(?<!\\)((?:\\\\)*)\\u((?!00[0-7])[\da-f]{4})/gi, (_, before: string, code: string) => {
     return before + String.fromCharCode(Number.parseInt(code, 16));
   });
-
-const withSectionSigns = (raw: string) => raw.replace(/\\u00a7/gi, '§');
 
 /** Text that may look like a number. */
 const MESSAGES: readonly string[] = ['motd', 'server-name'];
@@ -91,13 +101,17 @@ function readValue(key: string, raw: string): PropertyValue {
   return readBackslashes(withLetters(withoutDroppedBlanks(raw)).replaceAll('\\n', '\n'));
 }
 
-function parseLine(original: string): PropertiesLine {
+/** What is written after the first "=". */
+export const writtenValueOf = ({ original }: PropertiesLine): string =>
+  original.slice(original.indexOf('=') + 1);
+
+function parseLine(original: string, end?: string): PropertiesLine {
   const trimmed = original.trim();
-  if (trimmed === '') return { type: 'blank', original: '' };
+  if (trimmed === '') return { type: 'blank', original, end };
   const equals = original.indexOf('=');
-  if (/^[#!]/.test(trimmed) || equals < 0) return { type: 'comment', original };
+  if (/^[#!]/.test(trimmed) || equals < 0) return { type: 'comment', original, end };
   const key = original.slice(0, equals).trim();
-  return { type: 'property', original, key, value: readValue(key, original.slice(equals + 1)) };
+  return { type: 'property', original, end, key, value: readValue(key, original.slice(equals + 1)) };
 }
 
 function parsed(lines: readonly PropertiesLine[]): ParsedServerProperties {
@@ -105,30 +119,36 @@ function parsed(lines: readonly PropertiesLine[]): ParsedServerProperties {
   return { lines, properties: Object.fromEntries(entries) };
 }
 
-export const parseServerPropertiesRobust = (content: string): ParsedServerProperties =>
-  parsed(content.split(/\r?\n/).map(parseLine));
-
-/** Numbers and names keep the form they were read in: a world called "1.20" is not the world "1.2". */
-function textOf(line: PropertiesLine): string {
-  if (line.type !== 'property') return line.original;
-  const { original, key, value } = line;
-  const raw = original.slice(original.indexOf('=') + 1);
-  if (typeof value === 'string') return `${key}=${withSectionSigns(raw)}`;
-  return `${key}=${typeof value === 'boolean' && key !== 'level-name' ? value : raw.trim()}`;
+export function parseServerPropertiesRobust(content: string): ParsedServerProperties {
+  const pieces = content.split(/(\r?\n)/); // lines and line breaks in turns
+  return parsed(pieces.flatMap((piece, at) => (at % 2 === 0 ? parseLine(piece, pieces[at + 1]) : [])));
 }
 
-export const serializeServerPropertiesRobust = ({ lines }: ParsedServerProperties): string =>
-  lines
-    .filter((line) => line.type !== 'property' || line.key !== '')
-    .map(textOf)
-    .join('\n');
+/** Every line that was not set here comes out as it was read, letter by letter. */
+export function serializeServerPropertiesRobust({ lines }: ParsedServerProperties): string {
+  const usualEnd = lines.find(({ end }) => end)?.end ?? '\n';
+  return lines
+    .map(({ original, end = usualEnd }, at) => original + (at < lines.length - 1 ? end : ''))
+    .join('');
+}
 
-const propertyLine = (key: string, value: PropertyValue): PropertiesLine => ({
-  type: 'property',
-  original: `${key}=${escapePropertyValueForFile(value)}`,
-  key,
-  value,
-});
+const propertyLine = (key: string, value: PropertyValue, replaced?: PropertiesLine): PropertiesLine => {
+  const written = escapePropertyValueForFile(value);
+  const hasCodes = /\\u[\da-f]{4}/i.test(replaced?.original ?? '');
+  return {
+    type: 'property',
+    original: `${key}=${hasCodes ? withCharacterCodes(written) : written}`,
+    end: replaced?.end,
+    key,
+    value,
+  };
+};
+
+/** A world called "1.20" is not the world "1.2". */
+const says = (line: PropertiesLine, value: PropertyValue): boolean =>
+  line.type === 'property' &&
+  line.value === value &&
+  (typeof value !== 'number' || writtenValueOf(line).trim() === String(value));
 
 /** Sets properties where they stand, each of them everywhere; new ones come last. */
 export function updateServerPropertiesRobust(
@@ -141,11 +161,15 @@ export function updateServerPropertiesRobust(
     const value = line.type === 'property' ? wanted.get(line.key) : undefined;
     if (line.type !== 'property' || value === undefined) return line;
     found.add(line.key);
-    return propertyLine(line.key, value);
+    return says(line, value) ? line : propertyLine(line.key, value, line);
   });
   const added = [...wanted].filter(([key]) => !found.has(key));
   return parsed([...changed, ...added.map(([key, value]) => propertyLine(key, value))]);
 }
+
+/** The same for a whole text. */
+export const withProperties = (text: string, updates: Readonly<Record<string, PropertyValue>>): string =>
+  serializeServerPropertiesRobust(updateServerPropertiesRobust(parseServerPropertiesRobust(text), updates));
 
 /** Takes every line with one of these keys out. */
 export const withoutServerProperties = (
@@ -153,6 +177,13 @@ export const withoutServerProperties = (
   keys: readonly string[],
 ): ParsedServerProperties =>
   parsed(lines.filter((line) => line.type !== 'property' || !keys.includes(line.key)));
+
+const OF_ONE_COMPUTER =
+  /^(?:server-ip|server-port(?:v6)?|server-udp-ports|query\.port|rcon\.port|management-server-(?:host|port))$/;
+const SECRET = /password|secret/i;
+
+/** Addresses and ports, which other programs may have elsewhere, and secrets. */
+export const isOfOneComputer = (key: string): boolean => OF_ONE_COMPUTER.test(key) || SECRET.test(key);
 
 /** What a backslash and the letters behind it stand for. */
 const readEscapes = (written: string): string =>
@@ -164,7 +195,7 @@ const readEscapes = (written: string): string =>
 export function levelNameOf({ lines }: ParsedServerProperties): string {
   for (const wanted of ['level-name', 'LevelName']) {
     const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
-    const name = line && readEscapes(line.original.slice(line.original.indexOf('=') + 1)).trim();
+    const name = line && readEscapes(writtenValueOf(line)).trim();
     if (name) return name;
   }
   return 'world';

@@ -19,6 +19,8 @@ export const FAILURES = {
   /** Nobody foresaw it. The detail is for those who look into it. */
   unexpected: '{{detail}}',
   appClosing: '{{app}} is closing',
+  dataFolderNotWritable:
+    'The application keeps its data in {{folder}}, and cannot write there. It may have been started by another user before, such as root. Make yourself the owner of that folder, then start again.',
   openAtLoginRefused:
     'The system could not be told to start {{app}} by itself, or no longer: {{detail}}. Change it in the settings of your system.',
   startCancelled: 'Start cancelled',
@@ -32,6 +34,8 @@ export const FAILURES = {
   serverAmongBackups:
     '{{server}} cannot lie among its own backups in {{folder}}. Move the server to a place outside of them.',
   folderTaken: 'There is something at {{folder}} already. Choose another place, or move that away.',
+  folderOfOtherUser:
+    '{{folder}} belongs to another user of this computer, so its files cannot be replaced. Nothing was changed. Make yourself the owner of that folder, then try again.',
   folderIntoItself: 'Cannot move a directory into a subdirectory of itself',
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
   serverKeepsRunning:
@@ -107,6 +111,8 @@ export const FAILURES = {
   stopFailed: 'Shutdown failed: {{detail}}',
   portOfOtherProgram:
     'Another program on this computer has taken port {{port}} of {{server}}, perhaps another Minecraft server. Close it, or start {{server}} again: it then gets another port.',
+  portImpossible:
+    'The server.properties of {{server}} names port {{port}}, and the highest one is 65535. Change it there, then start the server again.',
   portMoved:
     'Port {{taken}} is already in use, so {{server}} now runs on port {{port}}. Tell those who join by its address.',
   bedrockPortMoved:
@@ -125,8 +131,13 @@ export const FAILURES = {
   downloadIsOther:
     '{{service}} was asked for {{file}}, and something else came. Some networks do that until you sign in: open any page in your browser, then try again.',
   driveFull: 'The drive of {{folder}} is full. Free some space there, then try again.',
+  diskFull: 'The disk is full. Free some space, then try again.',
   driveReadOnly:
     'Nothing can be written to the drive of {{path}}. Choose another place, or make the drive writable.',
+  javaNotDownloaded:
+    '{{server}} needs Java {{java}}, which could not be downloaded. Check your internet connection, then start it again.',
+  javaDoesNotFit:
+    '{{server}} does not run on Java {{java}}: Minecraft {{version}} needs Java {{needed}}. Choose that in its settings, under "Startup & JVM".',
   javaCannotRun:
     'The Java at {{path}} does not run on this computer. Choose another Java for the server, or install this one again.',
   javaPickUnreadable: 'Selected path is not accessible',
@@ -198,6 +209,10 @@ export const FAILURES = {
   autoBackupFailed:
     'The automatic backup of {{server}} failed: {{detail}}. Check the folder of its backups and the room on that drive.',
   backupFailed: 'Backup failed: {{detail}} (ID: {{id}})',
+  worldKeptChanging:
+    'The game kept saving its world during the backup. Stop the server first, or switch off the tasks and plugins that save it.',
+  worldNotInBackup:
+    'The backup was made without the world: it lies outside the folder of the server, in {{folder}}. Copy it yourself, or move it into the folder of the server and change level-name.',
   restoreCancelled: 'The server is as it was.',
   restoreFailed: 'Backup restoration failed: {{detail}} (ID: {{id}})',
   backupNotDeleted: 'Failed to delete backup: {{detail}}',
@@ -242,6 +257,8 @@ export const FAILURES = {
     '{{file}} is not in the folder of the server. What comes from a catalogue is fetched again at the next start; add anything else anew.',
   sameContentThere:
     '{{name}} is there already, as your own file {{file}}, and a server does not take it twice. Remove {{file}} first.',
+  fileNameTaken:
+    '{{name}} comes as a file named {{file}}, as {{other}} does that is there already, and a folder holds only one of that name. Remove {{other}} first, or download {{name}} yourself, rename the file and add it.',
   sameJarThere:
     '{{file}} holds {{name}}, which is there already as {{other}}, and a server does not take it twice. Remove {{other}} first.',
   sameJarTwice:

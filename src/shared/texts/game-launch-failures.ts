@@ -4,6 +4,8 @@ export const GAME_LAUNCH_FAILURES = {
     'PortableMC binary not found at: {{path}}\nIt comes with VezorIvarive. Look whether an antivirus program has taken it away, and install VezorIvarive again.',
   launcherUnsupported: 'Unsupported platform: {{platform}}. Supported platforms are: win32, darwin, linux.',
   launcherAccountNotWritten: 'Failed to write PortableMC MSA database: {{detail}}',
+  gameNotLaunched:
+    'Minecraft could not be fetched or started. Look at your internet connection, then press "Try Again".\n{{detail}}',
   playerBanned: 'You are banned from this server.',
   playerNotWhitelisted:
     'You are not whitelisted on this server. Would you like to request to be whitelisted?',
@@ -17,7 +19,6 @@ export const GAME_LAUNCH_FAILURES = {
     '{{name}} was not downloaded: its page on CurseForge was closed before. Press "Try Again" to open the page again.',
   clientModGone:
     '{{name}} is no longer on Modrinth. Ask the owner of the server to replace or remove it, then join again.',
-  gameDiskFull: 'The disk is full. Free some space, then try again.',
   clientModWithoutVersions: 'No versions for {{project}} on {{version}} (loader={{loader}}).',
   clientModWithoutFile: 'File not found for {{project}} on {{version}} (loader={{loader}}).',
   clientPackOfFile:

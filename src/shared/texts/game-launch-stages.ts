@@ -6,6 +6,7 @@ export const GAME_LAUNCH_STAGES = {
   downloadingClientMrpack: '[mrpack] Downloading modpack (.mrpack) — this can take several minutes…',
   preparingClientCfPack: '[CF pack] Preparing client files (file {{fileId}}, project {{projectId}})…',
   clientModsReady: '[ValidateMods] Sync complete.',
+  fetchingGame: 'Getting Minecraft {{version}} ready…',
   launchFailed: 'Launch failed: {{detail}}',
   launchCancelled: 'Launch cancelled.',
 } as const;

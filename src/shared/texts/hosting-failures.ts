@@ -7,6 +7,8 @@ export const HOSTING_FAILURES = {
     'This world is not shared with you any more. The copy on this computer stays, and you can start it for yourself.',
   copyOfOtherAccount:
     'This shared server belongs to another account on this computer. Sign in with that account to host it.',
+  sharedWorldOnItsWay:
+    'The world of this server is on its way to the cloud or from there. Wait until that is done, then try again.',
   sharedWorldInUse: 'Stop the server first: the files of its world are about to be replaced.',
   /** A question: the start is asked for once more, with the answer. */
   unsentPlay:

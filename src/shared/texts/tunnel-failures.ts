@@ -9,7 +9,16 @@ export const TUNNEL_FAILURES = {
     'All tunnels of your Playit.gg account are in use. Delete one that you no longer need, or link another account.',
   tunnelAgentLimitReached:
     'Your Playit account has reached its agent limit. Please remove an existing agent on Playit.gg.',
-  tunnelAccountBanned: 'Your Playit account has been suspended or banned.',
+  tunnelAgentDisabled:
+    'This computer is switched off in your Playit account. Enable its agent on Playit.gg, or link it again.',
+  tunnelAccountBanned:
+    'Your Playit account has been suspended or banned. Ask the support of Playit.gg, or link another account.',
+  tunnelConnectionBlocked:
+    'This network or a firewall keeps the tunnels from connecting. Allow outgoing UDP connections, switch off your VPN, or use another network.',
+  tunnelFlagged:
+    'Playit.gg has objections to one of your tunnels and gives you no new ones. Look at your tunnels on Playit.gg.',
+  tunnelStillMoving:
+    'This tunnel is still moving to another region. Wait until it has arrived, then try again.',
   tunnelKeyRejected:
     'Your Playit agent key is no longer valid. The agent may have been deleted on Playit.gg.',
   tunnelNotFound: 'The requested tunnel was not found on Playit.',
@@ -48,8 +57,18 @@ export const TUNNEL_FAILURES = {
   tunnelWithoutAddress: 'Timed out waiting for tunnel allocation',
   tunnelChoiceGone: 'Selected tunnel not found in active tunnels list',
   tunnelBelongsToRunning: '{{server}} is running with this tunnel. Stop it first, or choose another tunnel.',
+  hostWithoutTunnel:
+    'Only players in your network can join: this server has no tunnel. Add one in the Tunnels tab.',
   serverTunnelGone:
     'A tunnel of this server no longer exists on Playit.gg, so players outside your network may not be able to join. Add a new one in the Tunnels tab.',
+  bedrockNeedsForwarding:
+    'Players outside your network join with the address {{address}} and port {{port}}, once your router forwards TCP {{port}} and UDP {{ports}} to this computer ({{computer}}).',
+  bedrockNeedsFirewall:
+    'Players outside your network join with the address {{address}} and port {{port}}. If they cannot, open TCP {{port}} and UDP {{ports}} in the firewall of this computer.',
+  bedrockAddressShared:
+    'Players outside your network cannot join: your router has no public address of its own. Ask your internet provider for one, or create a Java server with Geyser.',
+  bedrockAddressUnknown:
+    'Players outside your network cannot join: the public address of this computer is unknown. Check your internet connection, then restart the server.',
   tunnelNotForBedrockServer:
     "Today's Bedrock games cannot reach a Bedrock server through a tunnel. Open its ports in your router, or create a Java server with Geyser.",
 } as const;

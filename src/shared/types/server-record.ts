@@ -109,6 +109,10 @@ export interface StoredServer {
   readonly autoRestartOnCrash?: boolean;
   readonly port?: number;
   readonly bedrockPort?: number;
+  /** A copy that was not started yet: its files name the ports of its original, which keeps them. */
+  readonly isFreshCopy?: boolean;
+  /** The public address that the application has written into the settings of a Bedrock server. */
+  readonly publicAddress?: string;
   readonly maxPlayers?: number;
   readonly motd?: string;
   readonly difficulty?: string;

@@ -34,8 +34,6 @@ export interface TunnelInfo {
   readonly ipv4: string | null;
   readonly portStart: number | null;
   readonly domain: string | null;
-  /** With it Geyser registers itself behind a NetherNet tunnel. */
-  readonly nethernetToken: string | null;
   readonly disabledReason: string | null;
   readonly expireNotice: TunnelExpiry | null;
   /** The server whose players come in through it now. Another one that has the same tunnel cannot be reached by it. */

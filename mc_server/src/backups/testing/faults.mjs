@@ -11,7 +11,18 @@ import { syncBuiltinESMExports } from 'node:module';
 const faults = JSON.parse(process.env.FAULTS ?? '[]');
 const past = [];
 
-for (const name of ['mkdir', 'open', 'lstat', 'link', 'copyFile', 'utimes', 'rename', 'rmdir', 'rm']) {
+for (const name of [
+  'mkdir',
+  'open',
+  'lstat',
+  'link',
+  'copyFile',
+  'utimes',
+  'rename',
+  'rmdir',
+  'rm',
+  'unlink',
+]) {
   const original = files[name];
   files[name] = async (...given) => {
     const operation = `${name} ${given.filter((value) => typeof value === 'string').join(' -> ')}`;

@@ -2,6 +2,7 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { HostedBackend, userIdOf } from '../../../../sandbox/backend';
 import { writeServicesFile } from '../../../../sandbox/services-file';
 import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
@@ -41,10 +42,12 @@ export async function openHost(email: string) {
   const stage = await stageServers();
   const account = await import('../../services/online/account');
   const { registerMirrorHandlers } = await import('../../services/online/mirror');
+  const { followRemovals } = await import('../../services/online/server-rows');
   const { registerLocalSetupHandlers } = await import('../../services/online/shared-settings');
   const { registerSharedWorldHandlers, worldsSettled } = await import('../../services/online/shared-worlds');
   const { accountRoads } = await import('..');
   registerMirrorHandlers();
+  followRemovals();
   registerLocalSetupHandlers();
   registerSharedWorldHandlers();
   account.registerAccountHandlers({
@@ -60,11 +63,14 @@ export async function openHost(email: string) {
   };
   await signIn(email);
   const { startExistingServer, stopExistingServer } = stage.runtime;
+  const settled = () => worldsSettled('Closing App', undefined, (world) => world.leaveNow());
   const host = {
     ...stage,
     ask,
     signIn,
-    settled: () => worldsSettled('Closing App'),
+    settled,
+    /** What the application does with shared worlds before it ends. */
+    endWorlds: () => worldsSettled('Closing App'),
     async start(...[serverId, options]: Parameters<typeof startExistingServer>) {
       const { serverPath = '', multihostSetupPending } = (await stage.list.getServerRecord(serverId)) ?? {};
       // Other tests run at the same time, and the group does not share its ports.
@@ -73,7 +79,7 @@ export async function openHost(email: string) {
     },
     async stop(serverId: string) {
       await stopExistingServer(serverId, { waitForFullState: true });
-      await worldsSettled('Closing App');
+      await settled();
     },
     async leave() {
       await account.endPresence();
@@ -96,21 +102,36 @@ export const MARA = 'mara@example.org';
 export const ILJA = 'ilja@example.org';
 export type Host = Awaited<ReturnType<typeof openHost>>;
 
-/** Brings a shared world to the computer of a member. */
-export async function addLocally({ ask, folder }: Host, supabaseId: string, name = 'cove') {
-  // Nobody keeps a server among temporary files, but tests do.
+/** The application refuses to keep a server among temporary files, where tests have theirs. */
+async function amongTemporaryFiles<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   vi.stubEnv('TMPDIR', join(home, 'other-temp'));
-  const answer = await ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
-    serverName: 'Cove',
-    serverType: 'vanilla',
-    minecraftVersion: '1.21.4',
-    saveLocation: join(folder, name),
-    ramAllocation: 512,
-    javaPath: 'java',
-    supabaseId,
-  });
-  vi.stubEnv('TMPDIR', undefined);
-  return answer;
+  try {
+    return await work();
+  } finally {
+    vi.stubEnv('TMPDIR', undefined);
+  }
+}
+
+/** Brings a shared world to the computer of a member. */
+export const addLocally = ({ ask, folder }: Host, supabaseId: string, name = 'cove') =>
+  amongTemporaryFiles(() =>
+    ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
+      serverName: 'Cove',
+      serverType: 'vanilla',
+      minecraftVersion: '1.21.4',
+      saveLocation: join(folder, name),
+      ramAllocation: 512,
+      javaPath: 'java',
+      supabaseId,
+    }),
+  );
+
+/** Moves the folder of a server into another one, and returns its new place. */
+export async function moveServer({ ask, folder, list }: Host, serverId: string, into: string) {
+  await amongTemporaryFiles(() =>
+    ask(IPC_CHANNELS.UPDATE_SERVER_PATH, { serverId, newPath: join(folder, into) }),
+  );
+  return (await list.getServerRecord(serverId))?.serverPath ?? '';
 }
 
 /** Mara shares a server with Ilja. Both have it, under ids of their own. */

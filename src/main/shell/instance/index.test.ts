@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -107,4 +107,12 @@ test.each([
   expect(next.held).toBe(true);
   if (next.held) await next.release();
   expect(await readdir(join(folder, 'instance'))).toHaveLength(1);
+});
+
+test('says which folder cannot be written', async () => {
+  const file = join(home, 'a file');
+  await writeFile(file, '');
+  await expect(acquireInstanceLock(file, [], () => false)).rejects.toMatchObject({
+    failure: { code: 'dataFolderNotWritable', values: { folder: file } },
+  });
 });

@@ -1,7 +1,8 @@
 import { chmod, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
-import { messageOf } from '#node/errors';
+import { codeOf, messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import type { InstanceLock } from '../types';
 import {
   addressOf,
@@ -95,8 +96,13 @@ export async function acquireInstanceLock(
   isEnding: () => boolean,
 ): Promise<InstanceLock> {
   const folder = join(userDataDir, 'instance');
-  await mkdir(folder, { recursive: true });
-  await chmod(folder, 0o700);
+  try {
+    await mkdir(folder, { recursive: true });
+    await chmod(folder, 0o700);
+  } catch (error) {
+    if (!['EPERM', 'EACCES', 'ENOTDIR', 'EEXIST'].includes(codeOf(error) ?? '')) throw error;
+    throw new FailureError('dataFolderNotWritable', { folder: userDataDir }, { cause: error });
+  }
   const started = performance.now();
   for (;;) {
     const latest = await latestClaim(folder);

@@ -61,7 +61,8 @@ test('a foreign window finds the cookies of its site again, and no others', asyn
     const allowedHosts = ['shop.localhost', 'elsewhere.localhost'];
     const window = await openForeignWindow({ url, width: 500, height: 500, allowedHosts, ...more });
     const seen = await until(() => visits.find((one) => one.includes('/plain')));
-    await until(async () => (await stage.pages()).some((page) => page === url));
+    // Its address is already there before its answer, which brings the cookies.
+    await until(async () => (await stage.titles()).includes('/plain'));
     await window.close();
     return seen;
   };

@@ -2,6 +2,7 @@ import { Tooltip } from 'radix-ui';
 import { Suspense, useEffect } from 'react';
 import { MemoryRouter, Navigate, Route, Routes } from 'react-router';
 import { SeasonalOverlay } from '../components/app/celebrations/SeasonalOverlay';
+import { DialogBoundary } from '../components/app/DialogBoundary';
 import { EngagementReporter } from '../components/app/engagement/EngagementReporter';
 import { FirstLaunchModal } from '../components/app/first-launch/FirstLaunchModal';
 import { PolicyUpdateModal } from '../components/app/notices/PolicyUpdateModal';
@@ -66,7 +67,9 @@ export function App() {
         <GlobalShortcutsHandler />
         <Toaster />
         <ToastLogger />
-        <JavaSecurityAdvisoryModal />
+        <DialogBoundary>
+          <JavaSecurityAdvisoryModal />
+        </DialogBoundary>
         {/* While the next screen is loaded, the one before it stays. */}
         <Suspense fallback={<LoadingState className="h-full" />}>
           <Routes>
@@ -89,15 +92,27 @@ export function App() {
           </Routes>
         </Suspense>
         <CloseButton />
-        <SeasonalOverlay />
+        <DialogBoundary>
+          <SeasonalOverlay />
+        </DialogBoundary>
         <Dialogs />
         <PolicyUpdateModal />
-        <FirstLaunchModal />
-        <UpdateAvailableDialog />
-        <UpdateScreen />
+        <DialogBoundary>
+          <FirstLaunchModal />
+        </DialogBoundary>
+        <DialogBoundary>
+          <UpdateAvailableDialog />
+        </DialogBoundary>
+        <DialogBoundary>
+          <UpdateScreen />
+        </DialogBoundary>
         <EngagementReporter />
-        <SignInLinks />
-        <SignOutWaitDialog />
+        <DialogBoundary>
+          <SignInLinks />
+        </DialogBoundary>
+        <DialogBoundary>
+          <SignOutWaitDialog />
+        </DialogBoundary>
       </MemoryRouter>
     </Tooltip.Provider>
   );

@@ -1,4 +1,5 @@
 import { type ComponentType, Suspense, useEffect } from 'react';
+import { DialogBoundary } from '../components/app/DialogBoundary';
 import { loadLater } from '../lib/load-later';
 import type { DialogInputs, RoutedDialog } from './dialog-requests';
 import { closeDialog, followDialogRequests, useRoutedDialogs } from './dialog-router';
@@ -12,6 +13,10 @@ const DIALOGS: Readonly<Record<RoutedDialog, ComponentType<DialogProps>>> = {
   settings: loadLater(async () => (await import('../components/app/settings/SettingsDialog')).SettingsDialog),
   'close-behavior': loadLater(
     async () => (await import('../components/app/CloseBehaviorDialog')).CloseBehaviorDialog,
+  ),
+  'unfinished-servers': loadLater(
+    async () =>
+      (await import('../components/servers/creation/UnfinishedServersDialog')).UnfinishedServersDialog,
   ),
   'edit-server': loadLater(
     async () => (await import('../components/servers/edit/EditServerModal')).EditServerModal,
@@ -70,9 +75,11 @@ export function Dialogs() {
   return [...dialogs].map(([name, { open, ...inputs }]) => {
     const Dialog = DIALOGS[name];
     return (
-      <Suspense key={name}>
-        <Dialog {...inputs} open={open} onOpenChange={(open) => !open && closeDialog(name)} />
-      </Suspense>
+      <DialogBoundary key={name} retryOn={open} onFailure={() => closeDialog(name)}>
+        <Suspense>
+          <Dialog {...inputs} open={open} onOpenChange={(open) => !open && closeDialog(name)} />
+        </Suspense>
+      </DialogBoundary>
     );
   });
 }

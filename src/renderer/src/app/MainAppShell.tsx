@@ -1,4 +1,5 @@
 import { Outlet, useLocation } from 'react-router';
+import { DialogBoundary } from '../components/app/DialogBoundary';
 import { NoticeBanner } from '../components/app/notices/NoticeBanner';
 import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { NetworkStatusBanner } from '../components/app/status/NetworkStatusBanner';
@@ -11,8 +12,12 @@ export function MainAppShell() {
   return (
     <div className="flex h-full flex-col">
       <NetworkStatusBanner />
-      <ServiceStatusBanner />
-      <NoticeBanner />
+      <DialogBoundary>
+        <ServiceStatusBanner />
+      </DialogBoundary>
+      <DialogBoundary>
+        <NoticeBanner />
+      </DialogBoundary>
       <div className="flex min-h-0 flex-1">
         <AppMainSidebar />
         <main className="min-w-0 flex-1 overflow-hidden">

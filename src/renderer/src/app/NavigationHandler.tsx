@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
+import { useMissedTunnels } from '../components/servers/creation/useMissedTunnels';
 import { host } from '../lib/host';
 import { openServerDashboard } from '../stores/server-dashboard';
 import { useDevelopmentScreens } from './development-screens';
@@ -8,6 +9,7 @@ import { useDevelopmentScreens } from './development-screens';
 export function NavigationHandler() {
   const navigate = useNavigate();
   useDevelopmentScreens();
+  useMissedTunnels();
   useEffect(
     () => host().ipc.on('NAVIGATE_TO_SERVER', ({ serverId }) => openServerDashboard({ serverId, navigate })),
     [navigate],

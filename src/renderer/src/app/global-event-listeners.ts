@@ -10,12 +10,17 @@ import { tellAccountIsLost } from '../components/network/account/lost-account';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
+import { openDialog } from '../lib/dialog-events';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
-import { takePartInCreation } from '../stores/useServerStartupStore';
+import {
+  takePartInCreation,
+  unfinishedServers,
+  useServerStartupStore,
+} from '../stores/useServerStartupStore';
 import { useServerStatusStore } from '../stores/useServerStatusStore';
 import { useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
 import { useTunnelsStore } from '../stores/useTunnelsStore';
@@ -24,6 +29,13 @@ import { useUserPreferencesGlobalStore } from '../stores/useUserPreferencesGloba
 import { onMainRequestShow } from './show-handshake';
 
 let isInitialized = false;
+
+function quitOrAskAboutServers(): void {
+  const { installations } = useServerStartupStore.getState();
+  const unfinished = unfinishedServers(installations, useServerListStore.getState().servers);
+  if (unfinished.length > 0) openDialog('unfinished-servers');
+  else quitApplication();
+}
 
 function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
   useServerListStore.getState().setServers(servers);
@@ -34,9 +46,9 @@ function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
 
 /** What is not sent is not known any more. */
 const onServerStatusUpdate = ({ serverId, onlinePlayers = [], ...live }: LiveStatus) => {
-  const { status, version, reachability, lastEnd } = live;
+  const { status, version, reachability, ports, outside, lastEnd } = live;
   const { updateStatus } = useServerStatusStore.getState();
-  updateStatus(serverId, { status, version, onlinePlayers, reachability, lastEnd });
+  updateStatus(serverId, { status, version, onlinePlayers, reachability, ports, outside, lastEnd });
 };
 
 const announceNotifications = notificationAnnouncer();
@@ -95,7 +107,7 @@ export function initializeGlobalEventListeners(): () => void {
     );
     until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
-    until(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitApplication)));
+    until(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitOrAskAboutServers)));
     until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
     until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
     until(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));

@@ -44,6 +44,10 @@ export const useLiveStatus = <Value = ServerStatusEntry>(
 ): Value | undefined =>
   useDataOfServer(useServerStatusStore, ({ statuses }, id) => statuses.get(id), serverId, selector);
 
+/** Where the game of a server listens at this moment. Its settings may name another port for the next start. */
+export const portNow = ({ ports }: Pick<ServerStatusEntry, 'ports'>): number | undefined =>
+  ports?.java ?? ports?.bedrock;
+
 /** The version that a server runs, or will run when it is started. */
 export const useVersionNow = ({ id, version }: Pick<ServerRecord, 'id' | 'version'>): string | undefined =>
   useLiveStatus(id, (live) => live.version) ?? version;

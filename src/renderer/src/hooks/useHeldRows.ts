@@ -45,8 +45,9 @@ export function useHeldRows<Row>(rows: readonly Row[], keyOf: (row: Row) => stri
   /** For the element that is the place of a row. What is inert in it must lie further inside. */
   const placeOf = ({ key, row, isGone }: ShownRow<Row>) => ({
     onPointerDown({ currentTarget, target }: PointerEvent) {
-      // A dialog that belongs to the row lies elsewhere.
-      if (isGone || !currentTarget.contains(target as Node)) return;
+      if (isGone) return;
+      // In a dialog of the row, the user has done something else since.
+      if (!currentTarget.contains(target as Node)) return setPressed(undefined);
       setPressed({ key, row, index: shown.findIndex((one) => one.key === key), list });
     },
     onPointerLeave: () => setPressed((now) => (now?.key === key ? undefined : now)),

@@ -4,6 +4,7 @@ import type { ShareServerLogOptions, UploadAppLogsOptions } from '#shared/types/
 export const DIALOG_NAMES = [
   'settings',
   'close-behavior',
+  'unfinished-servers',
   'edit-server',
   'playit-ping',
   'login',

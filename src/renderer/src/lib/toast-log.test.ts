@@ -31,7 +31,8 @@ describe('newToastLines', () => {
       '[Toast ERROR] [Empty Toast]',
     ]);
 
-    expect(newToastLines([loading], first.logged).lines).toEqual([]);
+    const further = { ...loading, description: '100%' };
+    expect(newToastLines([further], first.logged).lines).toEqual([]);
     const done = newToastLines([{ id: 1, type: 'success', title: () => 'Uploaded' }], first.logged);
     expect(done.lines).toEqual(['[Toast SUCCESS] Uploaded']);
     expect([...done.logged.keys()], 'toasts that are gone are forgotten').toEqual([1]);

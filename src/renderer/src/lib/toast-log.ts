@@ -18,7 +18,9 @@ export function newToastLines(
   for (const toast of toasts) {
     const kind = toast.type?.toUpperCase() ?? 'INFO';
     const texts = [textOf(toast.title), textOf(toast.description)];
-    const key = [kind, ...texts].join('::');
+    const said = [kind, ...texts].join('::');
+    // Of work under way, every percent would be a line.
+    const key = toast.type === 'loading' ? said.replace(/\d+/g, '') : said;
     now.set(toast.id, key);
     if (logged.get(toast.id) === key) continue;
     lines.push(`[Toast ${kind}] ${texts.filter(Boolean).join(' - ') || '[Empty Toast]'}`);

@@ -11,9 +11,11 @@ interface ServerConfigState {
   readonly currentStep: WizardStepId;
   /** Another number for each new choice of what is made: what was begun for an earlier one comes too late. */
   readonly attempt: number;
+  /** The Java that the user last chose by hand, for the servers that follow. */
+  readonly javaByHand?: Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'>;
   readonly updateConfig: (change: WizardConfigChange) => void;
   readonly setStep: (step: WizardStepId) => void;
-  /** Begins a new server, with the Java of the one before. */
+  /** Begins a new server. */
   readonly reset: () => void;
 }
 
@@ -40,8 +42,11 @@ export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
   reset: () => {
     const { config, attempt } = get();
     const { javaPath, javaMajorVersion } = config;
+    const { isJavaByHand } = useVersionSelectorStore.getState();
+    const javaByHand = isJavaByHand ? { javaPath, javaMajorVersion } : get().javaByHand;
     set({
-      config: { ...initialConfig(), javaPath, javaMajorVersion },
+      config: { ...initialConfig(), ...javaByHand },
+      javaByHand,
       currentStep: 'flavor',
       attempt: attempt + 1,
     });

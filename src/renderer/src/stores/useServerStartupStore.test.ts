@@ -40,6 +40,8 @@ const refusal = (category: string) => ({
 
 let store: typeof import('./useServerStartupStore').useServerStartupStore;
 let takePartInCreation: typeof import('./useServerStartupStore').takePartInCreation;
+let unfinishedServers: typeof import('./useServerStartupStore').unfinishedServers;
+let send: ReturnType<typeof vi.fn>;
 let requests: Request[];
 let emit: (channel: string, payload: object) => void;
 
@@ -53,8 +55,13 @@ beforeEach(async () => {
   const invoke = (channel: string, sent: unknown) =>
     new Promise((answer, reject) => requests.push({ channel, sent, answer, reject }));
   const on = (channel: string, listener: Listener) => void listeners.set(channel, listener);
-  vi.stubGlobal('window', { hostBridge: { ipc: { invoke, on } } });
-  ({ useServerStartupStore: store, takePartInCreation } = await import('./useServerStartupStore'));
+  send = vi.fn();
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke, on, send } } });
+  ({
+    useServerStartupStore: store,
+    takePartInCreation,
+    unfinishedServers,
+  } = await import('./useServerStartupStore'));
   await (await import('../locales/i18n')).textsReady;
 });
 
@@ -101,6 +108,18 @@ it('follows each creation apart from the others, from its first step to its port
       .getInstallingServers()
       .map((install) => install.serverId),
   ).toEqual([other]);
+});
+
+it('keeps the application from ending unasked while nothing would be left of a server', async () => {
+  const { serverId, end } = begin();
+  const { installations } = store.getState();
+  expect(unfinishedServers(installations, [])).toEqual(['Survival']);
+  expect(unfinishedServers(installations, [{ id: serverId }])).toEqual([]); // it only waits for its tunnel
+  expect(send).toHaveBeenLastCalledWith('UNSAVED_CHANGES', true);
+  last(CREATE).answer(READY);
+  await end;
+  expect(unfinishedServers(store.getState().installations, [])).toEqual([]);
+  expect(send).toHaveBeenLastCalledWith('UNSAVED_CHANGES', false);
 });
 
 it.each<[told: string, text: string, percent: number | undefined]>([

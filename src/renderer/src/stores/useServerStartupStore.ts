@@ -10,6 +10,7 @@ import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { holdUnsavedChanges } from '../hooks/useUnsavedChanges';
 import { toastFailure } from '../lib/failure-text';
 import { host } from '../lib/host';
 import { t } from '../locales/i18n';
@@ -47,6 +48,8 @@ interface ServerStartupState {
   readonly handleRetry: (serverId: string) => Promise<void>;
   /** Tries once more to let everybody into a finished server. */
   readonly retryTunnel: (serverId: string, tunnelSelection?: TunnelSelection) => Promise<void>;
+  /** The user does without the tunnel that failed. */
+  readonly dismissTunnelFailure: (serverId: string) => void;
   /** Nothing is left of it when this resolves. */
   readonly cancelSetup: (serverId: string) => Promise<void>;
   readonly setShowConsole: (serverId: string, showConsole: boolean) => void;
@@ -90,7 +93,13 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
       const answer = await host()
         .ipc.invoke(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, request)
         .catch((error) => ({ success: false as const, failure: failureIn(error) }));
-      put({ ...install, tunnelFailure: answer.success ? answer.tunnelFailure : failureIn(answer) });
+      const now = get().installations.get(serverId) ?? install;
+      put({ ...now, tunnelFailure: answer.success ? answer.tunnelFailure : failureIn(answer) });
+    },
+
+    dismissTunnelFailure: (serverId) => {
+      const install = get().installations.get(serverId);
+      if (install) put({ ...install, tunnelFailure: undefined });
     },
 
     cancelSetup: async (serverId) => {
@@ -114,10 +123,22 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
   };
 });
 
+/** The names of servers of which nothing is left when the application ends now. */
+export const unfinishedServers = (
+  installations: ServerStartupState['installations'],
+  listed: readonly { readonly id: string }[],
+): readonly string[] =>
+  [...installations.values()].flatMap(({ serverId, phase, savedConfigSnapshot }) =>
+    phase === 'running' && !listed.some(({ id }) => id === serverId)
+      ? [savedConfigSnapshot.serverName || serverId]
+      : [],
+  );
+
 /** Has the host create a server, or takes part in it when that has begun already. */
 async function run(install: InstallState): Promise<void> {
   const { serverId, savedConfigSnapshot: config, tunnelSelection } = install;
   listen();
+  const release = holdUnsavedChanges();
   const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
     host()
       .ipc.invoke(channel, serverId)
@@ -134,6 +155,7 @@ async function run(install: InstallState): Promise<void> {
       failed(install, { message: messageOf(error), failure: failureIn(error) }),
     );
   } finally {
+    release();
     void follow(IPC_CHANNELS.UNSUBSCRIBE_LOGS);
   }
 }

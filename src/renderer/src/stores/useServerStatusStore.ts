@@ -9,6 +9,8 @@ export interface ServerStatusEntry {
   /** Each name once, in the order first seen. */
   readonly onlinePlayers: readonly string[];
   readonly reachability?: LiveStatus['reachability'];
+  readonly ports?: LiveStatus['ports'];
+  readonly outside?: LiveStatus['outside'];
   readonly lastEnd?: LiveStatus['lastEnd'];
 }
 

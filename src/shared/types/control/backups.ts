@@ -1,3 +1,4 @@
+import type { Failure } from '../../texts/failures';
 import type { Done, Route } from './route';
 
 export type BackupType = 'manual' | 'automatic';
@@ -52,10 +53,11 @@ export interface WorldHold {
 export interface BackupRoutes {
   /** For a minute at most, unless it is asked for again. */
   'POST /backups/hold': Route<WorldHold>;
-  'DELETE /backups/hold': Route<Done>;
+  /** Says whether the game has written nothing meanwhile. */
+  'DELETE /backups/hold': Route<{ readonly wasStill: boolean }>;
   'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
-  'POST /backups': Route<{ readonly backup: BackupInfo }, BackupRequest>;
+  'POST /backups': Route<{ readonly backup: BackupInfo; readonly problem?: Failure }, BackupRequest>;
   'POST /backups/restore': Route<Done & RestoredContent, RestoreRequest>;
   /** Finishes or undoes a restore that was cut short. Answered when the folder is whole. */
   'POST /backups/settle': Route<Done>;

@@ -71,11 +71,17 @@ it.each([
     'refused: Invalid default directory (blocked: Path containing spaces (folders with spaces cause script and mod incompatibilities)). Choose a folder outside system, Documents, and app install locations.',
   ],
   ['/proc/servers', 'refused: You may not write to /proc/servers. Choose a folder of your own.'],
-  ['/srv/minecraft/', true],
 ])('answers to the server folder %s: %s', async (path, answer) => {
   const before = await preferences.get('defaultServerDirectory');
   expect(await ask('save-default-server-directory', path)).toBe(answer);
-  expect(await preferences.get('defaultServerDirectory')).toBe(answer === true ? path : before);
+  expect(await preferences.get('defaultServerDirectory')).toBe(before);
+});
+
+it('stores a server folder of the user as it was written', async () => {
+  vi.stubEnv('TMPDIR', '/temporary'); // no server may be among temporary files, where this test has its folder
+  const path = `${join(folder, 'minecraft')}/`;
+  expect(await ask('save-default-server-directory', path)).toBe(true);
+  expect(await preferences.get('defaultServerDirectory')).toBe(path);
 });
 
 it.each([

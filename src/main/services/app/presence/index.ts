@@ -28,7 +28,7 @@ async function onlineServers(): Promise<readonly OnlineServer[]> {
       name,
       serverType,
       isModpack,
-      version,
+      version: live.version ?? version,
       players: live.onlinePlayers?.length ?? 0,
       maxPlayers: maxPlayersOf(getCachedServerProperties(id), maxPlayers),
     };

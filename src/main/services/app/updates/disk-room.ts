@@ -10,10 +10,10 @@ export async function diskRoomAt(folder: string): Promise<(bytes: number) => voi
   const { bavail, bsize } = await statfs(folder);
   const room = bavail * bsize - LEFT_TO_OTHERS;
   return (bytes) => {
-    if (bytes > room) throw new FailureError('gameDiskFull');
+    if (bytes > room) throw new FailureError('diskFull');
   };
 }
 
 /** The system's own words for a full disk help no player. */
 export const namingFullDisk = (error: unknown): unknown =>
-  isDiskFull(error) ? new FailureError('gameDiskFull', undefined, { cause: error }) : error;
+  isDiskFull(error) ? new FailureError('diskFull', undefined, { cause: error }) : error;

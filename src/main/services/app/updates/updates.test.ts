@@ -344,7 +344,7 @@ function canMount(): boolean {
 }
 
 it.runIf(canMount()).each<[string, number | undefined, string]>([
-  ['never ends', undefined, 'gameDiskFull'],
+  ['never ends', undefined, 'diskFull'],
   ['is far too large', 2 ** 31, 'unexpected'],
 ])('leaves room on the disk when the download %s', async (_what, length, code) => {
   const disk = join(folder, 'user-data');

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
+import { readServerPropertiesIn } from '#node/game-text';
 import { ZipReader } from '#node/zip-reader';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
@@ -18,7 +18,7 @@ import { isCfRequiresBrowserError } from './marker';
 
 /** Whether the player's own world or settings lie where a file of a pack would go. */
 async function whatStays(folder: string): Promise<(path: readonly string[]) => boolean> {
-  const properties = await readFile(join(folder, 'server.properties'), 'utf8').catch(() => '');
+  const properties = await readServerPropertiesIn(folder).catch(() => '');
   const isKept = keptFromPacks(properties);
   return (path) =>
     path.some((_, index) => {

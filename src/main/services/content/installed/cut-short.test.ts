@@ -130,7 +130,7 @@ const removal = { what: 'a removal', change: () => ({ remove: 'Lantern1' }) };
  * behind: the change is noted, the jar has come or gone, and what it replaces has gone.
  */
 const CASES = [
-  { ...install, killed: 'the whole computer', before: [], ends: { 10: [], 11: INSTALLED } },
+  { ...install, killed: 'the whole computer', before: [], ends: { 12: [], 13: INSTALLED } },
   {
     ...update,
     killed: 'the whole computer',

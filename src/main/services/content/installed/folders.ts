@@ -1,9 +1,9 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
-import { exists } from '#node/places';
+import { exists, makeFolder } from '#node/places';
 import { renameWhenFree, replaceWithCopy } from '#node/safe-file';
 import type { ContentRecord } from '#shared/types/content-record';
 
@@ -102,7 +102,7 @@ export async function moveJar(
     if (await exists(to)) return;
     throw new FailureError('jarNotThere', { file: name });
   }
-  await mkdir(folderOf(serverPath, kind, toActive), { recursive: true });
+  await makeFolder(folderOf(serverPath, kind, toActive));
   try {
     await renameWhenFree(from, to);
   } catch (error) {
@@ -114,5 +114,5 @@ export async function moveJar(
 
 const copyJar = (from: string, to: string): Promise<void> => replaceWithCopy(to, from, { isOftenBusy: true });
 
-export const addJar = (path: string, serverPath: string, kind: ContentKind): Promise<void> =>
-  copyJar(path, join(folderOf(serverPath, kind, true), jarName(path)));
+export const addJar = (path: string, serverPath: string, kind: ContentKind, name: string): Promise<void> =>
+  copyJar(path, join(folderOf(serverPath, kind, true), name));

@@ -127,7 +127,8 @@ async function installOne(
     await updateServerInList(serverId, (current) => withInstalled(current, kind, added, gone));
     const left: Failure[] = [];
     for (const file of new Set(replaced.map(fileOf))) {
-      if (file === '' || file === added.fileName) continue;
+      // Most drives take names that differ only in capitals for one file.
+      if (file === '' || file.toLowerCase() === added.fileName.toLowerCase()) continue;
       await deleteJar(server, file).catch((error) => left.push(failureOf(error)));
     }
     return left;
@@ -216,7 +217,11 @@ export async function removeMod(
     await checkFolderIsFree(server.record);
     const { record, serverPath, kind } = server;
     const rows = rowsOf(record, kind);
-    const files = rows.filter((row) => isRemoved(row, key) && fileOf(row) !== '').map(fileOf);
+    const staying = rows.filter((row) => !isRemoved(row, key)).map(fileOf);
+    const files = rows
+      .filter((row) => isRemoved(row, key))
+      .map(fileOf)
+      .filter((file) => file !== '' && !staying.includes(file));
     const present = await readJars(serverPath, kind);
     const found = files.filter((file) => [...present.active, ...present.disabled].includes(file));
     const isThere = found.length > 0;

@@ -314,6 +314,10 @@ test("the user's own jars are taken in, unless one is something else, and nothin
   }
   expect(jars(folder).on).toEqual([]);
   expect(await add([jar])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
+  const newer = placed('my mod.jar', await zipOf({ 'fabric.mod.json': '{"id":"mine","version":"2"}' }));
+  expect(await add([newer])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
+  writeFileSync(newer, await zipOf({ 'fabric.mod.json': '{"id":"another"}' }));
+  expect(await add([newer])).toMatchObject({ failure: { code: 'fileNameTaken' } });
   expect((await recordOf('own')).required_mods).toEqual([
     {
       type: 'mod',

@@ -5,7 +5,7 @@ import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/con
 import { isServerFolderHeld, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
-import { findSameJars } from './same-jars';
+import { findSameJars, withFreeName } from './same-jars';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
@@ -103,8 +103,9 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
       const values = { file: same.own, name: same.id, other: same.file };
       throw new FailureError(isChosen ? 'sameJarTwice' : 'sameJarThere', values);
     }
+    const named = await Promise.all(own.map((jar) => withFreeName(server, jar)));
     try {
-      for (const path of paths) await addJar(path, server.serverPath, server.kind);
+      for (const { path, name } of named) await addJar(path, server.serverPath, server.kind, name);
     } finally {
       await syncJars(serverId, server); // also those that were copied before one failed
     }

@@ -216,7 +216,7 @@ export function goneSince(before: PresentJars, after: PresentJars): ReadonlySet<
 export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): boolean {
   if (isModpackRow(row as RequiredModRow)) return false;
   if (gone.has(fileOf(row))) return true;
-  if (isCustom(row)) return fileOf(row) === added.fileName;
+  if (isCustom(row)) return fileOf(row).toLowerCase() === added.fileName.toLowerCase();
   const key = keyOf(row);
   const isSameSlug = row.slug !== undefined && row.slug.toLowerCase() === added.slug.toLowerCase();
   return (

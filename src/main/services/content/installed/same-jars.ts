@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { FailureError } from '#node/failure';
 import { readModIds } from '#node/jar-identity';
 import { createLimiter } from '#node/limiter';
 import { askService, type McServerConnection } from '../../servers/control-service';
@@ -47,6 +48,27 @@ export async function findSameJars(
       !isSame(other.file, name) && isSame(other.id, id) ? [{ own: name, file: other.file, id }] : [],
     ),
   );
+}
+
+/**
+ * A file of the user as it is to lie on the server: over one whose name differs at most in capitals. Fails when that one
+ * is another mod or plugin.
+ */
+export async function withFreeName(
+  { serverPath, kind }: { readonly serverPath: string; readonly kind: ContentKind },
+  jar: OwnJar,
+): Promise<OwnJar> {
+  const { active } = await readJars(serverPath, kind);
+  const file = active.find((name) => name.toLowerCase() === jar.name.toLowerCase());
+  if (file === undefined) return jar;
+  const [[name], [other]] = await Promise.all([
+    readModIds(jar.path),
+    readModIds(join(serverPath, kind, file)),
+  ]);
+  if (name && other && name.toLowerCase() !== other.toLowerCase()) {
+    throw new FailureError('fileNameTaken', { name, file, other });
+  }
+  return { ...jar, name: file };
 }
 
 /**

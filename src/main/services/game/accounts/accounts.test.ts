@@ -211,7 +211,7 @@ it('asks anew after a sign-in that was given up, and knows the page of a hotel',
 
 const failing = (code: string) => Object.assign(new Error(code), { code });
 it.each([
-  [new Error('Not written', { cause: failing('ENOSPC') }), 'gameDiskFull'],
+  [new Error('Not written', { cause: failing('ENOSPC') }), 'diskFull'],
   [new Error('Silent', { cause: failing('SELF_SIGNED_CERT_IN_CHAIN') }), 'networkInTheWay'],
   [new SyntaxError('A damaged file of this computer'), undefined],
   [failing('ECONNRESET'), undefined],

@@ -9,7 +9,7 @@ const isForeignAnswer = (error: Error): boolean =>
 export function outsideTroubleOf(error: unknown): FailureError | undefined {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (isDiskFull(cause)) {
-      return new FailureError('gameDiskFull', undefined, { cause: error });
+      return new FailureError('diskFull', undefined, { cause: error });
     }
     if (isForeignAnswer(cause)) return new FailureError('networkInTheWay', undefined, { cause: error });
   }

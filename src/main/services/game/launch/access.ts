@@ -1,7 +1,10 @@
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { offlineUuid } from '#node/offline-player';
+import type { StoredServer } from '#shared/types/server-record';
 import { backendClient } from '../../online/backend';
+import { askService, getMcConnectionForServerId } from '../../servers/control-service';
+import { getCachedServerProperties } from '../../servers/properties';
 import type { LaunchSession } from '../accounts';
 
 export type Refusal = 'BANNED' | 'NOT_WHITELISTED';
@@ -55,6 +58,32 @@ export async function checkWhitelistAndBanlist(
   } catch (error) {
     throwIfAborted(signal);
     console.warn('[LaunchClient] Error checking access:', messageOf(error));
+    return undefined;
+  }
+}
+
+const isSaid = (value: unknown, said: boolean): boolean => String(value) === String(said);
+
+/** The same for a server that runs on this computer. The backend hears of its lists a moment later. */
+export async function checkListsHere(
+  { id }: StoredServer,
+  { uuid, username }: Pick<LaunchSession, 'uuid' | 'username'>,
+): Promise<Refusal | undefined> {
+  try {
+    const service = await getMcConnectionForServerId(id);
+    if (!service) return undefined;
+    const [banned, listed] = await Promise.all([
+      askService(service, 'GET /players/banned'),
+      askService(service, 'GET /players/whitelist'),
+    ]);
+    const properties = getCachedServerProperties(id) ?? {};
+    const ids = isSaid(properties['online-mode'], false) ? [uuid, offlineUuid(username)] : [uuid];
+    const hasPlayer = ({ players }: typeof listed) =>
+      players.some((player) => ids.includes(player.uuid ?? ''));
+    if (hasPlayer(banned)) return 'BANNED';
+    return isSaid(properties['white-list'], true) && !hasPlayer(listed) ? 'NOT_WHITELISTED' : undefined;
+  } catch (error) {
+    console.warn('[LaunchClient] The lists of the server were not read:', messageOf(error));
     return undefined;
   }
 }

@@ -14,9 +14,6 @@ import { getVezorIvariveDir } from '../instances';
 
 const pathOf = () => join(getVezorIvariveDir(), 'portablemc_msa.json');
 
-/** Of the newest launch; an older one must not take the file away from it. */
-let owner: symbol | undefined;
-
 export interface AccountFile {
   readonly path: string;
   /** Takes the file away, and with it what the launcher has renewed. */
@@ -33,7 +30,6 @@ export async function writePortableMCMsaDb({
   username,
 }: LaunchSession): Promise<AccountFile> {
   const path = pathOf();
-  const own = Symbol(username);
   // What is of no use to the launcher does not leave the secret store.
   const refreshToken = canLauncherRenew()
     ? await getRefreshToken(accountId).catch(() => undefined)
@@ -54,12 +50,9 @@ export async function writePortableMCMsaDb({
   } catch (cause) {
     throw new FailureError('launcherAccountNotWritten', { detail: messageOf(cause) }, { cause });
   }
-  owner = own;
   return {
     path,
     async remove() {
-      if (owner !== own) return;
-      owner = undefined;
       const renewed = refreshToken && (await readRefreshToken(path, uuid));
       await removeAccountFile();
       if (renewed && renewed !== refreshToken) await takeRenewedToken(accountId, refreshToken, renewed);

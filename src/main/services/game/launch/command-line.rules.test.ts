@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import {
   defaultClientHeapFromModCount,
+  fullLoaderVersion,
   heapFor,
   launcherArguments,
   loaderVersionOf,
@@ -9,6 +10,7 @@ import {
 } from './command-line';
 import { parseCommands } from './game-processes';
 import { classifyClientError } from './report';
+import { SaidTexts } from './said-texts';
 
 it('calls the launcher for a signed-in player and for a guest', () => {
   const command = {
@@ -25,16 +27,18 @@ it('calls the launcher for a signed-in player and for a guest', () => {
     '--msa-db-file /a.json start fabric:1.21.4:0.16.9 --mc-dir /i --jvm /java -a -i u-1 ' +
       '--join-server 127.0.0.1 --join-server-port 25565 --jvm-arg=-Xmx2560M --jvm-arg=-Xms640M',
   );
-  expect(launcherArguments({ ...command, loader: 'forge', peerArguments: ['-Da=b'] }).join(' ')).toBe(
-    'start forge:1.21.4 --mc-dir /i --jvm-arg=-Da=b --jvm-arg=-Xmx2560M --jvm-arg=-Xms640M --jvm-arg=-noverify',
+  const loaderVersion = '1.21.4-54.1.0';
+  const forge = { ...command, loader: 'forge', loaderVersion, peerArguments: ['-Da=b'] };
+  expect(launcherArguments(forge).join(' ')).toBe(
+    'start forge::1.21.4-54.1.0 --mc-dir /i --jvm-arg=-Da=b --jvm-arg=-Xmx2560M --jvm-arg=-Xms640M --jvm-arg=-noverify',
   );
 });
 
 it.each([
   ['mc.example.org:25570', { host: 'mc.example.org', port: 25570 }],
   ['mc.example.org', { host: 'mc.example.org' }],
-  ['2001:db8::7', { host: '2001:db8::7' }],
-  ['[2001:db8::7]:25570', { host: '2001:db8::7', port: 25570 }],
+  ['2001:db8::7', { host: '[2001:db8::7]' }],
+  ['[2001:db8::7]:25570', { host: '[2001:db8::7]', port: 25570 }],
   ['--mc-dir', undefined],
   ['a,-javaagent:x.jar', undefined],
   ['mc.example.org:99999', undefined],
@@ -83,6 +87,40 @@ it.each([
   [{}, 'fabric', undefined],
 ])('%j was made with this %s: %s', (records, loader, version) => {
   expect(loaderVersionOf(records, loader)).toBe(version);
+});
+
+it.each([
+  ['neoforge', '1.21.1', '21.1.77', '21.1.77'],
+  ['neoforge', '1.21.1', undefined, '21.1.200'],
+  ['neoforge', '1.21.1', '21.0.167', '21.1.200'], // of the version before
+  ['neoforge', '1.21.6', undefined, '21.6.20-beta'],
+  ['neoforge', '26.1-snapshot-1', undefined, '26.1.0.0-alpha.3+snapshot-1'],
+  ['neoforge', '1.20.1', '47.1.106', '1.20.1-47.1.106'],
+  ['forge', '1.20.1', '1.20.1-47.2.0', '1.20.1-47.2.0'],
+  ['forge', '1.20.1', '47.2.0', '1.20.1-47.2.0'],
+  ['forge', '1.7.10', '10.13.4.1614', '1.7.10-10.13.4.1614-1.7.10'],
+  ['forge', '1.19', undefined, undefined],
+] as const)('%s for %s, where %s is named, is %s', (loader, gameVersion, named, version) => {
+  const neoForge = ['21.0.167', '21.1.200', '21.1.201-beta', '21.6.9-beta', '21.6.20-beta'];
+  const known = {
+    neoforge: [...neoForge, '26.1.0.0-alpha.3+snapshot-1', '1.20.1-47.1.5', '1.20.1-47.1.106'],
+    forge: ['1.20.1-47.2.0', '1.20.1-47.2.01', '1.20.1-47.4.10', '1.7.10-10.13.4.1614-1.7.10'],
+  };
+  expect(fullLoaderVersion(loader, gameVersion, named, known[loader])).toBe(version);
+});
+
+it('reads what a launcher writes, its progress and its secrets', () => {
+  const texts = new SaidTexts(['old-token']);
+  const take = (text: string) => texts.take(Buffer.from(text));
+  expect([take('One\r\n\n'), texts.progress]).toEqual([['One'], '']);
+  expect([take('\r\x1b[33m..\x1b[0m 1/9\r.. 2/9'), texts.progress]).toEqual([[], '.. 2/9']);
+  expect([take('\r'), texts.progress]).toEqual([[], '.. 2/9']);
+  expect([take('\rOK\nHal'), texts.progress]).toEqual([['OK'], '']);
+  expect(take('f old-token eyJh.eyJi.x_-y "-Dp2p.remote_pwd=a+b/C4"\n')).toEqual([
+    'Half [hidden] [hidden] "-Dp2p.remote_pwd=[hidden]"',
+  ]);
+  expect([take('\r-Dp2p.remote_pwd=a+'), texts.progress]).toEqual([[], '-Dp2p.remote_pwd=[hidden]']);
+  expect(texts.finish()).toEqual(['-Dp2p.remote_pwd=[hidden]']);
 });
 
 it('tells the game among the processes that name its folder', () => {

@@ -1,6 +1,8 @@
 import { isIP } from 'node:net';
+import { newestVersion } from '#shared/rules/loader-versions';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
 
-/** Where a game joins. */
+/** Where a game joins. An IPv6 address stands in brackets: the launcher puts the port behind it. */
 export interface JoinAddress {
   readonly host: string;
   readonly port?: number;
@@ -11,10 +13,10 @@ const isPort = (port: number) => Number.isInteger(port) && port > 0 && port < 65
 /** Reads an address as people write it. Undefined when it is none: it may come from somebody else's server. */
 export function parseJoinAddress(given: string): JoinAddress | undefined {
   const address = given.trim();
-  if (isIP(address) === 6) return { host: address };
+  if (isIP(address) === 6) return { host: `[${address}]` };
   const [, bracketed, name, digits] = /^(?:\[([^\]]+)\]|([^:]+))(?::(\d{1,5}))?$/.exec(address) ?? [];
-  const host = bracketed ?? name ?? '';
-  const isHost = bracketed ? isIP(host) === 6 : /^[a-z\d_](?:[\w.-]{0,251}[\w.])?$/i.test(host);
+  const host = bracketed ? `[${bracketed}]` : (name ?? '');
+  const isHost = bracketed ? isIP(bracketed) === 6 : /^[a-z\d_](?:[\w.-]{0,251}[\w.])?$/i.test(host);
   if (!isHost) return undefined;
   if (digits === undefined) return { host };
   return isPort(Number(digits)) ? { host, port: Number(digits) } : undefined;
@@ -103,6 +105,27 @@ export function loaderVersionOf(
   return isVersion(version) ? version : undefined;
 }
 
+export const isOfForge = (loader: string): loader is 'forge' | 'neoforge' =>
+  loader === 'forge' || loader === 'neoforge';
+
+/**
+ * The version of Forge or NeoForge to play with, as its makers call it: the one that server or pack name, or else the
+ * newest for the game, which the launcher does not find by itself where there are only previews.
+ */
+export function fullLoaderVersion(
+  loader: 'forge' | 'neoforge',
+  gameVersion: string,
+  named: string | undefined,
+  known: readonly string[],
+): string | undefined {
+  const isForGame = (version: string) => SERVER_KINDS[loader].gameVersionOf?.(version) === gameVersion;
+  if (named && isForGame(named)) return named;
+  const fitting = known.filter(isForGame);
+  // Packs name Forge 47.4.10, which is 1.20.1-47.4.10 there, or 1.7.10-10.13.4.1614-1.7.10 for the oldest games.
+  const whole = `${gameVersion}-${named}`;
+  return fitting.find((version) => `${version}-`.startsWith(`${whole}-`)) ?? newestVersion(fitting);
+}
+
 export interface GameCommand {
   readonly gameVersion: string;
   readonly loader: string;
@@ -120,18 +143,22 @@ export interface GameCommand {
 /** What the launcher is called with. */
 export function launcherArguments(command: GameCommand): readonly string[] {
   const { gameVersion, loader, loaderVersion, instanceDir, javaPath, account, join } = command;
-  const isPinned = loaderVersion !== undefined && ['fabric', 'quilt'].includes(loader);
   const forJava = [
     ...command.peerArguments,
     `-Xmx${command.maxMemoryMb}M`,
     `-Xms${command.minMemoryMb}M`,
     ...(loader === 'forge' ? ['-noverify'] : []),
   ];
-  const isPlain = loader === 'vanilla';
+  const version = [
+    ...(loader === 'vanilla' ? [] : [loader]),
+    // The full version of these names the game, too.
+    loaderVersion && isOfForge(loader) ? '' : gameVersion,
+    ...(loaderVersion ? [loaderVersion] : []),
+  ];
   return [
     ...(account ? ['--msa-db-file', account.file] : []),
     'start',
-    [...(isPlain ? [] : [loader]), gameVersion, ...(isPinned ? [loaderVersion] : [])].join(':'),
+    version.join(':'),
     '--mc-dir',
     instanceDir,
     ...(javaPath ? ['--jvm', javaPath] : []),

@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { endGroup, runProgram } from '#node/processes';
+import { runProgram } from '#node/processes';
 
 /*
- * The processes of a game that has left its launcher behind. Their command lines name the folder in which they play.
+ * The processes of a game, also of one that an earlier run of the application has started. Their command lines name the
+ * folder in which they play.
  */
 
 const TIMEOUT_MS = 10_000;
@@ -61,17 +62,4 @@ async function findOnMac(folder: string): Promise<readonly number[]> {
 export async function clientProcessesIn(instanceDir: string): Promise<readonly number[]> {
   if (process.platform === 'win32') return findOnWindows(instanceDir);
   return process.platform === 'linux' ? findOnLinux(instanceDir) : findOnMac(instanceDir);
-}
-
-/** Ends whatever plays in an instance, apart from the processes to be spared. Never fails. */
-export async function killClientMinecraftByInstanceDir(
-  instanceDir: string,
-  spared: readonly number[],
-): Promise<void> {
-  try {
-    const pids = (await clientProcessesIn(instanceDir)).filter((pid) => !spared.includes(pid));
-    await Promise.all(pids.map((pid) => endGroup(pid, { graceMs: 0 })));
-  } catch (error) {
-    console.warn('[LaunchClient] Something of the game may still run:', error);
-  }
 }

@@ -11,6 +11,7 @@ import { Launches, type LaunchRoad } from './launches';
 export { removeAccountFile } from './account-file';
 export {
   checkAccess,
+  chooseLoader,
   endGame,
   ensureNarratorDisabled,
   findJava,

@@ -6,16 +6,18 @@ import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
 import { findJavaCompatibility, runsWithJavaFrom } from '#shared/rules/java-compatibility';
-import type { OnStage } from '#shared/texts/stages';
+import { loaderAmong } from '#shared/rules/server-kinds';
+import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { StoredServer } from '#shared/types/server-record';
 import { alignRequiredModsCfClientPack } from '../../content/installed';
 import { backendClient } from '../../online/backend';
 import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
 import { readServerList } from '../../servers/list';
+import { asItRuns, getCachedServerStatus, runningGame } from '../../servers/live';
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { isServerActive } from '../../servers/running';
-import { getRequiredJavaMajor } from '../../servers/versions';
+import { fetchLoaderVersions, getRequiredJavaMajor } from '../../servers/versions';
 import { getActiveLaunchSession, type LaunchSession } from '../accounts';
 import {
   canJoinPeers,
@@ -25,10 +27,12 @@ import {
   readPackRecord,
   validateClientMods,
 } from '../instances';
-import { checkWhitelistAndBanlist, isBackendId, type Refusal } from './access';
+import { checkListsHere, checkWhitelistAndBanlist, isBackendId, type Refusal } from './access';
 import { type AccountFile, writePortableMCMsaDb } from './account-file';
 import {
+  fullLoaderVersion,
   heapFor,
+  isOfForge,
   type JoinAddress,
   launcherArguments,
   loaderVersionOf,
@@ -36,7 +40,7 @@ import {
   parseJoinAddress,
   peerArguments,
 } from './command-line';
-import { Game } from './game';
+import { Game, type GameStart } from './game';
 import { settleInstanceDir } from './instance-folder';
 import { getPortableMCPath } from './program';
 
@@ -60,6 +64,7 @@ export class Launch {
   session: LaunchSession | undefined;
   join: JoinAddress | undefined;
   peerArguments: readonly string[] = [];
+  loaderVersion: string | undefined;
   javaPath: string | undefined;
   accountFile: AccountFile | undefined;
   game: Game | undefined;
@@ -67,6 +72,7 @@ export class Launch {
   constructor(
     readonly options: ClientLaunchOptions,
     readonly onStage: OnStage,
+    readonly onText: GameStart['onText'],
   ) {
     const { mcVersion = '', loader = '', serverName } = options;
     this.wanted = { serverName: serverName || 'Minecraft', gameVersion: mcVersion.trim(), loader };
@@ -89,7 +95,11 @@ export async function openSession(launch: Launch, signal: AbortSignal): Promise<
 export async function checkAccess({ options, session }: Launch, signal: AbortSignal): Promise<void> {
   const serverId = options.supabaseServerId?.trim() || options.serverId;
   if (!serverId || !session) return;
-  const refusal = await checkWhitelistAndBanlist(serverId, session, signal);
+  const own = await ownServer(options);
+  const refusal =
+    own && isServerActive(own.id)
+      ? await abortable(checkListsHere(own, session), signal)
+      : await checkWhitelistAndBanlist(serverId, session, signal);
   if (refusal) throw new AccessRefused(refusal, serverId, session);
 }
 
@@ -102,6 +112,23 @@ async function ownServer({
   return (await readServerList()).find(
     ({ id, supabaseLocalServerId }) => (cloudId && supabaseLocalServerId === cloudId) || id === serverId,
   );
+}
+
+/**
+ * How to join a server of this computer while it runs: with what its game was started. The window knows the record, which
+ * may hold other things by now.
+ */
+export async function optionsNow(options: ClientLaunchOptions): Promise<ClientLaunchOptions> {
+  const id = (await ownServer(options))?.id ?? '';
+  const game = runningGame(id);
+  if (!game) return options;
+  const { version, serverType, required_mods } = game.fields;
+  return {
+    ...options,
+    mcVersion: getCachedServerStatus(id)?.version ?? version ?? options.mcVersion,
+    loader: loaderAmong(serverType) ?? options.loader,
+    requiredMods: required_mods,
+  };
 }
 
 export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<void> {
@@ -156,7 +183,7 @@ export async function findWay(launch: Launch, signal: AbortSignal): Promise<void
     if (serverPath && !getCachedServerProperties(id)) {
       await abortable(refreshServerProperties({ id, serverPath }), signal);
     }
-    const port = Number(getCachedServerProperties(id)?.['server-port']);
+    const port = Number((runningGame(id)?.properties ?? getCachedServerProperties(id))?.['server-port']);
     launch.join = { host: '127.0.0.1', port: port > 0 ? port : DEFAULT_PORT };
     return;
   }
@@ -179,6 +206,27 @@ export async function ensureNarratorDisabled({ instanceDir }: Pick<Launch, 'inst
   if (index >= 0) lines[index] = 'narrator:0';
   else lines.splice(lines.at(-1) === '' ? -1 : lines.length, 0, 'narrator:0');
   await replaceFile(path, lines.join('\n'));
+}
+
+/** Mods may not run on a newer loader than the one that they were put together for. */
+export async function chooseLoader(launch: Launch, signal: AbortSignal): Promise<void> {
+  const { options, instanceDir } = launch;
+  const { gameVersion, loader } = launch.wanted;
+  const [mrpack, manifest] = await Promise.all([
+    readPackRecord(instanceDir, 'modrinth.index.json'),
+    readPackRecord(instanceDir, 'manifest.json'),
+  ]);
+  const ofPack = loaderVersionOf({ mrpack, manifest }, loader);
+  launch.loaderVersion = ofPack;
+  if (!isOfForge(loader)) return;
+  const own = await ownServer(options);
+  const named = (own && asItRuns(own).loaderVersion) || ofPack;
+  const known = await abortable(fetchLoaderVersions(loader), signal).catch((error) => {
+    throwIfAborted(signal);
+    console.warn(`[LaunchClient] The versions of ${loader} are not known:`, messageOf(error));
+    return [];
+  });
+  launch.loaderVersion = fullLoaderVersion(loader, gameVersion, named, known);
 }
 
 /** The major versions of Java that run a game, the best one first. */
@@ -209,29 +257,28 @@ export async function writeSignIn(launch: Launch): Promise<void> {
 export const removeSignIn = async ({ accountFile }: Launch): Promise<void> => accountFile?.remove();
 
 export async function startGame(launch: Launch, signal: AbortSignal): Promise<void> {
-  const { options, wanted, instanceDir, program, session, accountFile } = launch;
-  const [mrpack, manifest, jars] = await Promise.all([
-    readPackRecord(instanceDir, 'modrinth.index.json'),
-    readPackRecord(instanceDir, 'manifest.json'),
-    jarsIn(join(instanceDir, 'mods')),
-  ]);
+  const { options, wanted, instanceDir, program, session, accountFile, onText } = launch;
+  const jars = await jarsIn(join(instanceDir, 'mods'));
   throwIfAborted(signal);
   const args = launcherArguments({
     ...wanted,
     ...heapFor(options, jars.length, Math.round(totalmem() / 2 ** 20)),
-    loaderVersion: loaderVersionOf({ mrpack, manifest }, wanted.loader),
+    loaderVersion: launch.loaderVersion,
     instanceDir,
     javaPath: launch.javaPath,
     account: accountFile && session && { file: accountFile.path, uuid: session.uuid },
     join: launch.join,
     peerArguments: launch.peerArguments,
   });
+  launch.onStage(stageOf('fetchingGame', { version: wanted.gameVersion }));
   launch.game = await Game.start({
     program,
     args,
     instanceDir,
     secrets: session ? [session.accessToken] : [],
+    onText,
   });
+  await abortable(launch.game.untilLaunched(), signal);
 }
 
 export const endGame = async ({ game }: Launch): Promise<void> => game?.end();

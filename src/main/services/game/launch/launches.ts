@@ -7,15 +7,18 @@ import type {
   ClientLaunchEvents,
   ClientLaunchOptions,
   ClientLaunchResult,
+  LaunchRefusal,
 } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
 import { outsideTroubleOf } from '../accounts';
 import type { Game } from './game';
-import { AccessRefused, endGame, Launch, removeSignIn } from './launch';
+import { AccessRefused, endGame, Launch, optionsNow } from './launch';
 import { LaunchReport } from './report';
 
 export type LaunchRoad = readonly Step<Launch>[];
+
+type Line = ClientLaunchEvents['CLIENT_LAUNCH_LOG'][0];
 
 interface Preparation {
   readonly cancellation: AbortController;
@@ -31,11 +34,11 @@ export class Launches {
   #following: Promise<void> | undefined;
   #cancelling: Promise<unknown> | undefined;
   /** What the window has heard of the launch that is being prepared. */
-  #said: ClientLaunchEvents['CLIENT_LAUNCH_LOG'][0][] = [];
+  #said: Line[] = [];
 
   constructor(private readonly road: LaunchRoad) {}
 
-  /** Answers when the game is on its way. One that is still being prepared gives way; one that is played goes on. */
+  /** Answers when the game runs. One that is still being prepared gives way; one that is played goes on. */
   async start(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
     const before = this.#preparation;
     before?.cancellation.abort();
@@ -86,25 +89,26 @@ export class Launches {
 
   async #prepare(options: ClientLaunchOptions, signal: AbortSignal): Promise<ClientLaunchResult> {
     const report = new LaunchReport(options);
-    const say = (log: string, phrase?: Stage) => {
-      report.addLine(log);
-      const line = { log, ...(phrase && { phrase }) };
-      if (this.#preparation) this.#said.push(line);
+    this.#said = [];
+    let isPreparing = true;
+    let launch: Launch | undefined;
+    const say = (line: Line) => {
+      if (!line.isPassing) report.addLine(line.log);
+      if (isPreparing) {
+        if (this.#said.at(-1)?.isPassing) this.#said.pop();
+        this.#said.push(line);
+      } else if (this.#preparation || this.#game !== launch?.game) return;
       sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
     };
-    this.#said = [];
-    const onStage = (stage: Stage) => say(wordStage(stage), stage);
+    const onStage = (stage: Stage) => say({ log: wordStage(stage), phrase: stage });
+    const onText = (log: string, isPassing: boolean) => say({ log, ...(isPassing && { isPassing }) });
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
     onStage(stageOf('launchBegins'));
     try {
-      const launch = new Launch(options, onStage);
+      launch = new Launch(await optionsNow(options), onStage, onText);
       await walk('LaunchClient', this.road, { on: launch, signal });
-      if (signal.aborted) {
-        // In the very moment in which the launcher had started.
-        await endGame(launch);
-        await removeSignIn(launch);
-        throwIfAborted(signal);
-      }
+      if (signal.aborted) await endGame(launch); // in the very moment in which it had started
+      throwIfAborted(signal);
       report.markReady();
       const { title, description } = options.launchSuccessToast ?? {};
       const isToast = typeof title === 'string' && typeof description === 'string';
@@ -112,28 +116,27 @@ export class Launches {
         IPC_CHANNELS.CLIENT_LAUNCH_READY,
         isToast ? { launchSuccessToast: { title, description } } : {},
       );
-      this.#following = this.#follow(launch, report, say);
+      if (launch.game) this.#following = this.#follow(launch.game, report);
       return { success: true };
     } catch (error) {
       return tellFailure(error, signal.aborted || isAbort(error), report, onStage);
+    } finally {
+      isPreparing = false;
     }
   }
 
-  async #follow(launch: Launch, report: LaunchReport, say: (line: string) => void): Promise<void> {
-    const { game } = launch;
-    if (!game) return;
+  async #follow(game: Game, report: LaunchReport): Promise<void> {
     this.#game = game;
-    const isNewest = () => !this.#preparation && this.#game === game;
-    const end = await game
-      .follow((line) => (isNewest() ? say(line) : report.addLine(line)))
-      .finally(() => removeSignIn(launch))
-      .catch((error) => console.error('[LaunchClient] The game cannot be followed:', error));
+    const end = await game.ended.catch((error) =>
+      console.error('[LaunchClient] The game cannot be followed:', error),
+    );
     if (!end) return;
     if (end.wasCancelled) report.cancelled('launch');
     else if (end.exitCode === 0) report.succeeded();
     else report.failed();
-    if (isNewest()) sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: end.exitCode });
-    if (this.#game === game) this.#game = undefined;
+    if (this.#game !== game) return;
+    if (!this.#preparation) sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: end.exitCode });
+    this.#game = undefined;
   }
 }
 
@@ -153,10 +156,14 @@ function tellFailure(
   const message = messageOf(error);
   report.failed(message);
   onStage(stageOf('launchFailed', { detail: message }));
-  sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null });
-  if (!(error instanceof AccessRefused)) {
-    return { success: false, message, failure: failureOf(error) };
-  }
+  const refusal = refusalOf(error, message);
+  // A page that was loaded anew gets no answer.
+  sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null, refusal });
+  return refusal;
+}
+
+function refusalOf(error: unknown, message: string): LaunchRefusal {
+  if (!(error instanceof AccessRefused)) return { success: false, message, failure: failureOf(error) };
   if (error.refusal === 'BANNED') return { success: false, banned: true, message };
   const { username, uuid } = error.player;
   return {

@@ -131,6 +131,43 @@ it('names a missing program to everybody, instead of promising a connection', as
   expect(errorRingBufferService.getRecentErrors()).toMatchObject([{ code: 'TUNNEL_PROGRAM_MISSING' }]);
 });
 
+it('names a network that blocks UDP, tries again seldom, and links an account all the same', async () => {
+  service.wishes.agent = { blockedMs: 600 };
+  const run = await newRun();
+  await expect(run.startTunnelAgent()).rejects.toThrow('UDP');
+  const isBlocked = { connectionState: 'offline', agentFailure: { code: 'tunnelConnectionBlocked' } };
+  expect(run.meta()).toMatchObject({ accountStatus: 'guest', ...isBlocked });
+  const starts = () => service.requests.filter(({ path }) => path === '/agent').length;
+  const before = starts();
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(starts()).toBe(before);
+  expect(await run.ask('link-playit-account', { accountSetupCode: 'PREMIUM' })).toMatchObject({
+    success: true,
+  });
+  expect(run.meta()).toMatchObject({ accountStatus: 'ready', ...isBlocked });
+  service.wishes.agent = {};
+  await run.startTunnelAgent();
+  expect(run.meta()).toMatchObject({ connectionState: 'online' });
+  expect(run.meta().agentFailure).toBeUndefined();
+});
+
+it.each([
+  ['agent-over-limit', 'tunnelAgentLimitReached'],
+  ['agent-disabled', 'tunnelAgentDisabled'],
+  ['banned', 'tunnelAccountBanned'],
+] as const)('says what keeps out an account that is "%s", until that has passed', async (status, code) => {
+  const key = service.issueKey('free');
+  writeFileSync(file('playit_agent_key'), key);
+  service.account(key).status = status;
+  const run = await newRun();
+  await expect(run.startTunnelAgent()).rejects.toThrow();
+  expect(run.meta()).toMatchObject({ connectionState: 'offline', agentFailure: { code } });
+  service.account(key).status = undefined;
+  await run.startTunnelAgent();
+  expect(run.meta()).toMatchObject({ accountStatus: 'ready', connectionState: 'online' });
+  expect(run.meta().agentFailure).toBeUndefined();
+});
+
 it('says that there is no internet when the first start finds none', async () => {
   for (const standIn of [web, ...internet]) standIn.behave({ refuse: 'connection' });
   const run = await newRun();

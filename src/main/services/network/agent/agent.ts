@@ -8,7 +8,14 @@ import type { Failure } from '#shared/texts/failures';
 import { application } from '../../../application';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
 import { broadcastNetworkStatus, runNetworkDiagnostics } from '../diagnosis';
-import { classifyPlayitError, isWorthAnotherTry, playitApiService } from '../tunnel-service';
+import {
+  accountObstacle,
+  classifyPlayitError,
+  isWorthAnotherTry,
+  needsUser,
+  PlayitApiError,
+  playitApiService,
+} from '../tunnel-service';
 import { accountMetaOf, fetchAgentData, setAgentId, setTunnelGlobalMeta, tunnelsSnapshot } from '../tunnels';
 import { AgentKeys } from './keys';
 import { createGuestAccount, makeSelfManaged } from './new-agent';
@@ -20,12 +27,17 @@ const CHECK_MS = 5 * 60 * 1000;
 const SECOND_LOOK_MS = 10_000;
 /** While the service cannot be reached, the agent itself tries all the time. */
 const OFFLINE_MS = 30_000;
+/** The user may have put the account in order on the service's site. */
+const ACCOUNT_MS = 60_000;
 /** An agent that lived so long did not fail at its start. */
 const HEALTHY_MS = 60_000;
 const SHORTEST_PAUSE_MS = 500;
 
 export const agentKeys = new AgentKeys(application.userDataDir);
 export const agentProcess = new AgentProcess(application.userDataDir, {
+  onConnected: () => {
+    if (!obstacle()) setTunnelGlobalMeta({ connectionState: 'online', agentFailure: null });
+  },
   onEnd: startAgain,
   onNetworkTrouble: lookIntoTrouble,
 });
@@ -41,6 +53,8 @@ let [earlyEnds, failedStarts] = [0, 0];
 /** The last start failed for a reason that does not pass by itself. */
 let isRefused = false;
 
+/** What the service has against this computer's account. */
+const obstacle = () => accountObstacle(tunnelsSnapshot().meta.accountStatus);
 const isUnlinked = () => tunnelsSnapshot().meta.accountStatus === 'unlinked';
 
 /** From now on this computer has no account, and whoever needs one is told so at once. */
@@ -74,23 +88,22 @@ async function findKey(signal: AbortSignal): Promise<string | undefined> {
   return guest;
 }
 
-/** Only the user can bring a missing program back, so nobody is to wait for it. */
 const isProgramMissing = (failure: Failure | undefined) => failure?.code === 'tunnelProgramMissing';
-const stateWithout = (failure: Failure | undefined) =>
-  isProgramMissing(failure) ? 'offline' : 'reconnecting';
+const stateWithout = (failure: Failure | undefined) => (needsUser(failure) ? 'offline' : 'reconnecting');
 
-/** Asks the service who we are there. */
+/** Asks the service for this computer's account, and whether its agent may connect. */
 export async function readAccount(limit?: AbortSignal): Promise<void> {
   const signal = limit ? AbortSignal.any([limit, present.signal]) : present.signal;
   const account = await playitApiService.ask('agents_rundata', {}, signal);
   throwIfAborted(signal);
   setAgentId(account.agent_id || null);
+  const isPast = agentProcess.isConnected || obstacle() !== undefined;
+  const agentFailure =
+    accountObstacle(account.account_status) ?? (isPast ? undefined : tunnelsSnapshot().meta.agentFailure);
   setTunnelGlobalMeta({
     ...accountMetaOf(account),
-    // An agent that runs with a bad key would not get here, and an account is of no use without an agent.
-    connectionState: agentProcess.isAlive ? 'online' : stateWithout(tunnelsSnapshot().meta.agentFailure),
-    // It may have started well while the service was silent.
-    ...(agentProcess.isAlive && { agentFailure: null }),
+    connectionState: agentProcess.isConnected && !agentFailure ? 'online' : stateWithout(agentFailure),
+    agentFailure: agentFailure ?? null,
   });
   void applyPlayitAgentSettings(account.agent_id).catch((error) =>
     console.warn('[Playit] The way to the service stays as it was:', messageOf(error)),
@@ -101,15 +114,21 @@ async function bringUp(signal: AbortSignal): Promise<void> {
   const key = await findKey(signal);
   if (!key) return enterUnlinked();
   playitApiService.setAgentKey(key);
-  // Without a running agent the tunnels can still be seen and changed.
-  const started = await agentProcess.start(signal).catch((error: unknown) => ({ error }));
+  const connected = agentProcess.start(signal);
+  connected.catch(() => {});
+  // Without a connected agent the tunnels can still be seen and changed.
   await readAccount();
   void fetchAgentData({ isAccountRead: true }).catch(() => {});
-  if (started) throw started.error;
+  const failure = obstacle();
+  if (failure)
+    throw new PlayitApiError(`The agent may not connect: ${failure.code}`, {
+      kind: 'deterministic',
+      failure,
+    });
+  await connected;
 }
 
-const mayStartLater = (error: unknown) =>
-  isWorthAnotherTry(error) && !isProgramMissing(knownFailureOf(error));
+const mayStartLater = (error: unknown) => isWorthAnotherTry(error) && !needsUser(knownFailureOf(error));
 
 /** Resolves once the agent runs, or the user wants none. Whoever asks meanwhile shares the start. */
 export function ensureAgentStarted(maxRetries = 10): Promise<void> {
@@ -122,6 +141,7 @@ export function ensureAgentStarted(maxRetries = 10): Promise<void> {
 }
 
 function pauseAfterStart(): number {
+  if (obstacle()) return ACCOUNT_MS;
   if (isRefused) return CHECK_MS;
   if (failedStarts > 0) return Math.min(CHECK_MS, OFFLINE_MS * 2 ** (failedStarts - 1));
   // It may have ended again while its account was read.

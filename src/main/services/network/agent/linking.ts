@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { failureOf } from '#node/failure';
@@ -53,7 +54,10 @@ async function install(given: string): Promise<KeyInstallation> {
   await haltAgent();
   const restore = await agentKeys.replace(key, { isGuest });
   try {
-    await ensureAgentStarted(2);
+    await ensureAgentStarted(2).catch((error) => {
+      // The key is good all the same.
+      if (failureOf(error).code !== 'tunnelConnectionBlocked') throw error;
+    });
   } catch (error) {
     await haltAgent();
     await restore();
@@ -69,8 +73,11 @@ async function install(given: string): Promise<KeyInstallation> {
   return { success: true };
 }
 
+/** Keys of agents that wait until the user has made room for them. The window only gets what stands for them. */
+const waitingKeys = new Map<string, string>();
+
 export const linkAgentToVezorIvarive = (agentSecretKey: string): Promise<KeyInstallation> =>
-  changes.run(() => install(agentSecretKey)).catch(refusal);
+  changes.run(() => install(waitingKeys.get(agentSecretKey) ?? agentSecretKey)).catch(refusal);
 
 /** Aborted when the user does not want to be linked in the browser any more. */
 let inBrowser = new AbortController();
@@ -102,7 +109,9 @@ export async function linkPlayitAccount(
         : { agent_secret_key: claimed ?? '', agent_over_limit: false };
       if (agent.agent_over_limit) {
         const message = 'Agent over limit. Please remove an existing agent from your Playit.gg account.';
-        return { success: true, message, ...agent };
+        const agent_secret_key = randomUUID();
+        waitingKeys.set(agent_secret_key, agent.agent_secret_key);
+        return { success: true, message, agent_over_limit: true, agent_secret_key };
       }
       await install(agent.agent_secret_key);
       return { success: true, message: 'Playit account linked successfully', agent_over_limit: false };

@@ -3,7 +3,7 @@ import { SingleFlight } from '#node/single-flight';
 import { redactText } from '../../app/redaction';
 
 const MAX_LINES = 20;
-const LOOK_MS = 1000;
+const LOOK_MS = 250;
 /** More than this at once is not read: only the latest counts. */
 const MAX_BYTES = 64 * 1024;
 
@@ -21,8 +21,11 @@ export class AgentLog {
   }
 }
 
-/** Hears of the lines that a program adds to its log from now on. The returned function ends that. */
-export function followLog(path: string, onLine: (line: string) => void): () => void {
+/** Hears of the lines that a program adds to its log from now on, until after the last look of `end`. */
+export function followLog(
+  path: string,
+  onLine: (line: string) => void,
+): { readonly end: () => Promise<void> } {
   let at: number | undefined;
   let rest = '';
   const readOn = async () => {
@@ -41,8 +44,13 @@ export function followLog(path: string, onLine: (line: string) => void): () => v
     }
   };
   const looks = new SingleFlight<string, void>();
-  const look = () => void looks.run(path, readOn).catch(() => {}); // the next look may see more
-  look();
+  const look = () => looks.run(path, readOn).catch(() => {}); // the next look may see more
+  void look();
   const timer = setInterval(look, LOOK_MS).unref();
-  return () => clearInterval(timer);
+  const end = async () => {
+    clearInterval(timer);
+    await look(); // one that is under way may have read too early
+    await look();
+  };
+  return { end };
 }

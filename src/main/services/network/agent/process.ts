@@ -1,8 +1,11 @@
 import type { ChildProcess } from 'node:child_process';
+import { EventEmitter, once } from 'node:events';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { abortableSleep, throwIfAborted } from '#node/cancellation';
+import { stripVTControlCharacters } from 'node:util';
+import { AbortError, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { endGroup, startProgram } from '#node/processes';
 import { analyticsService } from '../../app/analytics';
 import { redactText } from '../../app/redaction';
@@ -11,8 +14,10 @@ import { isTransientPlayitNetworkError } from '../tunnel-service';
 import { AgentLog, followLog } from './log';
 import { prepareAgentProgram } from './program';
 
-/** An agent that cannot work ends at once. */
-const PROBATION_MS = 500;
+/** An agent that cannot connect complains or ends within 10 seconds: one that does neither has connected. */
+const SILENCE_MS = 12_000;
+const CONNECTED = /\b(?:agent registered|tunnel running)\b/i;
+const BLOCKED = /timed out while connecting/i;
 const GRACE_MS = 1500;
 
 const onWindows = process.platform === 'win32';
@@ -30,10 +35,20 @@ interface Running {
   readonly startedAt: number;
   /** It has ended, or is about to because we want it so. */
   isOver: boolean;
+  isConnected: boolean;
+  /** Ends the wait for a complaint. */
+  silence?: NodeJS.Timeout;
+  /** What it complained of last, unless that passes by itself. */
+  complaint?: string;
+  /** The network lets nothing of it through. */
+  isBlocked: boolean;
+  /** Why it ended. */
+  end?: Error;
 }
 
 interface Listener {
-  /** The agent has ended by itself. */
+  readonly onConnected: () => void;
+  /** An agent that was connected has ended by itself. */
   readonly onEnd: (livedMs: number) => void;
   /** The agent tells of network trouble that passes. */
   readonly onNetworkTrouble: () => void;
@@ -45,6 +60,8 @@ export class AgentProcess {
   lastError: string | null = null;
   lastExit: AgentExit | null = null;
   #running: Running | undefined;
+  /** Tells those who wait for an agent that it has connected or ended. */
+  readonly #changes = new EventEmitter().setMaxListeners(0);
 
   constructor(
     private readonly userDataDir: string,
@@ -53,6 +70,11 @@ export class AgentProcess {
 
   get isAlive(): boolean {
     return this.#running !== undefined && !this.#running.isOver;
+  }
+
+  /** Players can come in through it. */
+  get isConnected(): boolean {
+    return this.isAlive && this.#running?.isConnected === true;
   }
 
   get pid(): number | undefined {
@@ -64,9 +86,16 @@ export class AgentProcess {
     return this.isAlive ? this.#running?.startedAt : undefined;
   }
 
-  /** Resolves once an agent runs. Fails with what it said when it ends at once. */
+  /** Resolves once an agent is connected. Fails with the reason when it ends before. */
   async start(signal?: AbortSignal): Promise<void> {
-    if (this.isAlive) return;
+    const running = this.isAlive && this.#running ? this.#running : await this.#launch(signal);
+    while (!running.isConnected) {
+      if (running.end) throw running.end;
+      await once(this.#changes, 'change', { signal });
+    }
+  }
+
+  async #launch(signal?: AbortSignal): Promise<Running> {
     await mkdir(this.userDataDir, { recursive: true });
     const program = await prepareAgentProgram();
     await killOrphanedPlayitProcesses(this.userDataDir);
@@ -74,47 +103,65 @@ export class AgentProcess {
     throwIfAborted(signal);
 
     const running = this.#spawn(program);
-    let complaint = '';
-    const stopFollowing = followLog(this.#place('playit.log'), (line) => this.#hearLogged(line));
-    running.child.stdout?.on('data', (said) => this.#note('[Playit]', String(said)));
-    running.child.stderr?.on('data', (said) => {
-      complaint = this.#hearComplaint(String(said)) ?? complaint;
+    const { child } = running;
+    const log = followLog(this.#place('playit.log'), (line) => this.#hearLogged(running, line));
+    child.stdout?.on('data', (said) => this.#note('[Playit]', String(said)));
+    child.stderr?.on('data', (said) => this.#hearComplaint(running, String(said)));
+    child.once('error', (error) => {
+      running.complaint = messageOf(error);
+      this.lastError = running.complaint;
+      this.#note('[Playit Process Error]', running.complaint);
+      running.isOver = true;
+      this.#noteEnd(running);
     });
-    const ended = new Promise<void>((resolve) => {
-      running.child.once('error', (error) => {
-        complaint = messageOf(error);
-        this.lastError = complaint;
-        this.#note('[Playit Process Error]', complaint);
-        running.isOver = true;
-        stopFollowing();
-        resolve();
-      });
-      running.child.once('exit', (code, exitSignal) => {
-        stopFollowing();
-        const wasWanted = running.isOver;
-        running.isOver = true;
-        this.#noteExit(code, exitSignal);
-        const livedMs = Date.now() - running.startedAt;
-        if (!wasWanted && livedMs >= PROBATION_MS) this.listener.onEnd(livedMs);
-      });
-      // What it said last may arrive after its end.
-      running.child.once('close', () => resolve());
+    child.once('exit', (code, exitSignal) => {
+      const wasWanted = running.isOver;
+      running.isOver = true;
+      this.#noteExit(code, exitSignal);
+      if (!wasWanted && running.isConnected) this.listener.onEnd(Date.now() - running.startedAt);
     });
+    // What it said last may arrive after its end.
+    child.once('close', () => void log.end().then(() => this.#noteEnd(running)));
+    this.#awaitSilence(running);
+    return running;
+  }
 
-    await Promise.race([ended, abortableSleep(PROBATION_MS)]);
-    if (!running.isOver) {
-      void analyticsService.track('playit_spawn_success', { platform: process.platform });
-      return;
+  /** Without a word it has connected. */
+  #awaitSilence(running: Running): void {
+    clearTimeout(running.silence);
+    running.silence = setTimeout(() => this.#noteConnected(running), SILENCE_MS).unref();
+  }
+
+  #noteConnected(running: Running): void {
+    clearTimeout(running.silence);
+    if (running.isOver || running.isConnected) return;
+    running.isConnected = true;
+    void analyticsService.track('playit_spawn_success', { platform: process.platform });
+    this.#changes.emit('change');
+    this.listener.onConnected();
+  }
+
+  #noteTrouble(running: Running): void {
+    running.isConnected = false;
+    this.#awaitSilence(running);
+    this.listener.onNetworkTrouble();
+  }
+
+  #noteEnd(running: Running): void {
+    if (running.end) return;
+    clearTimeout(running.silence);
+    const { complaint = 'Playit process exited immediately after spawn', child } = running;
+    running.end = running.isBlocked ? new FailureError('tunnelConnectionBlocked') : new Error(complaint);
+    if (!running.isConnected) {
+      this.lastError = complaint;
+      void analyticsService.track('playit_spawn_failed', {
+        platform: process.platform,
+        error: redactText(complaint),
+        exit_code: child.exitCode,
+        signal: child.signalCode,
+      });
     }
-    throwIfAborted(signal);
-    this.lastError = complaint || 'Playit process exited immediately after spawn';
-    void analyticsService.track('playit_spawn_failed', {
-      platform: process.platform,
-      error: redactText(this.lastError),
-      exit_code: running.child.exitCode,
-      signal: running.child.signalCode,
-    });
-    throw new Error(this.lastError);
+    this.#changes.emit('change');
   }
 
   /** Resolves when no agent runs any more. Never fails. */
@@ -122,6 +169,9 @@ export class AgentProcess {
     const running = this.#running;
     if (running && !running.isOver) {
       running.isOver = true;
+      running.end = new AbortError();
+      clearTimeout(running.silence);
+      this.#changes.emit('change');
       await endGroup(running.child, { graceMs: GRACE_MS }).catch((error) =>
         console.error('[Playit] The agent does not end:', messageOf(error)),
       );
@@ -152,34 +202,37 @@ export class AgentProcess {
       env: { ...process.env, ...PLAIN_OUTPUT },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
-    this.#running = { child, startedAt: Date.now(), isOver: false };
+    this.#running = { child, startedAt: Date.now(), isOver: false, isConnected: false, isBlocked: false };
     return this.#running;
   }
 
   #note(who: string, said: string): void {
-    const text = said.trim();
+    const text = stripVTControlCharacters(said).trim();
     if (text) this.log.add(`${who} ${text}`);
   }
 
-  /** Returns what went wrong, unless that passes by itself. */
-  #hearComplaint(said: string): string | undefined {
-    const text = said.trim();
-    if (!text) return undefined;
+  #hearComplaint(running: Running, said: string): void {
+    const text = stripVTControlCharacters(said).trim();
+    if (!text) return;
     if (isTransientPlayitNetworkError(text)) {
-      this.listener.onNetworkTrouble();
-      return undefined;
+      this.#noteTrouble(running);
+      return;
     }
+    running.complaint = text;
+    running.isBlocked ||= BLOCKED.test(text);
     this.lastError = text;
     console.error('[PLAYIT STDERR]', redactText(text));
     this.#note('[Playit Error]', text);
-    return text;
   }
 
   /** With a log file of its own, the agent says nearly everything there. */
-  #hearLogged(line: string): void {
-    const isComplaint = /\b(?:WARN|ERROR)\b/.test(line);
-    if (isComplaint && isTransientPlayitNetworkError(line)) this.listener.onNetworkTrouble();
-    else if (/\bERROR\b/.test(line)) this.lastError = line;
+  #hearLogged(running: Running, coloured: string): void {
+    const line = stripVTControlCharacters(coloured);
+    const isError = /\bERROR\b/.test(line);
+    if ((isError || /\bWARN\b/.test(line)) && isTransientPlayitNetworkError(line)) this.#noteTrouble(running);
+    else if (isError) this.lastError = line;
+    else if (CONNECTED.test(line)) this.#noteConnected(running);
+    running.isBlocked ||= BLOCKED.test(line);
     this.#note('[Playit]', line);
   }
 

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer, type Server } from 'node:net';
 import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,6 +9,9 @@ import { backend } from '../../../../../sandbox/stand-ins/backend';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../../../sandbox/stand-ins/router';
 import { stun } from '../../../../../sandbox/stand-ins/stun';
+
+// The test computer may be in no network.
+vi.mock('../../app/system-info/lan-address', () => ({ getLanIpv4: async () => '192.168.1.7' }));
 
 const SERVER = {
   id: 'cove',
@@ -20,6 +23,7 @@ const argv = [...process.argv];
 let folder: string;
 let home: ReturnType<typeof router>;
 let cloud: ReturnType<typeof backend>;
+let outside: ReturnType<typeof stun>;
 let family: typeof import('.');
 let game: Server;
 let port: number;
@@ -36,8 +40,8 @@ afterAll(() => game.close());
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'exposure-'));
-  [home, cloud] = [router(), backend()];
-  const standIns = [home, cloud, stun(), connectivity()];
+  [home, cloud, outside] = [router(), backend(), stun()];
+  const standIns = [home, cloud, outside, connectivity()];
   await Promise.all(standIns.map((standIn) => standIn.start()));
   writeServicesFile(standIns, join(folder, 'services.json'));
   vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
@@ -94,7 +98,7 @@ it('opens the port of the router as soon as there is a friend, and closes it wit
   const { updateTableCache } = await import('../../online/mirror');
   updateTableCache('friends', 'INSERT', { new: FRIENDSHIP });
   await vi.waitFor(() => expect(rows()).toHaveLength(1), 5000);
-  expect([...home.state.open.keys()]).toEqual([`TCP ${port}`]);
+  expect([...home.state.open]).toEqual([[`TCP ${port}`, `192.168.1.7:${port}`]]);
   expect(rows()).toMatchObject([
     { id: 'cloud-cove', port: String(port), ipv4: '198.51.100.4', ipv6: null, ICE_pwd: null },
   ]);
@@ -116,6 +120,74 @@ it('waits for friends as a peer when the router has no public address', async ()
   expect(rows()).toMatchObject([
     { port: String(port), ipv4: null, ICE_ip: '203.0.113.9', ICE_port: expect.any(String) },
   ]);
+});
+
+it('tells friends where the home has moved to, and opens again what the router has closed', async () => {
+  await signIn([FRIENDSHIP]);
+  await family.handleTunnelExposure(SERVER, port);
+  home.state.open.clear();
+  home.behave({ refuse: 503 });
+  await family.lookAfterWays();
+  home.behave();
+  home.state.publicAddress = '198.51.100.77';
+  await family.lookAfterWays();
+  expect(home.state.open.size).toBe(1);
+  await family.lookAfterWays();
+  expect(rows().map(({ ipv4 }) => ipv4)).toEqual(['198.51.100.4', '198.51.100.77']);
+
+  home.state.publicAddress = '100.64.3.2';
+  await family.lookAfterWays();
+  await vi.waitFor(() => expect(rows().at(-1)).toMatchObject({ ipv4: null, ICE_ip: '203.0.113.9' }), 5000);
+  expect(home.state.open.size).toBe(0);
+  const told = rows().length;
+  await family.lookAfterWays();
+  expect(rows()).toHaveLength(told);
+});
+
+it('closes at the next start what a crash has left open, also on a router that never does so itself', async () => {
+  home.state.opensForEver = true;
+  await signIn([FRIENDSHIP]);
+  await family.handleTunnelExposure(SERVER, port);
+  const { getSupabaseCache } = await import('../../online/mirror');
+  const userId = getSupabaseCache().user?.id ?? '';
+  vi.resetModules();
+  const next = await import('.');
+  await next.closeStrayWays('ilja');
+  expect(home.state.open.size).toBe(1);
+  await next.closeStrayWays(userId);
+  expect(home.state.open.size).toBe(0);
+  expect(rows().at(-1)).toBe('DELETE eq.cloud-cove');
+});
+
+it('names the public address to the games of Bedrock players, and what else they need to the owner', async () => {
+  const list = await import('../../servers/list');
+  const { getCachedServerStatus } = await import('../../servers/live');
+  const serverPath = join(folder, 'bedrock');
+  const file = join(serverPath, 'server.properties');
+  mkdirSync(serverPath);
+  const own = { id: 'bedrock', name: 'Bedrock', serverType: 'bedrock', serverPath } as const;
+  await list.upsertServerInList(own);
+  const start = async (ports?: string) => {
+    if (ports) writeFileSync(file, `transport=nethernet\nserver-port=19140\nserver-udp-ports=${ports}`);
+    const server = (await list.getServerRecord('bedrock')) ?? own;
+    await family.placePublicAddress(server, new AbortController().signal);
+    const { code } = getCachedServerStatus('bedrock')?.outside ?? {};
+    return [/server-udp-ports=(.*)/.exec(readFileSync(file, 'utf8'))?.[1], code];
+  };
+  const range = '19140-19149';
+  const at = (address: string) => `${address}:${range}:${range}`;
+  const [needsForwarding, isShared] = ['bedrockNeedsForwarding', 'bedrockAddressShared'];
+  expect(await start(range)).toEqual([at('198.51.100.4'), needsForwarding]);
+  home.state.publicAddress = '198.51.100.77';
+  expect(await start()).toEqual([at('198.51.100.77'), needsForwarding]);
+  expect(await start(at('192.0.2.1'))).toEqual([at('192.0.2.1'), needsForwarding]);
+  home.state.publicAddress = '100.64.3.2';
+  expect(await start(range)).toEqual([range, isShared]);
+  home.behave({ refuse: 'connection' });
+  expect(await start(range)).toEqual([at('203.0.113.9'), needsForwarding]);
+  await outside.stop();
+  expect(await start()).toEqual([at('203.0.113.9'), needsForwarding]);
+  expect(await start(range)).toEqual([range, 'bedrockAddressUnknown']);
 });
 
 it('leaves nothing open when the server ends while the router still thinks', async () => {
@@ -158,7 +230,8 @@ it('lets friends with IPv6 in, until it is closed', async () => {
 it('carries the game over a line between two peers', async () => {
   const { setupRawBridge } = await import('./peer-offer');
   const { default: library } = await import('node-datachannel');
-  const [here, there] = ['here', 'there'].map((name) => new library.PeerConnection(name, { iceServers: [] }));
+  const onThisComputer = { iceServers: [], bindAddress: '127.0.0.1' };
+  const [here, there] = ['here', 'there'].map((name) => new library.PeerConnection(name, onThisComputer));
   if (!here || !there) throw new Error('There are no peers');
   for (const [one, other] of [
     [here, there],

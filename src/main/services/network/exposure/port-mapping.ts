@@ -10,6 +10,8 @@ const CLOSING_MS = 4000;
 export interface PortMapping {
   readonly host: string;
   readonly port: number;
+  /** Has the router go on with it. Returns the public address of this moment, if there is still one. */
+  renew(): Promise<string | undefined>;
   close(): Promise<void>;
 }
 
@@ -21,15 +23,11 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
   const limit = AbortSignal.any([signal, AbortSignal.timeout(DISCOVERY_MS)]);
   const lanAddress = await getLanIpv4();
   if (!lanAddress) throw new Error('This computer is in no network');
-  const router = await Router.find(limit);
+  let router = await Router.find(limit);
   const host = await router.publicAddress(limit);
   if (!host) throw new Error('The router has no public address');
 
-  let renewal: NodeJS.Timeout | undefined;
-  const close = async () => {
-    clearInterval(renewal);
-    await router.close(port, AbortSignal.timeout(CLOSING_MS));
-  };
+  const close = () => router.close(port, AbortSignal.timeout(CLOSING_MS));
   try {
     await router.open(port, lanAddress, LEASE_SECONDS, limit);
   } catch (error) {
@@ -37,14 +35,19 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
     if (limit.aborted) await close().catch(() => {});
     throw error;
   }
-  renewal = setInterval(
-    () => {
-      router
-        .open(port, lanAddress, LEASE_SECONDS, AbortSignal.timeout(DISCOVERY_MS))
-        .catch((error) => console.warn('[P2P] The port of the router was not renewed:', error));
-    },
-    (LEASE_SECONDS * 1000) / 2,
-  );
-  renewal.unref();
-  return { host, port, close };
+  const renew = async () => {
+    const patience = AbortSignal.timeout(DISCOVERY_MS);
+    router = await Router.find(patience); // one that was switched off may listen elsewhere
+    await router.open(port, lanAddress, LEASE_SECONDS, patience);
+    return router.publicAddress(patience);
+  };
+  return { host, port, renew, close };
+}
+
+/** Closes a port that an earlier run of the application has opened. */
+export async function closePort(port: number): Promise<void> {
+  const limit = AbortSignal.timeout(CLOSING_MS);
+  const router = await Router.find(limit);
+  // Another computer of this network may have it by now.
+  if ((await router.clientOf(port, limit)) === (await getLanIpv4())) await router.close(port, limit);
 }

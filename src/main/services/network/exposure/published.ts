@@ -35,7 +35,8 @@ export async function publishWays(cloudId: string, ways: PublishedWays, signal: 
   );
 }
 
-export async function withdrawWays(cloudId: string): Promise<void> {
+/** Another member may host the world by now, and have ways of their own in the same row. */
+export async function withdrawWays(cloudId: string, published_by: string): Promise<void> {
   const client = await backendClient();
-  await withSupabaseRetry(async () => client?.from(TABLE).delete().eq('id', cloudId));
+  await withSupabaseRetry(async () => client?.from(TABLE).delete().match({ id: cloudId, published_by }));
 }

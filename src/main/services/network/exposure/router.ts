@@ -92,6 +92,12 @@ export class Router {
     await this.#ask('DeletePortMapping', this.#port(port), signal);
   }
 
+  /** The address in this network to which a port leads. Fails when it is closed. */
+  async clientOf(port: number, signal: AbortSignal): Promise<string | undefined> {
+    const entry = await this.#ask('GetSpecificPortMappingEntry', this.#port(port), signal);
+    return valueIn(entry, 'NewInternalClient');
+  }
+
   #port(port: number) {
     return { NewRemoteHost: '', NewExternalPort: String(port), NewProtocol: 'TCP' };
   }

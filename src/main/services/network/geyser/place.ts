@@ -38,6 +38,7 @@ async function place({
   if (port === taken) return port;
   await placeAt(port);
   // Through a tunnel players come as before.
-  if (tunnel === null) notes.push({ code: 'bedrockPortMoved', values: { server: record.name, taken, port } });
+  if (tunnel === null && !record.isFreshCopy)
+    notes.push({ code: 'bedrockPortMoved', values: { server: record.name, taken, port } });
   return port;
 }

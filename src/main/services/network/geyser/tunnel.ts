@@ -2,12 +2,13 @@ import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import type { StoredServer } from '#shared/types/server-record';
-import { fetchAgentData, getTunnelInfo } from '../tunnels';
+import { fetchAgentData, getTunnelInfo, isTunnelOfOriginal } from '../tunnels';
 
 /** The tunnel that brings Bedrock players to Geyser: null when there is none, undefined while nobody knows. */
-export function netherNetTunnelOf({ tunnels = [] }: StoredServer): NetherNetTunnel | null | undefined {
-  const link = tunnels.find(({ mainBedrock }) => mainBedrock);
-  if (!link) return null;
+export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null | undefined {
+  const link = server.tunnels?.find(({ mainBedrock }) => mainBedrock);
+  // With the same key, a copy would draw players away from its original.
+  if (!link || isTunnelOfOriginal(server, link.tunnelId)) return null;
   const known = getTunnelInfo(link.tunnelId);
   if (!known) return undefined;
   return known.tunnelType === 'nethernet' ? { token: known.nethernetToken ?? undefined } : null;

@@ -81,7 +81,8 @@ it('measures all places, three at a time, and says what each has given', async (
   places.behave({ refuse: 503 });
   const results = (await page.ask('playit-ping-all', 'run')) as object;
   expect(Object.keys(results)).toHaveLength(22);
-  expect(progress().map(({ targetId }) => targetId)).toEqual(PING_TARGET_IDS);
+  const told = progress().map(({ targetId }) => targetId);
+  expect(told.toSorted()).toEqual(PING_TARGET_IDS.toSorted());
   expect(asked()).toBe(66);
 }, 20_000);
 

@@ -15,7 +15,6 @@ const open: TunnelInfo = {
   ipv4: '203.0.113.7',
   portStart: 31_000,
   domain: null,
-  nethernetToken: null,
   disabledReason: null,
   expireNotice: null,
 };

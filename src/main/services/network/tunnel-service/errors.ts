@@ -1,6 +1,6 @@
 import { codeOf, messageOf } from '#node/errors';
 import { errorOf, knownFailureOf } from '#node/failure';
-import { FAILURES, type Failure } from '#shared/texts/failures';
+import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
 import { wordPhrase } from '#shared/texts/phrase';
 
 export type PlayitErrorKind =
@@ -50,6 +50,10 @@ const CODES = {
   'requires-premium': 'tunnelsNeedPremium',
   'over-port-limit': 'tunnelLimitReached',
   AccountPortLimitReached: 'tunnelLimitReached',
+  AccountTunnelLimitReached: 'tunnelLimitReached',
+  AccountHasFlaggedTunnel: 'tunnelFlagged',
+  TunnelTypeBlockedOnRegion: 'tunnelRegionNotForKind',
+  RegionChangePending: 'tunnelStillMoving',
   AgentDisabledOverLimit: 'tunnelAgentLimitReached',
   AgentOverLimit: 'tunnelLimitReached',
   OverLimit: 'tunnelLimitReached',
@@ -67,6 +71,7 @@ export const KEY_CODES = ['InvalidAgentKey', 'AccountDoesNotExist', 'NoLongerVal
 /** The service may think otherwise a little later. */
 const OTHER_CODES = {
   'agent-over-limit': 'tunnelAgentLimitReached',
+  'agent-disabled': 'tunnelAgentDisabled',
   AccountBanned: 'tunnelAccountBanned',
   banned: 'tunnelAccountBanned',
   InvalidAgentKey: 'tunnelKeyRejected',
@@ -88,6 +93,24 @@ export function playitFailure(code: string | undefined): Failure {
   if (Object.hasOwn(TEXTS, code)) return { code: TEXTS[code], values: {} } as Failure;
   return { code: 'tunnelServiceFailed', values: { detail: code } };
 }
+
+/** What keeps the agent of an account in this state from connecting. */
+export const accountObstacle = (status: string | null | undefined): Failure | undefined =>
+  status === 'agent-over-limit' || status === 'agent-disabled' || status === 'banned'
+    ? playitFailure(status)
+    : undefined;
+
+const FOR_USER: readonly FailureCode[] = [
+  'tunnelProgramMissing',
+  'tunnelConnectionBlocked',
+  'tunnelAgentLimitReached',
+  'tunnelAgentDisabled',
+  'tunnelAccountBanned',
+];
+
+/** Only the user can mend this, so that no further attempt is to be waited for. */
+export const needsUser = (failure: Failure | undefined): boolean =>
+  failure !== undefined && FOR_USER.includes(failure.code);
 
 export const toUserFriendlyPlayitError = (code: string | undefined): string =>
   wordPhrase(FAILURES, playitFailure(code));

@@ -4,10 +4,12 @@ import { PlayitTaskQueue } from './queue';
 export type { AgentRundata, ListedTunnel, PlayitAnswer, TunnelDetails, TunnelList } from './answers';
 export { PlayitApiService } from './client';
 export {
+  accountObstacle,
   classifyPlayitError,
   inWords,
   isTransientPlayitNetworkError,
   isWorthAnotherTry,
+  needsUser,
   PlayitApiError,
   type PlayitErrorInfo,
   toUserFriendlyPlayitError,

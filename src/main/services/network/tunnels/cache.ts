@@ -11,8 +11,13 @@ import type {
 } from '#shared/types/tunnels';
 import { sendToRenderer } from '../../app/broadcast';
 
+export interface KnownTunnel extends TunnelInfo {
+  /** With it Geyser registers itself behind a NetherNet tunnel. A secret, which the window never gets. */
+  readonly nethernetToken: string | null;
+}
+
 /** What is known of the tunnels of this computer's account, the latest state of each. */
-const tunnels = new Map<string, TunnelInfo>();
+const tunnels = new Map<string, KnownTunnel>();
 let meta: TunnelGlobalMeta = {};
 let agentId: string | null = null;
 
@@ -43,7 +48,7 @@ export function holdTunnel(tunnelId: string, serverId: string | undefined): void
 }
 
 export const tunnelsSnapshot = (): TunnelsSnapshot => ({
-  tunnels: [...tunnels.values()].map((tunnel) => {
+  tunnels: [...tunnels.values()].map(({ nethernetToken: _secret, ...tunnel }) => {
     const openFor = holders.get(tunnel.tunnelId);
     return openFor === undefined ? tunnel : { ...tunnel, openFor };
   }),
@@ -60,7 +65,7 @@ function tell(): void {
 
 const noteChange = (tunnelId: string) => changedAt.set(tunnelId, ++changes);
 
-export const getTunnelInfo = (tunnelId: string | null | undefined): TunnelInfo | undefined =>
+export const getTunnelInfo = (tunnelId: string | null | undefined): KnownTunnel | undefined =>
   tunnelId ? tunnels.get(tunnelId) : undefined;
 
 /** The id of this computer's agent at the service; null when it has none. */
@@ -84,9 +89,9 @@ export function setAgentId(id: string | null): void {
   if (hadAnother && tunnels.size > 0) setTunnelsAuthoritative([]);
 }
 
-export type TunnelChange = Partial<TunnelInfo> & Pick<TunnelInfo, 'tunnelId'>;
+export type TunnelChange = Partial<KnownTunnel> & Pick<KnownTunnel, 'tunnelId'>;
 
-const UNKNOWN: Omit<TunnelInfo, 'tunnelId'> = {
+const UNKNOWN: Omit<KnownTunnel, 'tunnelId'> = {
   name: null,
   localPort: 25565,
   status: 'unknown',
@@ -148,7 +153,7 @@ export const momentOfCache = (): number => changes;
  * Replaces everything by the service's own list. With the moment at which it was asked for, what has changed since
  * stays as it is.
  */
-export function setTunnelsAuthoritative(list: readonly TunnelInfo[], askedAt = changes): void {
+export function setTunnelsAuthoritative(list: readonly KnownTunnel[], askedAt = changes): void {
   const isNewer = (tunnelId: string) => (changedAt.get(tunnelId) ?? 0) > askedAt;
   const newer = [...tunnels.values()].filter(({ tunnelId }) => isNewer(tunnelId));
   tunnels.clear();

@@ -5,6 +5,7 @@ import type { TunnelCreation } from '#shared/types/contract/network/tunnels';
 import type { TunnelType } from '#shared/types/tunnels';
 import {
   classifyPlayitError,
+  needsUser,
   type PlayitAnswer,
   PlayitApiError,
   playitApiService,
@@ -72,7 +73,7 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
       return accept(wanted).catch((error) => {
         refusal = error;
         const failure = tunnelFailureOf(error);
-        if (failure.code !== 'tunnelProgramMissing') throw error;
+        if (!needsUser(failure)) throw error;
         throw new PlayitApiError(messageOf(error), { kind: 'deterministic', failure, cause: error });
       });
     },
@@ -198,8 +199,11 @@ async function waitForAddress(
   { tunnelType, localPort }: Wanted,
   signal: AbortSignal | undefined,
 ): Promise<CreatedTunnel> {
+  const agent = getAgentId();
   for (const [look, waitMs] of LOOKS_MS.entries()) {
     await abortableSleep(waitMs, signal);
+    // The user has unlinked the account, or linked another one, which knows nothing of this tunnel.
+    if (getAgentId() !== agent) throw new FailureError('tunnelAccountMissing');
     const tunnel = await lookAt(tunnelId, tunnelType, signal).catch((error) => {
       signal?.throwIfAborted();
       console.warn('Error polling for tunnel details:', messageOf(error));

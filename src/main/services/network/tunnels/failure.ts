@@ -1,5 +1,5 @@
 import type { Failure } from '#shared/texts/failures';
-import { classifyPlayitError } from '../tunnel-service';
+import { classifyPlayitError, needsUser } from '../tunnel-service';
 import { tunnelsSnapshot } from './cache';
 
 /** What a player is told of a failure of anything that was done with tunnels. */
@@ -9,7 +9,6 @@ export function tunnelFailureOf(error: unknown): Failure {
   // Who pays already has no plan to buy.
   if (failure.code === 'tunnelLimitReached' && hasPremium) return { code: 'tunnelsAllUsed', values: {} };
   // The service waits for an agent that cannot come.
-  const isAgentMissing =
-    failure.code === 'tunnelAgentNotReady' && agentFailure?.code === 'tunnelProgramMissing';
-  return isAgentMissing ? agentFailure : failure;
+  const isAgentKeptOut = failure.code === 'tunnelAgentNotReady' && needsUser(agentFailure);
+  return isAgentKeptOut && agentFailure ? agentFailure : failure;
 }

@@ -22,7 +22,10 @@ const STATUS_FEED_MS = 8000;
 export function registerTunnelHandlers(): void {
   followAddresses();
   onServerRemoved(deleteTunnelsOf);
-  addStatusListener(({ serverId, status }) => status === 'offline' && passOnTunnels(serverId));
+  addStatusListener(({ serverId, status, lastEnd }) => {
+    // After a crash, players look for the same server again.
+    if (status === 'offline' && lastEnd?.how === 'stopped') passOnTunnels(serverId);
+  });
   handle(IPC_CHANNELS.TUNNEL_START, (_event, { serverPort, tunnelType }) =>
     createAndPollForTunnelDetails({ tunnelType, localPort: serverPort }),
   );

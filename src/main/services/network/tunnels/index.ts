@@ -14,12 +14,15 @@ export { deleteTunnel, switchTunnel, updateTunnelPort } from './changes';
 export { createAndPollForTunnelDetails } from './creation';
 export { resolvePlayitCreationRegion } from './creation-region';
 export { tunnelFailureOf } from './failure';
+export { openHostTunnels } from './first-tunnels';
 export { registerTunnelHandlers } from './handlers';
 export { provideTunnels, type TunnelsWanted } from './provision';
 export { accountMetaOf, fetchAgentData } from './refresh';
 export {
   closeStrayTunnels,
   closeTunnels,
+  hasOwnAddress,
+  isTunnelOfOriginal,
   notePortBeside,
   openTunnels,
   portsBehindOtherTunnels,

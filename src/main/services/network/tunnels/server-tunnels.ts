@@ -7,7 +7,7 @@ import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { getServerListSnapshot, getServerRecord, updateServerInList } from '../../servers/list';
-import { getCachedServerStatus } from '../../servers/live';
+import { getCachedServerStatus, runningGame } from '../../servers/live';
 import { getCachedServerProperties } from '../../servers/properties';
 import { getTunnelInfo, heldBy, holderOf, holdTunnel, whenAgentIsKnown } from './cache';
 import { isGone } from './deleted';
@@ -19,9 +19,9 @@ import { insistOnTunnel } from './wishes';
 export const letsPlayersIn = (serverId: string): boolean =>
   getCachedServerStatus(serverId)?.status === 'online';
 
-/** Where the game of a server listens. */
+/** Where the game of a server listens, or will listen. */
 export const serverPortOf = ({ id, serverType }: StoredServer): number =>
-  Number(getCachedServerProperties(id)?.['server-port']) ||
+  Number((runningGame(id)?.properties ?? getCachedServerProperties(id))?.['server-port']) ||
   (serverKindOf(serverType) ?? SERVER_KINDS.vanilla).usualPort;
 
 type Companion = 'mainBedrock' | 'mainVoiceChat';
@@ -113,11 +113,29 @@ export async function openTunnels(
   return notices.find((notice) => notice !== undefined);
 }
 
-/** Lets players of a server that runs in through a tunnel of its own, be it later. */
+/** A copy has links to the tunnels of its original, which stands before it on the list and keeps them. */
+export function isTunnelOfOriginal({ id }: StoredServer, tunnelId: string): boolean {
+  const first = getServerListSnapshot().find(({ tunnels = [] }) =>
+    tunnels.some((link) => link.tunnelId === tunnelId),
+  );
+  return first !== undefined && first.id !== id;
+}
+
+/** Whether players who come to the public address of a server find that server there. */
+export function hasOwnAddress(server: StoredServer): boolean {
+  const { id, tunnels = [] } = server;
+  const main = tunnels.find(({ mainJava }) => mainJava) ?? tunnels.find(({ mainBedrock }) => mainBedrock);
+  return !main || holderOf(main.tunnelId) === id || !isTunnelOfOriginal(server, main.tunnelId);
+}
+
+/**
+ * Lets players of a server that runs in through a tunnel of its own, be it later. A copy gives the tunnel back when its
+ * original starts.
+ */
 export async function openTunnel(server: StoredServer, link: ServerTunnelLink): Promise<void> {
   const { tunnelId } = link;
   const holder = holderOf(tunnelId);
-  if (holder !== undefined && holder !== server.id) {
+  if (holder !== undefined && holder !== server.id && isTunnelOfOriginal(server, tunnelId)) {
     const name = getServerListSnapshot().find(({ id }) => id === holder)?.name ?? holder;
     throw new FailureError('tunnelBelongsToRunning', { server: name });
   }
@@ -153,7 +171,7 @@ async function closeAll(tunnelIds: readonly string[]): Promise<void> {
   }
 }
 
-/** A server has ended: its copies that run beside it get the tunnels that it kept from them. */
+/** The user has stopped a server: its copies that run beside it get the tunnels that it kept from them. */
 export function passOnTunnels(serverId: string): void {
   const servers = getServerListSnapshot();
   const freed = servers.find(({ id }) => id === serverId)?.tunnels ?? [];

@@ -1,6 +1,7 @@
 import { isTunnelType } from '#shared/rules/tunnel-kinds';
-import type { TunnelExpiry, TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import type { TunnelExpiry, TunnelType } from '#shared/types/tunnels';
 import type { ListedTunnel, TunnelDetails } from '../tunnel-service';
+import type { KnownTunnel } from './cache';
 
 const BY_PORT_TYPE: Readonly<Record<string, TunnelType>> = {
   both: 'raw-tcp-udp',
@@ -63,7 +64,7 @@ export const expiryOf = ({ expire_notice: notice }: ListedTunnel): TunnelExpiry 
   notice ? { disableAt: notice.disable_at, removeAt: notice.remove_at } : null;
 
 /** A tunnel as the service's two lists tell it together; the second one may be missing. */
-export function tunnelInfoOf(listed: ListedTunnel, details: TunnelDetails | undefined): TunnelInfo {
+export function tunnelInfoOf(listed: ListedTunnel, details: TunnelDetails | undefined): KnownTunnel {
   const { origin, alloc } = listed;
   const change = details?.region_change;
   const moving = change?.state === 'allocating' ? change.details : undefined;

@@ -97,6 +97,7 @@ it('a new tunnel has its address, and leads to the server that it is named after
     region: 'europe',
     nethernetToken: expect.any(String),
   });
+  expect(JSON.stringify(page.heard('tunnels-updated'))).not.toContain('nethernetToken');
 });
 
 it('a tunnel whose acceptance nobody heard of does not stay beside the one of the next attempt', async () => {
@@ -163,6 +164,15 @@ it('a creation has its time from its own turn on', async () => {
   expect(atService(await created(java))).toBeDefined();
   await before;
 });
+
+it('a tunnel is not waited for any more whose account was unlinked', async () => {
+  service.wishes.pollsUntilReady = 100;
+  const creation = tunnels.createAndPollForTunnelDetails(java);
+  await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
+  api.playitApiService.clearAgentKey();
+  tunnels.setAgentId(null);
+  expect(await creation).toMatchObject({ failure: { code: 'tunnelAccountMissing' } });
+}, 5000);
 
 it('what fails leaves no tunnel behind', async () => {
   service.wishes.refusals = { '/tunnels/update': 'Odd' };
@@ -249,6 +259,20 @@ it('tunnels are open exactly while their server runs, and belong to the one that
   expect(atService(tunnelId)?.enabled).toBe(true);
   await tunnels.closeTunnels('one');
   expect(atService(tunnelId)?.enabled).toBe(false);
+});
+
+it('a member who hosts for the first time gets a tunnel, and is told when there is none', async () => {
+  await addServer('one');
+  service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
+  expect(await tunnels.openHostTunnels('one')).toMatchObject({ failure: { code: 'hostWithoutTunnel' } });
+  service.wishes.refusals = {};
+  expect(await tunnels.openHostTunnels('one')).toBeUndefined();
+  const [link] = (await linksOf('one')) ?? [];
+  expect(link).toMatchObject({ mainJava: true });
+  expect(atService(link?.tunnelId ?? '')).toMatchObject({ enabled: true, localPort: 25565 });
+  await tunnels.deleteTunnel(link?.tunnelId ?? '');
+  expect(await tunnels.openHostTunnels('one')).toBeUndefined();
+  expect(account.tunnels).toEqual([]);
 });
 
 it.each([
@@ -344,10 +368,10 @@ async function runServer(id: string, port: number, fields: Partial<StoredServer>
   await properties.refreshServerProperties({ id, serverPath });
   live.setCachedServerStatus({ serverId: id, status: 'online' });
 }
-const stopServer = async (id: string) => {
+const stopServer = async (id: string, how: 'stopped' | 'crashed' = 'stopped') => {
   live.setCachedServerStatus({ serverId: id, status: 'stopping' });
   const closed = tunnels.closeTunnels(id);
-  live.setCachedServerStatus({ serverId: id, status: 'offline' });
+  live.setCachedServerStatus({ serverId: id, status: 'offline', lastEnd: { how, at: 0 } });
   await closed;
 };
 
@@ -429,7 +453,7 @@ it('a tunnel that changes from one running server to another leads there at once
   expect(atService(tunnelId)?.enabled).toBe(false);
 });
 
-it('a copy that runs beside its original is told whose the tunnel is, and gets it when the original stops', async () => {
+it('a copy has the tunnel only while its original is stopped, and gives it back', async () => {
   const tunnelId = await present();
   const shared = { tunnels: [{ tunnelId, mainJava: true }] };
   await runServer('one', 25583, shared);
@@ -438,9 +462,18 @@ it('a copy that runs beside its original is told whose the tunnel is, and gets i
   await tunnels.openTunnels('copy');
   const openFor = () => tunnels.tunnelsSnapshot().tunnels.find((each) => each.tunnelId === tunnelId)?.openFor;
   expect(openFor()).toBe('one');
+  await stopServer('one', 'crashed');
+  expect(openFor()).toBeUndefined();
+  await tunnels.openTunnels('one');
   await stopServer('one');
   expect(openFor()).toBe('copy');
+  const [one, copy] = list.getServerListSnapshot();
+  expect([one, copy].map((server) => server && tunnels.hasOwnAddress(server))).toEqual([true, true]);
   await vi.waitFor(() => expect(atService(tunnelId)).toMatchObject({ localPort: 25584, enabled: true }));
+  await tunnels.openTunnels('one');
+  expect(atService(tunnelId)).toMatchObject({ localPort: 25583, enabled: true });
+  expect([one, copy].map((server) => server && tunnels.hasOwnAddress(server))).toEqual([true, false]);
+  await stopServer('one');
   await stopServer('copy');
   expect(openFor()).toBeUndefined();
   expect(atService(tunnelId)?.enabled).toBe(false);

@@ -3,7 +3,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { askService } from '../../servers/control-service';
 import { claimPortBeside, type Run } from '../../servers/running';
-import { getTunnelInfo, notePortBeside } from '../tunnels';
+import { getTunnelInfo, isTunnelOfOriginal, notePortBeside } from '../tunnels';
 
 export const USUAL_VOICE_PORT = TUNNEL_KINDS['mc-simple-voice-chat'].usualPort;
 
@@ -22,7 +22,8 @@ export function voiceAddressOf(tunnel: TunnelInfo | undefined) {
  */
 export async function placeVoiceChat({ service, serverId, record, notes }: Run): Promise<void> {
   if (!service) return;
-  const link = voiceLinkOf(record);
+  const linked = voiceLinkOf(record);
+  const link = linked && !isTunnelOfOriginal(record, linked.tunnelId) ? linked : undefined;
   const address = voiceAddressOf(getTunnelInfo(link?.tunnelId));
   const wanted = address?.port ?? (await askService(service, 'GET /voice-chat')).port;
   if (!wanted) return;
@@ -31,7 +32,7 @@ export async function placeVoiceChat({ service, serverId, record, notes }: Run):
   // While nobody knows the address of its tunnel, the one that is set may be right.
   const voiceHost = address?.voiceHost ?? (link ? undefined : null);
   await askService(service, 'PUT /voice-chat', { body: { port, voiceHost } });
-  if (port !== wanted && !link) {
+  if (port !== wanted && !link && !record.isFreshCopy) {
     notes.push({ code: 'voiceChatPortMoved', values: { server: record.name, taken: wanted, port } });
   }
 }

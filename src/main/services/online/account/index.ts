@@ -135,7 +135,7 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
     }),
   );
   handle(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
-    plainAnswer(() => leaveServer(serverId)),
+    plainAnswer(() => leaveServer(serverId, roads.endGroup)),
   );
   handle(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) =>
     plainAnswer(() => deleteServerRow(serverId)),

@@ -10,7 +10,12 @@ const TABLE = 'multihost_server_users';
 export async function findUser(username: string, serverId: string | undefined): Promise<string> {
   const client = await accountService();
   const { data } = await withSupabaseRetry(() =>
-    client.from('users').select('id').eq('username', username).maybeSingle<{ readonly id: string }>(),
+    client
+      .from('users')
+      .select('id')
+      .eq('username', username)
+      .is('deleted_at', null)
+      .maybeSingle<{ readonly id: string }>(),
   );
   if (!data) throw new FailureError('userNotFound', { username });
   const isMember = getSupabaseCache().multihost_server_users.some(
@@ -54,21 +59,19 @@ export async function removeMember(server_id: string, user_id: string): Promise<
     throw new FailureError('memberNotRemoved');
 }
 
-/** Ends the membership of the user; of a server that they own, that of everybody, and its shared world with it. */
-export async function leaveServer(server_id: string): Promise<void> {
+/** Ends the membership of the user; of a server that they own, `endGroup` ends the shared world for everybody. */
+export async function leaveServer(
+  server_id: string,
+  endGroup: (serverId: string) => Promise<void>,
+): Promise<void> {
   const user_id = await ownId();
   const { multihost_server_users: all, servers } = getSupabaseCache();
   const members = all.filter((member) => member.server_id === server_id);
   const isOwner =
     members.some((member) => member.is_owner && member.user_id === user_id) ||
     servers.some(({ id, owner }) => id === server_id && owner === user_id);
-  if (isOwner) {
-    const query = { server_id };
-    await askWebApi('/api/cloud/delete-server', { method: 'DELETE', query, what: 'Delete server' });
-    for (const member of members) updateTableCache(TABLE, 'DELETE', { old: { ...member } });
-  } else {
-    await removeMember(server_id, user_id);
-  }
+  if (isOwner) await endGroup(server_id);
+  else await removeMember(server_id, user_id);
   updateTableCache(TABLE, 'DELETE', { old: { server_id, user_id } });
 }
 

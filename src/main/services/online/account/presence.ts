@@ -8,6 +8,8 @@ import { backendClient, withSupabaseRetry } from '../backend';
 const BEAT_MS = 30_000;
 /** An installation counts as gone when nothing was heard of it for longer. */
 const ALIVE_MS = 35_000;
+/** After a longer silence the backend may have marked the servers of this computer as offline. */
+const SILENCE_MS = 2 * BEAT_MS;
 
 export interface Instance {
   readonly install_id: string;
@@ -44,6 +46,10 @@ export class Presence {
   #beating: Promise<void> | undefined;
   /** Also when no answer came: the backend may have heard it. */
   #lastBeatAt: number | undefined;
+  /** By the clock on the wall, which goes on while the computer sleeps. */
+  #heardAt = Date.now();
+  /** Called when the backend hears this computer again after a silence. */
+  onReturn: (() => void) | undefined;
 
   constructor(private readonly userId: string) {}
 
@@ -66,7 +72,11 @@ export class Presence {
     this.stop();
     await this.#beating; // a late sign of life would say "online" again
     const client = as ?? (await backendClient());
-    if (!client || this.#lastBeatAt === undefined) return;
+    if (!client) return;
+    await this.#hideServers(client);
+    if (this.#lastBeatAt === undefined) return;
+    // Without a session, the backend shows nobody's installations.
+    if (!as && !(await client.auth.getSession()).data.session) return;
     const { installId } = await analyticsService.ensureIdsLoaded();
     const { data } = await withSupabaseRetry(() =>
       client.from('user_instances').select('install_id,last_seen').eq('user_id', this.userId),
@@ -74,6 +84,16 @@ export class Presence {
     if (!isLastOne(data ?? [], installId, performance.now() - this.#lastBeatAt)) return;
     await withSupabaseRetry(() =>
       client.from('users').update({ status: 'offline' }).eq('id', this.userId).eq('status', 'online'),
+    );
+  }
+
+  /** Servers run on without the account, which this computer needs to tell friends of their end. */
+  async #hideServers(client: SupabaseClient): Promise<void> {
+    const ids = runningServers();
+    if (ids.length === 0) return;
+    const hidden = { status: 'offline', online_player_count: 0 };
+    await withSupabaseRetry(() =>
+      client.from('servers').update(hidden).in('id', ids).eq('owner', this.userId),
     );
   }
 
@@ -98,5 +118,8 @@ export class Presence {
       },
       { signal: this.#end.signal, maxRetries: 2, initialDelayMs: 1000, disableDefaultHealthCheck: true },
     );
+    const silenceMs = Date.now() - this.#heardAt;
+    this.#heardAt = Date.now();
+    if (silenceMs > SILENCE_MS) this.onReturn?.();
   }
 }

@@ -17,6 +17,8 @@ export interface AccountRoads {
     cloudServerId: string,
     leaving: { readonly end: () => Promise<void>; readonly keepsLastPlay?: boolean },
   ) => Promise<void>;
+  /** The owner of a shared server gives it up for everybody, also without a copy of its world here. */
+  readonly endGroup: (cloudServerId: string) => Promise<void>;
   readonly signIn: readonly Step<SignIn>[];
   /** Also for somebody who was signed in when the application last ran. */
   readonly open: readonly Step<Account>[];

@@ -51,12 +51,13 @@ const PAGES_AT_ONCE = 4;
 /** All rows of a query, which must have the same order for each page. */
 export async function readAllPages<Row>(
   readPage: (from: number, to: number) => PromiseLike<{ readonly data: unknown }>,
+  options?: RetryOptions,
 ): Promise<readonly Row[]> {
   const rows: Row[] = [];
   for (let width = 1; ; width = PAGES_AT_ONCE) {
     const begins = Array.from({ length: width }, (_, index) => rows.length + index * PAGE);
     const answers = await Promise.all(
-      begins.map((from) => withSupabaseRetry(() => readPage(from, from + PAGE - 1))),
+      begins.map((from) => withSupabaseRetry(() => readPage(from, from + PAGE - 1), options)),
     );
     for (const { data } of answers) {
       const page = (data ?? []) as readonly Row[];

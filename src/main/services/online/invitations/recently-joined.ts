@@ -6,12 +6,15 @@ import type { CloudServerRow, RecentlyJoinedServer } from '#shared/types/backend
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
-import { fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser } from '../mirror';
+import { cleanRow, fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser } from '../mirror';
 
 type Servers = readonly RecentlyJoinedServer[];
 
 const file = new JsonFile<Servers>(join(application.userDataDir, 'recently-joined-servers.json'), {
-  parse: (read) => (Array.isArray(read) ? read : undefined),
+  parse: (read) =>
+    Array.isArray(read)
+      ? read.filter((row) => typeof row?.id === 'string').map((row) => cleanRow('servers', row))
+      : undefined,
   initial: () => [],
   space: 2,
 });

@@ -175,7 +175,8 @@ const namedUser = ({ id, username }: BackendRow): NamedUser => ({
 export async function lookUpUser(name: string): Promise<NamedUser | null> {
   if (!name) return null;
   const filters = [{ column: 'username', operator: 'ilike', value: asPattern(name) }] as const;
-  const query = { table: 'users', select: ['id', 'username'], filters };
+  // Deleted accounts keep their rows for a while, and others may have their names by now.
+  const query = { table: 'users', select: ['id', 'username', 'deleted_at'], filters };
   const { fetchedEntries } = await fetchSupabaseWithCache({ query });
   const found = fetchedEntries.filter(({ username }) => isNamed(name, username));
   return found.length === 1 && found[0] ? namedUser(found[0]) : null;

@@ -18,6 +18,7 @@ import { setReach } from './state';
 
 export { clearSupabaseCache, initializeSupabaseCache } from './account';
 export type { RowChange, RowEvent, RowPayload } from './changes';
+export { cleanRow } from './clean-rows';
 export { asPattern, getUserMapping, lookUpUser } from './follow-ups';
 export {
   cleanupSubscriptionsForWindow,

@@ -74,6 +74,10 @@ export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
 
 export const isMirrored = (table: string): table is MirroredTable => Object.hasOwn(KINDS, table);
 
+/** The columns by which all rows of a table have one order. */
+export const keyOf = (table: MirroredTable): readonly string[] =>
+  table === 'multihost_server_users' ? ['server_id', 'user_id'] : ['id'];
+
 /** What everybody may see, also without an account. */
 const PUBLIC_TABLES: ReadonlySet<string> = new Set(['users', 'servers']);
 export const isPublic = (table: string): boolean => PUBLIC_TABLES.has(table);

@@ -8,6 +8,7 @@ import { sendToWindow } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
 import { backendClient, checkReach, ensureFreshSupabaseAuth, waitForBackend } from '../backend';
+import { cleanRow } from './clean-rows';
 import { channelFilters } from './queries';
 import { readWhole } from './reading';
 import { updateTableCache } from './state';
@@ -116,7 +117,11 @@ function receive(number: number, { eventType, new: row, old }: BackendChange): v
   const subscription = subscriptionOf(number);
   if (!subscription) return;
   const { id: subscriptionId, table, holders } = subscription;
-  const payload = { eventType, ...(row && { new: row }), ...(old && { old }) };
+  const payload = {
+    eventType,
+    ...(row && { new: cleanRow(table, row) }),
+    ...(old && { old: cleanRow(table, old) }),
+  };
   updateTableCache(table, eventType, payload);
   if (table === 'properties') return; // whole settings files, which the host applies
   for (const holder of holders.keys()) {

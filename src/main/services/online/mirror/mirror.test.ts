@@ -112,6 +112,19 @@ it('fills itself for whoever signs in, with few snapshots, and follows what othe
   await until(() => expect(shown().friends.map((friend) => friend.receiver_user)).toEqual([eve]));
 });
 
+it('knows more friends than the backend names in one answer', async () => {
+  await cloud.query(
+    `with people as (
+      insert into auth.users (id, email)
+        select gen_random_uuid(), 'crowd' || n || '@example.org' from generate_series(1, 1001) n returning id
+    ) insert into friends (requester_user, receiver_user) select $1, id from people`,
+    [mara],
+  );
+  await host.initializeSupabaseCache(mara ?? '');
+  expect(shown().friends).toHaveLength(1001);
+  await cloud.query("delete from auth.users where email like 'crowd%'");
+});
+
 it('knows friends whose accounts are being deleted as people without a name, however often they are read', async () => {
   await befriend(tomsId, eve);
   await cloud.query('update users set deleted_at = now() where id = $1', [eve]);

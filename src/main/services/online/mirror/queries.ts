@@ -1,13 +1,12 @@
 import type { RetryOptions } from '#node/retry';
 import { inGroups } from '#node/side-by-side';
 import type { BackendFilter, BackendRow, SupabaseQuery } from '#shared/types/contract/online/data';
-import { backendClient, withSupabaseRetry } from '../backend';
+import { backendClient, readAllPages, withSupabaseRetry } from '../backend';
+import { cleanRow } from './clean-rows';
+import { isMirrored, keyOf } from './kinds';
 
 /** So many values fit into one filter of a live channel, and their ids into an address. */
 const VALUES_AT_ONCE = 100;
-
-/** Longer answers may be cut off there by the backend. */
-export const LONGEST_ANSWER = 1000;
 
 /** Names come from the window too, and stand in addresses. */
 function checkName(name: string): void {
@@ -26,18 +25,29 @@ async function runOnce(query: SupabaseQuery, retryOptions?: RetryOptions): Promi
   const client = await backendClient();
   if (!client) throw new Error('There is no account service');
   for (const name of [table, ...filters.map(({ column }) => column)]) checkName(name);
-  const answer = await withSupabaseRetry(() => {
+  const request = () => {
     let request = client.from(table).select(typeof select === 'string' ? select : select.join(','));
     for (const { column, operator, value } of filters) {
       if (operator === 'in') request = request.in(column, Array.isArray(value) ? value : [value]);
       else request = request.filter(column, operator, value);
     }
+    return request;
+  };
+  const readPart = () => {
     const ordered = orderBy
-      ? request.order(orderBy.column, { ascending: orderBy.ascending !== false })
-      : request;
+      ? request().order(orderBy.column, { ascending: orderBy.ascending !== false })
+      : request();
     return limit ? ordered.limit(limit) : ordered;
-  }, retryOptions);
-  return (answer.data ?? []) as unknown as readonly BackendRow[];
+  };
+  const readPage = (from: number, to: number) =>
+    (isMirrored(table) ? keyOf(table) : [])
+      .reduce((sorted, column) => sorted.order(column), request())
+      .range(from, to);
+  const isWhole = isMirrored(table) && !orderBy && !limit;
+  const rows = isWhole
+    ? await readAllPages<BackendRow>(readPage, retryOptions)
+    : (((await withSupabaseRetry(readPart, retryOptions)).data ?? []) as unknown as readonly BackendRow[]);
+  return rows.map((row) => cleanRow(table, row));
 }
 
 /** Reads the rows that match. Every value is sent as a value: no text of a user changes what is asked for. */

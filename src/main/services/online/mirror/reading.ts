@@ -6,7 +6,7 @@ import type {
   FetchedRows,
 } from '#shared/types/contract/online/data';
 import { backendClient } from '../backend';
-import { LONGEST_ANSWER, runQuery } from './queries';
+import { runQuery } from './queries';
 import { beginRead, getSupabaseCache } from './state';
 
 /** Reads rows and takes them into the mirror. Fails when the account is changed before the answer is there. */
@@ -43,7 +43,7 @@ export async function readWhole(table: string, filters: readonly BackendFilter[]
   try {
     const isCertain = await isAskedAsUser();
     const rows = await runQuery({ table, filters });
-    const isWhole = isCertain && rows.length < LONGEST_ANSWER && (await isAskedAsUser());
+    const isWhole = isCertain && (await isAskedAsUser());
     read.take(rows, isWhole ? filters : undefined);
   } finally {
     read.end();

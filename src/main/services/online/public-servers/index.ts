@@ -6,7 +6,7 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handle } from '../../../channels';
 import { accountService, withSupabaseRetry } from '../backend';
-import { asPattern, getSupabaseCache } from '../mirror';
+import { asPattern, cleanRow, getSupabaseCache } from '../mirror';
 import { byLiveliness, IDS_AT_ONCE, idsIn, isOpen, pageSize, type Way, waysTo } from './ways';
 
 const MOST_OWNERS = 1000;
@@ -26,6 +26,7 @@ async function findOwners(client: SupabaseClient, text: string): Promise<readonl
         .from('users')
         .select('id,username')
         .ilike('username', containing(text))
+        .is('deleted_at', null)
         .limit(MOST_OWNERS)
         .overrideTypes<NamedUser[], { merge: false }>(),
     );
@@ -59,7 +60,9 @@ async function readServers(
       .overrideTypes<CloudServerRow[], { merge: false }>();
   });
   const seen = new Set(excluded);
-  return (data ?? []).filter((row) => !seen.has(row.id) && (!name || holds(row.server_name, name)));
+  return (data ?? [])
+    .map((row) => cleanRow('servers', row))
+    .filter((row) => !seen.has(row.id) && (!name || holds(row.server_name, name)));
 }
 
 async function nameOwners(

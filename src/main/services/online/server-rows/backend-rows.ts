@@ -61,6 +61,11 @@ export class BackendRows {
   columnsOf = (id: string): KnownColumns | undefined => this.columns.get(id);
   private readonly listOf = (table: ListTable, id: string): Players => this.#lists[table].get(id) ?? NOBODY;
 
+  /** Takes something for what the backend has, so that it is not written. */
+  assume(id: string, columns: KnownColumns): void {
+    this.columns.set(id, { ...this.columns.get(id), ...columns });
+  }
+
   /** May be repeated when the answer was lost. */
   async insert(id: string, columns: KnownColumns): Promise<void> {
     const row = { id, owner: this.userId, ...columns };
@@ -99,14 +104,23 @@ export class BackendRows {
     this.#lists[table].set(id, players);
   }
 
-  /** Deletes those of the given servers that are the user's, and answers which. The world of a shared one stays. */
+  /**
+   * Deletes those of the given servers that are the user's, and returns which are settled. With the row of a shared one, its
+   * group would lose the world.
+   */
   async delete(ids: readonly string[]): Promise<readonly string[]> {
     const own = ids.filter((id) => this.columns.has(id));
     for (const some of inGroups(own, IN_ONE_ADDRESS)) {
-      await withSupabaseRetry(() =>
-        this.client.from('servers').delete().in('id', some).eq('owner', this.userId),
+      const { data } = await withSupabaseRetry(() =>
+        this.client.from('multihost_servers').select('id').in('id', some),
       );
-      for (const id of some) this.columns.delete(id);
+      const shared = new Set(data?.map(({ id }) => id));
+      const alone = some.filter((id) => !shared.has(id));
+      if (alone.length === 0) continue;
+      await withSupabaseRetry(() =>
+        this.client.from('servers').delete().in('id', alone).eq('owner', this.userId),
+      );
+      for (const id of alone) this.columns.delete(id);
     }
     return own;
   }

@@ -55,7 +55,8 @@ export function rowOf({ server, shownName, installId, live, properties }: Server
   return {
     server_name: shownName,
     server_type: server.serverType ?? null,
-    version: server.version ?? null,
+    // Members take the version of a shared server over from here.
+    version: (!server.supabaseUserId && live?.version) || (server.version ?? null),
     server_url: server.server_url ?? null,
     required_mods: Array.isArray(server.required_mods) ? server.required_mods : [],
     install_id: installId,
@@ -78,18 +79,13 @@ export function withoutHosting({
   return others;
 }
 
-/** These columns alone. Without an address of its own, this computer does not take away the one that is there. */
+/** These columns alone. Without an address here there is none: the one of the owner leads to a computer that rests. */
 export const onlyHosting = ({
   server_url,
   install_id,
   status,
   online_player_count,
-}: KnownColumns): KnownColumns => ({
-  ...(server_url && { server_url }),
-  install_id,
-  status,
-  online_player_count,
-});
+}: KnownColumns): KnownColumns => ({ server_url, install_id, status, online_player_count });
 
 /** The columns to be written; undefined when the backend knows everything. */
 export function changedColumns(

@@ -6,13 +6,15 @@ import { createLimiter } from '#node/limiter';
 import { SerialQueue } from '#node/serial-queue';
 import type { StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
+import { hasOwnAddress } from '../../network/tunnels';
 import { getServerListSnapshot, isServerListComplete, updateServerInList } from '../../servers/list';
-import { getCachedServerStatus, getSnapshotRawText } from '../../servers/live';
+import { asItRuns, getCachedServerStatus, getSnapshotRawText, runningGame } from '../../servers/live';
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { BackendRows, LISTS, type ListTable } from './backend-rows';
 import { forgetLeftRows, leftRows, noteLeftRow } from './left-rows';
+import { areOthersMods } from './others-mods';
 import { type Players, playersIn } from './player-lists';
 import { changedColumns, type KnownColumns, onlyHosting, rowOf, withoutHosting } from './rows';
 
@@ -28,15 +30,27 @@ interface Sight {
   readonly lists: Readonly<Record<ListTable, Players | undefined>>;
 }
 
+/** Those that a game reads only when it starts. */
+const STARTED_WITH = ['online-mode', 'max-players'] as const;
+
+/** The settings by which a server runs, or will run. */
+function settingsNow(serverId: string) {
+  const saved = getCachedServerProperties(serverId);
+  const started = runningGame(serverId)?.properties;
+  return started
+    ? { ...saved, ...Object.fromEntries(STARTED_WITH.map((key) => [key, started[key]])) }
+    : saved;
+}
+
 async function look(server: StoredServer, installId: string): Promise<Sight> {
   const { id, name, serverType, serverPath } = server;
   if (serverPath && !getCachedServerProperties(id)) await refreshServerProperties({ id, serverPath });
   const row = rowOf({
-    server,
+    server: { ...asItRuns(server), server_url: hasOwnAddress(server) ? server.server_url : undefined },
     shownName: contentFilter.sanitizeServerName(name),
     installId,
     live: getCachedServerStatus(id),
-    properties: getCachedServerProperties(id),
+    properties: settingsNow(id),
   });
   const whitelist = serverType === 'bedrock' ? 'allowlist.json' : 'whitelist.json';
   const lists = {
@@ -57,6 +71,7 @@ export class ServerRows {
   readonly #newIds = new Map<string, string>();
   /** What was said of the worlds of others that are played here, by the ids of their rows. */
   readonly #hosted = new Map<string, KnownColumns>();
+  readonly #hostedMods = new Map<string, string | undefined>();
   #rows: BackendRows | undefined;
   #written = '';
   #timer: NodeJS.Timeout | undefined;
@@ -70,6 +85,16 @@ export class ServerRows {
 
   /** Something may have changed. */
   readonly changed = (): void => this.#writeIn(SETTLE_MS);
+
+  /** The backend itself may have changed rows, as it does when it hears nothing for a while. */
+  readonly readAgain = async (): Promise<void> => {
+    await this.#queue.run(async () => {
+      this.#rows = undefined;
+      this.#written = '';
+      for (const id of this.#hosted.keys()) this.#hosted.set(id, {});
+    });
+    this.changed();
+  };
 
   /** Answers when the backend knows what there was to know at this moment, or could not be told. */
   readonly write = (): Promise<void> => {
@@ -101,7 +126,7 @@ export class ServerRows {
     const seen = JSON.stringify([sights, left], (_key, value) => (value instanceof Map ? [...value] : value));
     if (seen === this.#written) return;
 
-    this.#rows ??= await BackendRows.read(client, this.userId);
+    this.#rows ??= await this.#read(client, sights);
     const rows = this.#rows;
     const failures: unknown[] = [];
     const bring = async (sight: Sight) => {
@@ -117,6 +142,19 @@ export class ServerRows {
     await forgetLeftRows(await rows.delete(left));
     if (failures.length) throw failures[0];
     this.#written = seen;
+  }
+
+  /** A member who hosted meanwhile may have added mods. They come to the record here, and are not taken back before. */
+  async #read(client: SupabaseClient, sights: readonly Sight[]): Promise<BackendRows> {
+    const rows = await BackendRows.read(client, this.userId);
+    for (const { server, row } of sights) {
+      const { id, supabaseLocalServerId: cloudId, supabaseUserId } = server;
+      const known = cloudId && supabaseUserId ? rows.columnsOf(cloudId) : undefined;
+      if (cloudId && known && (await areOthersMods(id, known.required_mods))) {
+        rows.assume(cloudId, { required_mods: row.required_mods });
+      }
+    }
+    return rows;
   }
 
   async #leftRows(): Promise<readonly string[]> {
@@ -160,6 +198,16 @@ export class ServerRows {
     const isTold = !changes || (await rows.updateHosted(cloudId, changes));
     if (isTold && isOnline) this.#hosted.set(cloudId, hosting);
     else this.#hosted.delete(cloudId);
+    const { required_mods } = row;
+    const mods = JSON.stringify(required_mods);
+    if (!isOnline || mods === this.#hostedMods.get(cloudId)) return;
+    // Players cannot get in without them, and the owner may be away. Some backends let nobody but the owner say this.
+    await rows
+      .updateHosted(cloudId, { required_mods })
+      .catch((error) =>
+        console.warn('[localServersSync] Players do not hear of new mods:', messageOf(error)),
+      );
+    this.#hostedMods.set(cloudId, mods);
   }
 
   async #enter({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {

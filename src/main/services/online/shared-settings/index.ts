@@ -8,12 +8,15 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import type { Account } from '../account';
+import { followOthersMods } from '../server-rows';
 import { setUpLocally } from './local-setup';
 import { SettingsNote } from './notes';
+import { comparable } from './shared-record';
 import { SharedSettings } from './shared-settings';
 
 export { leaveOnPurpose } from './lost-access';
 export { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
+export { noteInMetadata } from './records';
 export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './texts';
 
 let followed: SharedSettings | undefined;
@@ -36,6 +39,10 @@ export const fetchSharedSettings = async (serverId: string): Promise<void> => fo
 
 export function registerLocalSetupHandlers(): void {
   onServerRemoved(({ id }) => new SettingsNote(id).forget());
+  followOthersMods(async (serverId, mods) => {
+    const agreed = (await new SettingsNote(serverId).read('record'))?.get('required_mods');
+    return agreed !== undefined && agreed !== comparable(mods);
+  });
   handle(IPC_CHANNELS.LOCAL_SETUP_SERVER, (_event, request) =>
     plainAnswer(async () => ({ serverId: await setUpLocally(request, fetchSharedSettings) })),
   );

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { readInTime } from '#node/folders/answering';
+import { readGameText } from '#node/game-text';
 import { replaceFileWith } from '#node/safe-file';
 import { nameInCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
@@ -84,7 +84,7 @@ async function writeList(server: LinkedServer, key: ConfigKey, before: string, t
   await replaceFileWith(path, async (file) => {
     await file.writeFile(text);
     // Whoever has changed it meanwhile is heard of in a moment.
-    const now = await readText(path, (place) => readFile(place, 'utf8'));
+    const now = await readText(path, readGameText);
     if (now !== before) throw new Error(`${path} was changed meanwhile`);
   });
 }

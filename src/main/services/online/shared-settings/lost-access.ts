@@ -56,15 +56,19 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
       const { id, supabaseLocalServerId, supabaseUserId } = server;
       if (reachable.has(supabaseLocalServerId)) continue;
       let wasLinked = false;
+      let wasPlayed = false;
       await updateServerInList(id, (current) => {
         wasLinked = current.supabaseUserId === supabaseUserId;
+        // A game that is started from now on plays the user's own world.
+        wasPlayed = isServerActive(id);
         return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
       });
-      await new SettingsNote(id).forget();
-      if (!wasLinked || isOwner(supabaseLocalServerId)) continue;
-      if (!left.delete(supabaseLocalServerId)) await tellEnd(server);
+      const isLost = wasLinked && !isOwner(supabaseLocalServerId);
       // The others can host from now on: the world would be played twice at the same time.
-      if (isServerActive(id)) await stopExistingServer(id, { withoutTasks: true });
+      const end = isLost && wasPlayed && stopExistingServer(id, { withoutTasks: true });
+      await new SettingsNote(id).forget();
+      if (isLost && !left.delete(supabaseLocalServerId)) await tellEnd(server);
+      await end;
     }
   } catch (error) {
     console.warn(

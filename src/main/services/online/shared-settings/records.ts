@@ -119,6 +119,17 @@ async function writeMetadata(row: MultihostServerRow, metadata: readonly string[
   return Boolean(data?.length);
 }
 
+/** Writes down something about a shared world that every member can read. */
+export async function noteInMetadata(cloudServerId: string, key: string, value: string): Promise<void> {
+  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+    const row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
+    if (!row) return;
+    const metadata = new Map(parseMultihostPrepareMetadata(row.metadata)).set(key, value);
+    if (await writeMetadata(row, encodeMultihostPrepareMetadata(metadata))) return;
+  }
+  throw new Error(`The metadata of ${cloudServerId} keeps changing`);
+}
+
 /** Makes the record and the metadata of the shared world say the same of how its folder is prepared. */
 export async function bringMetadata(server: LinkedServer): Promise<void> {
   const cloudServerId = server.supabaseLocalServerId;

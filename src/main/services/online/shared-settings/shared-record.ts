@@ -88,7 +88,7 @@ export interface RowChanges {
 }
 
 /** Postgres and a JSON file may order the fields of an object in their own ways. */
-const comparable = (value: unknown): string =>
+export const comparable = (value: unknown): string =>
   JSON.stringify(value, (_key, part) =>
     typeof part === 'object' && part !== null && !Array.isArray(part)
       ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))

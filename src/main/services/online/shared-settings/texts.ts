@@ -1,9 +1,11 @@
 import { editJsonList } from '#shared/rules/json-list';
 import {
+  isOfOneComputer,
   type ParsedServerProperties,
   parseServerPropertiesRobust,
   serializeServerPropertiesRobust,
   withoutServerProperties,
+  writtenValueOf,
 } from '#shared/rules/server-properties';
 import { NOTHING_SAID, type Said } from './rule';
 
@@ -15,17 +17,11 @@ export interface TextForm {
   readonly take: (from: string, into: string, names: ReadonlySet<string>) => string;
 }
 
-/** What belongs to one computer alone: its addresses and ports, which other programs may have there, and secrets. */
-const OF_ONE_COMPUTER =
-  /^(?:server-ip|server-port(?:v6)?|query\.port|rcon\.port|management-server-(?:host|port))$/;
-const SECRET = /password|secret/i;
-const staysHere = (key: string): boolean => OF_ONE_COMPUTER.test(key) || SECRET.test(key);
-
-const isShared = (key: string): boolean => key !== '' && !staysHere(key);
+const isShared = (key: string): boolean => key !== '' && !isOfOneComputer(key);
 
 /** Without the lines that nobody else gets. */
 export function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProperties {
-  return withoutServerProperties(present, Object.keys(present.properties).filter(staysHere));
+  return withoutServerProperties(present, Object.keys(present.properties).filter(isOfOneComputer));
 }
 
 export function takeProperties(
@@ -43,9 +39,10 @@ export function takeProperties(
   const lines = into.lines.flatMap((line) => {
     if (line.type !== 'property' || !names.has(line.key) || !isShared(line.key)) return [line];
     placed.add(line.key);
-    return given.get(line.key) ?? [];
+    const taken = given.get(line.key);
+    return taken ? { ...taken, end: line.end } : [];
   });
-  const added = [...given].flatMap(([key, line]) => (placed.has(key) ? [] : [line]));
+  const added = [...given].flatMap(([key, line]) => (placed.has(key) ? [] : { ...line, end: undefined }));
   const isEmpty = lines.every(({ type }) => type === 'blank');
   const text = serializeServerPropertiesRobust({
     lines: [...(isEmpty ? [] : lines), ...added],
@@ -59,10 +56,10 @@ const PROPERTIES: TextForm = {
     const said = new Map<string, string>();
     for (const line of parseServerPropertiesRobust(text).lines) {
       if (line.type !== 'property' || !isShared(line.key)) continue;
-      const { key, value, original } = line;
+      const { key, value } = line;
       // A world called "1.20" is not the world "1.2".
       const isNumber = typeof value === 'number';
-      said.set(key, isNumber ? original.slice(original.indexOf('=') + 1).trim() : String(value));
+      said.set(key, isNumber ? writtenValueOf(line).trim() : String(value));
     }
     return said.size > 0 ? said : undefined;
   },
@@ -162,7 +159,8 @@ export const fileOf = (key: ConfigKey, isBedrock: boolean): string =>
 export function shareableText(key: ConfigKey, text: string): string | undefined {
   if (!SERVER_CONFIG_FILES[key].form.read(text)) return undefined;
   if (key !== 'server.properties') return text.trim();
-  return serializeServerPropertiesRobust(withoutOwnProperties(parseServerPropertiesRobust(text))).trim();
+  const shared = withoutOwnProperties(parseServerPropertiesRobust(text));
+  return serializeServerPropertiesRobust(shared).replaceAll('\r\n', '\n').trim();
 }
 
 /** What a row says. One that was never filled says nothing yet. */

@@ -8,7 +8,7 @@ import { isServerActive, startExistingServer, stopExistingServer } from '../../s
 import { getSupabaseCache, updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress, deleteBackup } from '../world-transfer';
-import { nameCloudVersion } from './name-version';
+import { nameCloudVersion, noteGivenUp } from './name-version';
 import { type Restore, restoreWorld } from './restore';
 import { hostedWorldOf, isShared, sharedServers } from './shared-servers';
 
@@ -47,7 +47,10 @@ export async function deleteEntry({
   if (!server) throw new FailureError('notSharedWithYou');
   await hostedWorldOf(server.id).asHost(
     { action: 'deleting backup', about: id, kind: 'send' },
-    (_copy, signal) => deleteBackup({ server_id, backup_id: id, backup_time: timestamp }, signal),
+    async (_copy, signal) => {
+      await noteGivenUp(server_id, timestamp);
+      await deleteBackup({ server_id, backup_id: id, backup_time: timestamp }, signal);
+    },
   );
   updateTableCache('backups', 'DELETE', { old: { id } });
 }

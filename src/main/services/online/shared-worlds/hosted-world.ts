@@ -16,11 +16,20 @@ import {
   type Uploaded,
   uploadWorld,
 } from '../world-transfer';
-import { checkServerIsHere, isFirstDue, isOther, isWorldLost, isWorldTorn, unsentOf } from './lost-world';
+import {
+  checkServerIsHere,
+  isFirstDue,
+  isOther,
+  isWorldLost,
+  isWorldTorn,
+  unsentOf,
+  unsentPlayOf,
+} from './lost-world';
 import { keepCloudVersion, noticeUndone } from './name-version';
 import { type Candidate, type Claim, claimRole, isMember, releaseRole, SILENT_MS } from './role';
 import { TransferQueue } from './transfer-queue';
 import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
+import { LATE_MS } from './without-copy';
 
 /** A server that is started again at once keeps the role, and nothing is sent in between. */
 const PAUSE_MS = 4000;
@@ -88,12 +97,12 @@ const isCopyGone = (error: unknown): boolean =>
 
 /** How long the backend may take to say who has the role. */
 const PATIENCE_MS = 15_000;
-/** How late a request may still delete the world, when nobody has answered it. Others would play in vain until then. */
-const LATE_MS = 10 * 60_000;
 const isEndOpen = ({ endAskedAt = 0 }: WorldNote): boolean => Math.abs(Date.now() - endAskedAt) < LATE_MS;
 
 /** For a game that may go on without an answer. */
 const SHORT_PATIENCE_MS = 2000;
+/** Most last uploads are over by then. A user who moves a folder is told about a longer one. */
+const FOLDER_PATIENCE_MS = 20_000;
 
 /**
  * One shared world of this computer: takes part in hosting it in turns. Everything that takes the role of the host or
@@ -119,6 +128,10 @@ export class HostedWorld {
   #endPause: (() => void) | undefined;
   /** How many wait for a transfer, and can do nothing else until then. */
   #hurried = 0;
+  #folderWorks = 0;
+  /** The role was asked for, and no answer has ever said that it is here. */
+  #isRoleDoubtful = false;
+  #isLastChance = false;
 
   constructor(private readonly parts: HostedWorldParts) {}
 
@@ -151,6 +164,30 @@ export class HostedWorld {
       return await work();
     } finally {
       this.#hurried -= 1;
+    }
+  }
+
+  /**
+   * Moves, copies or replaces the whole folder, and no transfer reads or writes it meanwhile. Fails when one takes long.
+   */
+  async betweenTransfers<Result>(work: () => Promise<Result>): Promise<Result> {
+    const wait = new Deadline();
+    wait.allow(FOLDER_PATIENCE_MS);
+    const begin = () => {
+      wait.end();
+      return work();
+    };
+    this.#folderWorks += 1;
+    try {
+      return await this.hurry(() =>
+        this.#transfers.run(`folder work ${this.#folderWorks}`, begin, wait.signal),
+      );
+    } catch (error) {
+      throw wait.hasRunOut ? new FailureError('sharedWorldOnItsWay') : error;
+    } finally {
+      wait.end();
+      // The role may only have waited for this to end.
+      if (this.#turn === 'leaving') this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
     }
   }
 
@@ -238,7 +275,7 @@ export class HostedWorld {
     const confirm = async () => {
       if (choice !== 'cloud') throw new FailureError('unsentPlay');
     };
-    await downloadWorld(world, { signal, confirm });
+    await downloadWorld(world, { signal, confirm, keepsOwn: !choice });
     await this.parts.complete?.(world, signal);
   }
 
@@ -295,9 +332,22 @@ export class HostedWorld {
     this.#pauseEnds();
   }
 
-  /** The same as `leave` without a pause. Answers when the role is given back, or has to be kept for now. */
+  /** The same as `leave` without a pause. Resolves when the role is given back, or has to be kept for now. */
   async leaveNow(): Promise<void> {
     if (this.#turn === 'leaving') await this.#leave();
+  }
+
+  /**
+   * The same before the application or the session ends, perhaps for good. A deletion without an answer no longer keeps the
+   * role then: others could never host again, and what they play stays on their computers.
+   */
+  async leaveForGood(): Promise<void> {
+    this.#isLastChance = true;
+    try {
+      await this.leaveNow();
+    } finally {
+      this.#isLastChance = false;
+    }
   }
 
   /**
@@ -317,6 +367,11 @@ export class HostedWorld {
       await noticeMovedFiles(world.folder, world.note);
       const unsent = await unsentOf(world);
       if (unsent === 'play') await this.upload();
+      if (unsent === 'settings') {
+        await this.upload().catch((error) =>
+          console.warn('[Shared worlds] Some settings were not sent:', messageOf(error)),
+        );
+      }
       if (unsent === 'other world') throw new FailureError('sharedWorldMovedOn');
     } catch (error) {
       const problem = isCopyGone(error) ? undefined : await problemOf(world, error, staysHere);
@@ -514,7 +569,10 @@ export class HostedWorld {
       const { role } = await copy.note.read();
       if (!role) await this.#note({ role: 'claimed' });
       const claim = await within(patienceMs, (limited) => claimRole(copy, action, limited), signal);
-      if (claim.is === 'refused') await this.#note({ role: undefined });
+      const isUnknown = claim.is === 'unknown';
+      const wasNeverAsked = isUnknown && !claim.isAsked && !role;
+      if (claim.is === 'refused' || wasNeverAsked) await this.#note({ role: undefined });
+      this.#isRoleDoubtful = isUnknown && (!role || this.#isRoleDoubtful);
       // Not before: until something is replaced, what was played last is still to be sent.
       if (claim.is === 'ours' && kind === 'replace') await this.#note({ role: 'claimed' });
       return claim;
@@ -608,7 +666,8 @@ export class HostedWorld {
     const failure = known?.code === 'restoreWaits' ? known : { code, values: { detail: messageOf(error) } };
     if (this.#obstacle === failure.code) return;
     this.#obstacle = failure.code;
-    this.parts.onWait?.(failure);
+    // A start without a network has hardly taken the role.
+    if (!(this.#isRoleDoubtful && code === 'hostRoleWaits')) this.parts.onWait?.(failure);
   }
 
   async #settle(): Promise<void> {
@@ -636,7 +695,7 @@ export class HostedWorld {
         const world = await this.parts.find();
         const noted = (await world?.note.read()) ?? {};
         if (world && noted.role) {
-          if (isEndOpen(noted)) throw new FailureError('unlinkUnanswered');
+          if (isEndOpen(noted) && !this.#isLastChance) throw new FailureError('unlinkUnanswered');
           // First: "ready" lets a game start without an answer.
           await this.#note({ role: 'claimed' });
           await within(PATIENCE_MS, (signal) => releaseRole(world, signal));
@@ -686,7 +745,7 @@ async function problemOf(
     return new FailureError('lastPlayStaysHere', { detail: why }, { cause });
   }
   if (isOver) {
-    const isUnsent = await unsentOf(world).catch(() => true);
+    const isUnsent = await unsentPlayOf(world).catch(() => true);
     return isUnsent ? new FailureError('notSharedWithYou', {}, { cause }) : undefined;
   }
   if (code === 'sharedWorldMovedOn') return new FailureError('unsentPlayHere', {}, { cause });

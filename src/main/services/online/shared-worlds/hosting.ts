@@ -2,14 +2,14 @@ import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StoredServer } from '#shared/types/server-record';
-import { getServerListSnapshot, getServerRecord } from '../../servers/list';
+import { checkFolderNotHeld, getServerListSnapshot, getServerRecord } from '../../servers/list';
 import { getCachedServerStatus, warnInConsole } from '../../servers/live';
 import { isServerActive, type Run, stopExistingServer, tellStage } from '../../servers/running';
 import type { Account } from '../account';
 import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
 import { leaveOnPurpose } from '../shared-settings';
-import { settleMerge } from '../world-files';
+import { dropForeignKeys, settleMerge } from '../world-files';
 import { isFirstDue } from './lost-world';
 import { prepareAlone, setUpCopy } from './preparation';
 import { isHeldHere, releaseRole } from './role';
@@ -19,12 +19,14 @@ import {
   forgetWorld,
   hostedWorldOf,
   hostedWorlds,
+  hostsForOthers,
   isShared,
   type SharedServer,
   sharedServers,
   uploadsWhileHosting,
   worldNotes,
 } from './shared-servers';
+import { isBeingEnded } from './without-copy';
 
 /** What a server, and an account, go through on behalf of shared worlds. */
 
@@ -44,6 +46,7 @@ export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
     run.server = (await getServerRecord(serverId)) ?? record;
     return;
   }
+  if (await hostsForOthers(record)) await dropForeignKeys(record.serverPath, worldNotes.of(serverId));
   const choice = downloadBeforeStart === undefined ? undefined : downloadBeforeStart ? 'cloud' : 'local';
   const setUp = record.multihostSetupPending ? setUpCopy(onStage) : undefined;
   const onFetch = () => onStage(stageOf('downloadingShared'));
@@ -138,8 +141,9 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
         if (server && hostedWorldOf(server.id).turn === 'hosting') await hostedWorldOf(server.id).checkRole();
         continue;
       }
-      if (!server) await releaseRole({ cloudServerId, userId: user.id });
-      else if (!isServerActive(server.id)) await hostedWorldOf(server.id).returnStray();
+      if (!server) {
+        if (!isBeingEnded(cloudServerId)) await releaseRole({ cloudServerId, userId: user.id });
+      } else if (!isServerActive(server.id)) await hostedWorldOf(server.id).returnStray();
     }
   });
   const unfollow = onReachChange((isInReach) => {
@@ -178,6 +182,7 @@ export async function leaveGroup(
   const copies = sharedServers({ userId, cloudServerId });
   for (const server of copies) {
     const { id, name } = server;
+    checkFolderNotHeld(server); // on its way elsewhere, the last play would pass for gone
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
     await handOver(server, true).catch((error) => {

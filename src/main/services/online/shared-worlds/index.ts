@@ -5,18 +5,20 @@
 import { FailureError, plainAnswer, refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
-import { beforeServerRemoved, getServerRecord, onServerRemoved } from '../../servers/list';
+import { beforeServerRemoved, getServerRecord, onServerRemoved, orderFolderWork } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
 import { handOverRemoved, leaveRemoved } from './hosting';
 import { changeUploadSettings, linkServer, unlinkServer } from './linking';
 import { setUpCopy } from './preparation';
 import { skipWait } from './settled';
-import { hostedWorldOf } from './shared-servers';
+import { hostedWorldOf, isShared } from './shared-servers';
 import { computeFolderHash, getMultihostSyncState } from './sync-state';
 
 export { hostWorld, keepUploading, leaveGroup, leaveWorld, takeUpWorlds } from './hosting';
+export { endGroup } from './linking';
 export { areWorldsMoving, sendWait, stopSharedServers, worldsSettled } from './settled';
+export { hostsForOthers } from './shared-servers';
 
 async function download(serverId: string): Promise<string> {
   const server = await getServerRecord(serverId);
@@ -27,6 +29,9 @@ async function download(serverId: string): Promise<string> {
 }
 
 export function registerSharedWorldHandlers(): void {
+  orderFolderWork((server, work) =>
+    isShared(server) ? hostedWorldOf(server.id).betweenTransfers(work) : work(),
+  );
   beforeServerRemoved(handOverRemoved);
   onServerRemoved(leaveRemoved);
   handle(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, (_event, { serverId }) => getMultihostSyncState(serverId));

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
+import { readGameText } from '#node/game-text';
 import { reliableRetry } from '#node/retry';
 import { SingleFlight } from '#node/single-flight';
 import type { StoredServer } from '#shared/types/server-record';
@@ -20,7 +20,7 @@ import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-f
 import { fetchCloudVersion, refusalIn } from '../world-transfer';
 import { beginSharing, leaveGroup, stopAutoCloudBackup } from './hosting';
 import { setUpCopy } from './preparation';
-import { releaseRole } from './role';
+import { type Candidate, releaseRole } from './role';
 import {
   copyOf,
   forgetWorld,
@@ -31,6 +31,7 @@ import {
   sharedServers,
   worldNotes,
 } from './shared-servers';
+import { endWithoutCopy } from './without-copy';
 
 const WORLDS = 'multihost_servers';
 
@@ -45,9 +46,7 @@ async function signedIn() {
 async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
   const keys = Object.keys(SERVER_CONFIG_FILES) as (keyof typeof SERVER_CONFIG_FILES)[];
   const entries = keys.map(async (key) => {
-    const text = await readFile(join(serverPath, fileOf(key, serverType === 'bedrock')), 'utf8').catch(
-      () => '',
-    );
+    const text = await readGameText(join(serverPath, fileOf(key, serverType === 'bedrock'))).catch(() => '');
     const name = key.replace(/\.json$/, '').replace(/\W/g, '_');
     return [`p_${name}_json`, shareableText(key, text) ?? null] as const;
   });
@@ -143,11 +142,15 @@ async function readWorld(cloudServerId: string): Promise<void> {
 
 const unlinkings = new SingleFlight<string, void>();
 
-/** Ends the sharing of a world. Its owner ends it for everybody; somebody else only here. Two presses are one. */
+/** Ends the sharing of a world: its owner ends it for everybody, another member only here. Two presses are one. */
 export const unlinkServer = (cloudServerId: string): Promise<void> =>
   unlinkings.run(cloudServerId, () => unlink(cloudServerId));
 
-async function unlink(cloudServerId: string): Promise<void> {
+/** The owner ends the sharing for everybody, also where no copy of the world is left on this computer. */
+export const endGroup = (cloudServerId: string): Promise<void> =>
+  unlinkings.run(cloudServerId, () => unlink(cloudServerId, { isGivenUp: true }));
+
+async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promise<void> {
   const { userId } = await signedIn();
   const isOwner = await isOwnerOf(cloudServerId);
   const servers = sharedServers({ cloudServerId, userId: isOwner ? undefined : userId });
@@ -161,10 +164,11 @@ async function unlink(cloudServerId: string): Promise<void> {
   if (isOwner) {
     // Somebody else may have another copy on this computer.
     const own = servers.find(({ supabaseUserId }) => supabaseUserId === userId);
-    await disband(cloudServerId, own, async (confirm) => {
+    const end = async (confirm: () => Promise<void>) => {
       await deleteWorld(cloudServerId, confirm);
       await forgetLink();
-    });
+    };
+    await disband({ cloudServerId, userId }, own, end, isGivenUp);
   } else {
     await leaveGroup(userId, cloudServerId);
     for (const { id } of servers) await hostedWorldOf(id).rest();
@@ -184,19 +188,23 @@ async function unlink(cloudServerId: string): Promise<void> {
   }
 }
 
-/** Nobody has what the cloud has, unless it is on this computer. */
+/** `isGivenUp`: the owner knows that what the cloud has may be nowhere else. */
 async function disband(
-  cloudServerId: string,
+  world: Candidate,
   server: SharedServer | undefined,
   end: (confirm: () => Promise<void>) => Promise<void>,
+  isGivenUp: boolean,
 ): Promise<void> {
+  const { cloudServerId } = world;
   try {
     if (server) {
       const setUp = server.multihostSetupPending ? setUpCopy() : undefined;
       return await hostedWorldOf(server.id).disband(end, setUp);
     }
-    if ((await fetchCloudVersion(cloudServerId)) !== undefined) throw new FailureError('sharedNotHere');
-    await end(async () => {});
+    if (!isGivenUp && (await fetchCloudVersion(cloudServerId)) !== undefined) {
+      throw new FailureError('sharedNotHere');
+    }
+    await endWithoutCopy(world, end);
   } catch (error) {
     // An earlier attempt may have ended the group already.
     const isGone = ['notSharedWithYou', 'sharedServerNotFound'].includes(knownFailureOf(error)?.code ?? '');

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { FailureError } from '#node/failure';
 import {
   changesOf,
-  hasChanges,
+  hasPlay,
   isWorldReplaced,
   listWorld,
   lookAt,
@@ -59,16 +59,19 @@ export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
 export const isFirstDue = ({ isFirst, version }: WorldNote): boolean =>
   isFirst === true && version === undefined;
 
+/** "settings": only files outside of worlds, which the application changes by itself too. */
+type Unsent = 'play' | 'settings' | 'other world';
+
 /**
- * What the copy has that was never sent: whatever an upload would change in the cloud, or even another world in the place
- * of the one there. Where nobody knows any more what was sent, it is held against the cloud.
+ * What the copy has that was never sent: files that an upload would change in the cloud, or even another world in the place
+ * of the one there. Where the note is lost, the copy is held against the cloud.
  */
 export async function unsentOf({
   cloudServerId,
   folder,
   isShared,
   note,
-}: SharedWorld): Promise<'play' | 'other world' | undefined> {
+}: SharedWorld): Promise<Unsent | undefined> {
   const noted = await note.read();
   if (isFirstDue(noted)) return 'play';
   const local = await listWorld(folder, isShared);
@@ -77,8 +80,17 @@ export async function unsentOf({
   // One that was only set up: nobody has played there.
   if (!known && ![...local.files.keys()].some(isWorld)) return undefined;
   const cloud = known ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
-  const isSame = cloud && !hasChanges(changesOf({ cloud, local, note: noted, isShared }));
-  return isSame ? undefined : 'play';
+  if (!cloud) return 'play';
+  const { send, withdraw } = changesOf({ cloud, local, note: noted, isShared });
+  const changed = [...send.keys(), ...withdraw.map(({ relative_path }) => relative_path)];
+  if (changed.length === 0) return undefined;
+  return hasPlay(changed, cloud.files.keys(), local.files.keys()) ? 'play' : 'settings';
+}
+
+/** The same without what nobody has played. */
+export async function unsentPlayOf(world: SharedWorld): Promise<Exclude<Unsent, 'settings'> | undefined> {
+  const unsent = await unsentOf(world);
+  return unsent === 'settings' ? undefined : unsent;
 }
 
 /** Whether the player has put another world in the place of the one of the group, as far as the folder can be read. */

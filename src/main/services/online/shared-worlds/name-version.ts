@@ -1,8 +1,10 @@
 import { FailureError } from '#node/failure';
+import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { accountService, withSupabaseRetry } from '../backend';
 import { mergeFetchedDataIntoCache } from '../mirror';
-import type { SharedWorld } from '../world-transfer';
+import { noteInMetadata } from '../shared-settings';
+import { fetchCloudVersion, type SharedWorld } from '../world-transfer';
 
 /** Keeps the version that the cloud has now, whatever is uploaded later. Answers which one that is. */
 export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<number> {
@@ -42,6 +44,25 @@ export async function keepCloudVersion(
   if (kept !== version) throw new FailureError('cloudVersionNotKept');
 }
 
+/** Up to which version nobody wants the ones that a restore has undone. */
+const GIVEN_UP = 'given_up_version';
+
+/** A backup is about to be deleted. Of a version that a restore has undone, nobody is to be asked about it any more. */
+export async function noteGivenUp(cloudServerId: string, timestamp: string): Promise<void> {
+  const current = await fetchCloudVersion(cloudServerId);
+  if (current !== undefined && Date.parse(timestamp) > current) {
+    await noteInMetadata(cloudServerId, GIVEN_UP, timestamp);
+  }
+}
+
+async function isGivenUp(cloudServerId: string, version: number): Promise<boolean> {
+  const client = await accountService();
+  const { data } = await withSupabaseRetry(() =>
+    client.from('multihost_servers').select('metadata').eq('id', cloudServerId).maybeSingle(),
+  );
+  return Date.parse(String(parseMultihostPrepareMetadata(data?.metadata).get(GIVEN_UP))) >= version;
+}
+
 /**
  * A restore keeps the version that gives way. When the cloud has gone back behind the one of this copy and no backup holds
  * it, a request has arrived late, and has undone what was played since: then the copy here counts as never sent.
@@ -53,5 +74,6 @@ export async function noticeUndone(
   const { version } = await note.read();
   if (version === undefined || cloud === undefined || cloud >= version) return;
   if ((await keptVersions(cloudServerId)).some((one) => one >= version)) return;
+  if (await isGivenUp(cloudServerId, version)) return;
   await note.update(({ version: _version, files: _files, known: _known, ...stored }) => stored);
 }

@@ -11,7 +11,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { withCurseForgeFiles } from '../../content/curseforge';
 import { spawnMcServerForDir } from '../../servers/control-service';
 import { runMcCreateWithStream } from '../../servers/creation';
-import { checkAndFixJavaPath } from '../../servers/java';
+import { checkAndFixJavaPath, javasFor } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
 import { fetchSharedSettings } from '../shared-settings';
@@ -44,7 +44,11 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
   const isBedrock = serverType === 'bedrock';
   const java = isBedrock
     ? { ok: true, javaPath: 'java' }
-    : await checkAndFixJavaPath(server.javaPath ?? 'java', id, { onStage, signal });
+    : await checkAndFixJavaPath(server.javaPath ?? 'java', id, {
+        onStage,
+        signal,
+        fitting: await javasFor(server),
+      });
   if (!java.ok) throw new FailureError('javaNotFound', { path: java.javaPath });
   const worldName = levelNameOf(parseServerPropertiesRobust(await readServerProperties(serverPath)));
   const worldPath = await findWorldFolder(serverPath, worldName, isBedrock);
@@ -61,9 +65,11 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
     ...(worldPath && { isImportedWorld: true, worldPath }),
     ...packOf(server),
   };
-  const service = await spawnMcServerForDir(serverPath, java.javaPath);
-  const fill = (ready: PrepareRequest) =>
-    runMcCreateWithStream({ ...service, serverPath }, ready, onStage, signal);
+  // A service that waits while the user fetches files would end itself.
+  const fill = async (ready: PrepareRequest) => {
+    const service = await spawnMcServerForDir(serverPath, java.javaPath);
+    await runMcCreateWithStream({ ...service, serverPath }, ready, onStage, signal);
+  };
   await withCurseForgeFiles(request, fill, onStage, signal);
 }
 

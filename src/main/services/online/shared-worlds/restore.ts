@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises';
 import { namingFullDrive } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
+import { removeTree } from '#node/folders/remove';
 import { settleMerge } from '../world-files';
 import { downloadWorld, fetchCloudVersion, noteAndRestore } from '../world-transfer';
 import type { HostedCopy, HostedWorld } from './hosted-world';
@@ -44,7 +44,7 @@ async function rollBack(
     return kept;
   };
   const from = await keepBoth().catch(async (error) => {
-    await rm(aside, { recursive: true, force: true });
+    await removeTree(aside);
     throw error;
   });
   const body = {
@@ -55,7 +55,7 @@ async function rollBack(
   };
   await noteAndRestore(copy, { from, body }, signal).catch(async (error) => {
     // Nothing was restored, and nothing will be.
-    if (!(await note.read()).restore) await rm(aside, { recursive: true, force: true });
+    if (!(await note.read()).restore) await removeTree(aside);
     throw error;
   });
   await downloadWorld(copy, {

@@ -20,8 +20,8 @@ export type Claim =
   | { readonly is: 'ours' }
   /** `isGone`: the user is no member of this world any more, or it is shared no longer. */
   | { readonly is: 'refused'; readonly isGone: boolean }
-  /** No answer. The role may be ours. */
-  | { readonly is: 'unknown'; readonly error: unknown };
+  /** No answer. The role may be ours if the backend was asked at all. */
+  | { readonly is: 'unknown'; readonly isAsked: boolean; readonly error: unknown };
 
 interface Holder {
   readonly host_user_id: string | null;
@@ -104,8 +104,10 @@ export async function claimRole(
   signal: AbortSignal = NEVER,
 ): Promise<Claim> {
   const options = { signal };
+  let isAsked = false;
   try {
     const me = await asker(userId);
+    isAsked = true;
     const { client, userId: host_user_id, installId: host_install_id } = me;
     const take = async (condition: string) => {
       const update = () =>
@@ -132,7 +134,11 @@ export async function claimRole(
     const isTimeout = signal.aborted && (signal.reason as Error | undefined)?.name === 'TimeoutError';
     if (!isTimeout) throwIfAborted(signal);
     const service = isTimeout && new URL(services().backend.url).host;
-    return { is: 'unknown', error: service ? new FailureError('serviceSilent', { service }) : error };
+    return {
+      is: 'unknown',
+      isAsked,
+      error: service ? new FailureError('serviceSilent', { service }) : error,
+    };
   }
 }
 

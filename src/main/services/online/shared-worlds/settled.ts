@@ -4,6 +4,7 @@ import { sendToRenderer } from '../../app/broadcast';
 import { getServerListSnapshot } from '../../servers/list';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { onTransferProgress } from '../world-transfer';
+import type { HostedWorld } from './hosted-world';
 import { hostedWorlds, isShared } from './shared-servers';
 
 /** An upload that moves is waited for, however long it takes. */
@@ -36,10 +37,11 @@ const movingWorlds = () => hostedWorlds().filter(({ turn, isBusy }) => turn === 
 /** Whether anything is on its way to the cloud or from it. */
 export const areWorldsMoving = (): boolean => movingWorlds().length > 0;
 
-/** Answers when everything played has arrived in the cloud, nothing moves any more, or the user does not want to wait. */
+/** Resolves when everything played has arrived in the cloud, nothing moves any more, or the user does not want to wait. */
 export async function worldsSettled(
   header: 'Signing Out' | 'Closing App',
   signal?: AbortSignal,
+  leave = (world: HostedWorld) => world.leaveForGood(),
 ): Promise<void> {
   const leaving = movingWorlds();
   if (leaving.length === 0) return;
@@ -57,7 +59,7 @@ export async function worldsSettled(
     unfollow = onTransferProgress(listen);
     listen();
   });
-  await Promise.race([Promise.all(leaving.map((world) => world.leaveNow())), enough]);
+  await Promise.race([Promise.all(leaving.map(leave)), enough]);
   clearTimeout(silence);
   unfollow();
   tell({ done: true });

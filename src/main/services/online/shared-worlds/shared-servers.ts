@@ -88,6 +88,10 @@ export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
   return data !== null;
 }
 
+/** Whether a server of this computer is the copy of a world that certainly belongs to another member of the group. */
+export const hostsForOthers = async (server: StoredServer): Promise<boolean> =>
+  isShared(server) && !(await isOwnerOf(server.supabaseLocalServerId).catch(() => true));
+
 /** `why`: what a world waits for. Without it the waiting is over. */
 async function tellWait(serverId: string, why?: Failure): Promise<void> {
   const server = await getServerRecord(serverId);

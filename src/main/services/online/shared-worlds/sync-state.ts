@@ -4,7 +4,7 @@ import { getServerRecord } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
-import { isWorldLost, unsentOf } from './lost-world';
+import { isWorldLost, unsentPlayOf } from './lost-world';
 import {
   copyOf,
   hostedWorldOf,
@@ -45,7 +45,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   // While somebody hosts, whether there is more here than in the cloud changes nothing.
   const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
   const unsent = isAtRest
-    ? await unsentOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
+    ? await unsentPlayOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
     : uploadWaits
       ? 'play'
       : undefined;

@@ -1,4 +1,4 @@
-import { throwIfAborted } from '#node/cancellation';
+import { AbortError, throwIfAborted } from '#node/cancellation';
 import { SerialQueue } from '#node/serial-queue';
 
 /** The transfers of one world, one after another. */
@@ -13,8 +13,8 @@ export class TransferQueue {
   }
 
   /**
-   * Whoever asks for what is waiting already shares its outcome. Equal names mean equal work. `caller` cancels it, as
-   * `drop` does.
+   * A caller who asks for what is waiting already shares its outcome: equal names mean equal work. `caller` cancels it,
+   * as `drop` does, and what is still waiting then fails at once.
    */
   run<Result>(
     name: string,
@@ -26,18 +26,28 @@ export class TransferQueue {
     const job = new AbortController();
     this.#jobs.set(job, name);
     const cancel = () => job.abort();
+    let hasBegun = false;
+    const cancelled = new Promise<never>((_resolve, reject) => {
+      job.signal.addEventListener('abort', () => {
+        if (!hasBegun) reject(new AbortError());
+      });
+    });
     if (caller?.aborted) cancel();
     caller?.addEventListener('abort', cancel);
-    const result: Promise<Result> = this.#queue
-      .run(() => {
-        if (this.#waiting.get(name) === result) this.#waiting.delete(name);
-        throwIfAborted(job.signal);
-        return work(job.signal);
-      })
-      .finally(() => {
-        caller?.removeEventListener('abort', cancel);
-        this.#jobs.delete(job);
-      });
+    const stopsWaiting = () => {
+      if (this.#waiting.get(name) === result) this.#waiting.delete(name);
+    };
+    const turn = this.#queue.run(() => {
+      stopsWaiting();
+      throwIfAborted(job.signal);
+      hasBegun = true;
+      return work(job.signal);
+    });
+    const result: Promise<Result> = Promise.race([turn, cancelled]).finally(() => {
+      stopsWaiting();
+      caller?.removeEventListener('abort', cancel);
+      this.#jobs.delete(job);
+    });
     this.#waiting.set(name, result);
     return result;
   }

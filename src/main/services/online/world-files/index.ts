@@ -39,6 +39,7 @@ export {
   type DownloadPlan,
   type FetchedFile,
   hasChanges,
+  hasPlay,
   isWorldReplaced,
   planDownload,
   planUpload,
@@ -55,4 +56,5 @@ export {
 export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
 export { settleMerge } from './settle-merge';
 export { checkTimesAreKept } from './stamp';
+export { dropForeignKeys, holdsTunnelKey, withoutTunnelKey } from './tunnel-key';
 export { chooseLocal, noteUpload, postOf } from './upload-note';

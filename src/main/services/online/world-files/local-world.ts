@@ -5,6 +5,7 @@ import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
+import { readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/places';
 import { replaceFile } from '#node/safe-file';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
@@ -144,7 +145,7 @@ export async function listWorld(
 
 /** A world behind a link, or in a folder with the name of one that is left out, would silently stay here. */
 async function checkWorldIsSeen(folder: string, files: ReadonlyMap<string, LocalFile>): Promise<void> {
-  const settings = await readFile(join(folder, 'server.properties'), 'utf8').catch(() => '');
+  const settings = await readServerPropertiesIn(folder).catch(() => '');
   const world = levelNameOf(parseServerPropertiesRobust(settings));
   for (const path of [`${world}/level.dat`, `worlds/${world}/level.dat`]) {
     if (isPlainPath(path) && !files.has(path) && (await exists(join(folder, path)))) {

@@ -14,12 +14,13 @@ import { renameWhenFree, replaceFile } from '#node/safe-file';
 import { contentOf } from './file-content';
 import { knownFilesOf } from './known-files';
 import { parseLedger } from './ledger';
-import { isSameFile, type LocalWorld, listWorld, lookAt } from './local-world';
+import { isSameFile, type LocalFile, type LocalWorld, listWorld, lookAt } from './local-world';
 import { LEDGER } from './names';
 import type { WorldNoteFile } from './note';
 import { type DownloadOptions, type DownloadPlan, planDownload, type WorldLists } from './plan';
 import { foldersOf, makeFolders, move, placesOf, settleMerge } from './settle-merge';
 import { stamp, stampUnchanged } from './stamp';
+import { holdsTunnelKey, keepOwnKey } from './tunnel-key';
 
 /*
  * Brings a downloaded version into a server folder, as a whole or not at all. New files are gathered in the folder's own
@@ -64,7 +65,8 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
     const local = await listWorld(folder, lists.isShared, { signal });
     const current = planDownload({ ...lists, local }, options);
     checkPlan(current, plan, lists.local);
-    const setAside = current.unsent.length > 0 ? await copyAside(local, signal) : undefined;
+    const lost = current.hasPlay ? local.files : await lostFiles(local, current.unsent, contents, note);
+    const setAside = lost.size > 0 ? await copyAside({ ...local, files: lost }, signal) : undefined;
     throwIfAborted(signal);
     await exchange(folder, current, contents, note);
     return { setAside };
@@ -94,11 +96,13 @@ async function completeFiles(
       await writeFile(place, '');
     }
     if (!(await look(place))?.isFile()) throw new FailureError('sharedFileNotFetched', { path });
+    const hasKey = holdsTunnelKey(path);
+    if (hasKey) await keepOwnKey(join(folder, path), place);
     const old = await look(join(folder, path));
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     await flushFile(place);
-    contents.set(path, known.get(path) ?? (await contentOf(place)));
+    contents.set(path, (!hasKey && known.get(path)) || (await contentOf(place)));
   };
   const results = await Promise.allSettled(fetch.map((file) => inTurn(() => complete(file))));
   const failed = results.find((result) => result.status === 'rejected');
@@ -117,7 +121,24 @@ function checkPlan(current: DownloadPlan, plan: DownloadPlan, { folder, files }:
   if (path !== undefined) throw new FailureError('sharedFolderChanged', { path: join(folder, path) });
 }
 
-/** Copies all shared files beside the folder, for play that was never sent and now gives way. */
+/** Those of the files that would be nowhere any more: neither the new version nor the one before holds the same. */
+async function lostFiles(
+  { folder, files }: LocalWorld,
+  unsent: readonly string[],
+  contents: ReadonlyMap<string, string>,
+  note: WorldNoteFile,
+): Promise<LocalWorld['files']> {
+  const { known = {} } = await note.read();
+  const lost = new Map<string, LocalFile>();
+  for (const path of unsent) {
+    const content = await contentOf(join(folder, path));
+    const file = files.get(path);
+    if (file && content !== contents.get(path) && content !== known[path]?.content) lost.set(path, file);
+  }
+  return lost;
+}
+
+/** Copies files beside the folder that were never sent and now give way. */
 async function copyAside({ folder, files }: LocalWorld, signal?: AbortSignal): Promise<string> {
   const copy = join(placesOf(folder).work, 'copy');
   for (const [path, { ms }] of files) {

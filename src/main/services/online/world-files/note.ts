@@ -39,6 +39,8 @@ export interface WorldNote {
   readonly made?: Versions;
   readonly post?: NotedPost;
   readonly restore?: NotedRestore;
+  /** No key of another member's tunnel is left in this copy. */
+  readonly hasOwnKeys?: boolean;
   /** When the cloud was last asked to delete the world, as long as nobody knows whether it will. */
   readonly endAskedAt?: number;
   /** "claimed": this installation may have the role of the host. "ready": it has, and its copy is the newest. */

@@ -45,7 +45,8 @@ describe('every combination of cloud, folder and note', () => {
   const none = undefined;
   // The file had version 1 when both were last the same; 2 came from somebody else, 3 was made here.
   const CASES = [
-    // cloud, local, noted; upload, download, download in a world. "!": it was never sent, and the user is asked.
+    // cloud, local, noted; upload, download, download in a world. "!": it was never sent, and is set aside. Of a world, the
+    // user is asked first.
     [none, none, none, 'keep', 'keep', 'keep'],
     [none, 1, none, 'send', 'keep', 'remove!'],
     [none, 2, none, 'send', 'keep', 'remove!'],
@@ -82,6 +83,7 @@ describe('every combination of cloud, folder and note', () => {
       const lists = listsOf({ cloud: list(cloud), local: list(local), noted: list(noted) });
       const up = planUpload(lists);
       const down = planDownload(lists);
+      expect(down.hasPlay).toBe(path === PATHS.inside && down.unsent.length > 0);
       const isFetched = down.fetch.some((file) => file.path === path);
       const deed = isFetched ? 'fetch' : down.replaced.has(path) ? 'remove' : 'keep';
       return [
@@ -101,6 +103,22 @@ describe('every combination of cloud, folder and note', () => {
 });
 
 const WORLD = { 'world/level.dat': 0, 'world/region/r.0.0.mca': 0 };
+
+it('leaves what was changed here alone, outside of worlds, to the next upload', () => {
+  const before = { ...WORLD, 'server-icon.png': 0, 'config/shop.toml': 0 };
+  const cloud = { ...before, 'world/level.dat': 9, 'config/shop.toml': 9 };
+  const local = { ...before, 'server-icon.png': 5, 'config/shop.toml': 5, 'world/region/r.0.0.mca': 5 };
+  const plan = (files: Times) =>
+    planDownload(listsOf({ cloud, local: files, noted: before }), { keepsOwn: true });
+  const { 'world/region/r.0.0.mca': _played, ...unplayed } = local;
+  expect(plan({ ...unplayed, 'world/region/r.0.0.mca': 0 })).toMatchObject({
+    fetch: [{ path: 'config/shop.toml' }, { path: 'world/level.dat' }],
+    unsent: ['config/shop.toml'],
+    hasPlay: false,
+    files: timesOf(cloud),
+  });
+  expect(plan(local)).toMatchObject({ hasPlay: true });
+});
 
 it('sends nothing over a version that this copy has not grown from, and never empties the cloud', () => {
   const same = { cloud: WORLD, noted: WORLD };

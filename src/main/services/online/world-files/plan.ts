@@ -54,6 +54,15 @@ const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =
 const worldsAmong = (paths: Iterable<string>): readonly string[] =>
   [...paths].flatMap((path) => (path.endsWith('/level.dat') ? [path.slice(0, -'level.dat'.length)] : []));
 
+/**
+ * Whether some of these files belong to a world. A change of them is play. Everything else in the folder, such as mods or the
+ * icon, the application changes by itself too.
+ */
+export function hasPlay(changed: readonly string[], ...lists: readonly Iterable<string>[]): boolean {
+  const worlds = lists.flatMap(worldsAmong);
+  return changed.some((path) => worlds.some((world) => path.startsWith(world)));
+}
+
 /** Two files of this size are hardly ever of the same length by chance. */
 const TELLING_SIZE = 100_000;
 
@@ -149,8 +158,10 @@ export interface DownloadPlan {
   readonly fetch: readonly FetchedFile[];
   /** Local files that are replaced or deleted, as they were found. */
   readonly replaced: ReadonlyMap<string, LocalFile>;
-  /** Those among them that were never sent: the user is asked first, and they are set aside. */
+  /** Those among them that were never sent, and that are set aside. */
   readonly unsent: readonly string[];
+  /** Whether the user is asked before they give way: somebody has played here. */
+  readonly hasPlay: boolean;
   /** Files of the cloud that this system cannot store under their names. They stay there, and the user is told. */
   readonly leftOut: readonly string[];
   /** What the note says of the files afterwards. */
@@ -162,6 +173,8 @@ export interface DownloadOptions {
   readonly platform?: NodeJS.Platform;
   /** Fetches everything, also what has the right time. */
   readonly isForced?: boolean;
+  /** Leaves files outside of worlds that were changed here alone. The next upload sends them. */
+  readonly keepsOwn?: boolean;
   /** Everything in the folder was made by a preparation just now: nothing of it is the user's. */
   readonly isFirst?: boolean;
   /** Restores the state of this time: what lies outside of worlds and is not younger stays. */
@@ -179,9 +192,12 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
   const { cloud, local, note, isShared } = lists;
   const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
   const { wanted, leftOut } = chooseStorable(cloud, isShared, platform);
+  const isPlay = (paths: readonly string[]) => hasPlay(paths, wanted.keys(), local.files.keys());
+  const isKept = (path: string, ms: number) =>
+    options.keepsOwn && local.files.has(path) && note.files?.[path] === ms && !isPlay([path]);
   const fetch = [...wanted].flatMap(([path, { ms, isEmpty }]) => {
     const deed = deedOfDownload({ cloud: ms, local: local.files.get(path)?.ms }, false);
-    return isForced || deed === 'fetch' ? [{ path, ms, isEmpty }] : [];
+    return isForced || (deed === 'fetch' && !isKept(path, ms)) ? [{ path, ms, isEmpty }] : [];
   });
 
   const worlds = worldsAmong(wanted.keys());
@@ -215,7 +231,7 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
     return isFirst || isKnown || path === LEDGER ? [] : [path];
   });
   const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
-  return { version: cloud.version, fetch, replaced, unsent, leftOut, files, made };
+  return { version: cloud.version, fetch, replaced, unsent, hasPlay: isPlay(unsent), leftOut, files, made };
 }
 
 /**

@@ -55,6 +55,10 @@ const COMMON = [
   '**/vezorivariveitems-geyser-mappings.json',
   '**/vezorivariveitems-geyser-block-mappings.json',
   '**/.quorl-geyser-assets.json',
+  // By which tunnel this computer lets Bedrock players in.
+  'vezorivarive/geyser-tunnel.json',
+  'plugins/Geyser-*/nethernet/',
+  'config/Geyser-*/nethernet/',
   'vezorivarive-required-mods.json',
   'required-client-mods.json',
 ];

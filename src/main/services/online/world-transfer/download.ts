@@ -1,5 +1,7 @@
+import { abortableSleep } from '#node/cancellation';
 import { FailureError, namingFullDrive } from '#node/failure';
 import { exists, makeFolder } from '#node/places';
+import { isBackupUnderWay } from '../../servers/list';
 import {
   hasFiles,
   listWorld,
@@ -16,6 +18,9 @@ import { tellOutcome } from './notes';
 import { cloudTransferDownloadPercent } from './progress-rules';
 import { type OwnEvents, reported } from './report';
 import { type SharedWorld, showVersion } from './shared-world';
+
+/** How often a download looks whether a backup of the folder is done. */
+const BACKUP_LOOK_MS = 250;
 
 export interface DownloadOptions extends PlanOptions {
   readonly signal: AbortSignal;
@@ -36,7 +41,7 @@ export interface Downloaded extends Merged {
  * the host, and only one transfer of a world at a time.
  */
 export function downloadWorld(world: SharedWorld, options: DownloadOptions): Promise<Downloaded> {
-  const { folder, note, isShared, cloudServerId } = world;
+  const { serverId, folder, note, isShared, cloudServerId } = world;
   const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
   return reported(world, 'download', { signal, ownEvents }, async (tell) => {
     const list = async () => {
@@ -51,11 +56,11 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       if (allowIfNoUploadYet) return { leftOut: [] };
       throw new FailureError('cloudEmpty');
     }
-    await makeFolder(folder);
+    await makeFolder(folder, { evenReserved: true });
     const local = found ?? (await listWorld(folder, isShared, { signal }));
     const lists = { cloud, local, note: await note.read(), isShared };
     const plan = planDownload(lists, planOptions);
-    if (plan.unsent.length > 0) await confirm(plan.unsent);
+    if (plan.hasPlay) await confirm(plan.unsent);
 
     const total = plan.fetch.filter(({ isEmpty }) => !isEmpty).length;
     const onProgress = (done: number, archives: Parameters<typeof percentOf>[2]) =>
@@ -67,7 +72,12 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       plan,
       note,
       signal,
-      fetch: (into) => fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress }),
+      fetch: async (into) => {
+        const contents = await fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress });
+        // It would hold half of each version.
+        while (isBackupUnderWay(serverId)) await abortableSleep(BACKUP_LOOK_MS, signal);
+        return contents;
+      },
     }).catch(namingFullDrive(folder));
     await showVersion(world);
     const downloaded = { ...merged, leftOut: plan.leftOut };

@@ -20,11 +20,12 @@ const DENSE = /\.(?:mca|mcc|jar|zip|gz|png|ogg|ldb|mcpack|mcaddon)$/i;
 /** What was read of a file: its length and the hash of its content. */
 export type ReadFile = Required<Pick<KnownFile, 'size' | 'content'>>;
 
-/** Compresses a file, piece by piece. */
+/** Compresses a file, piece by piece. `change`: what others get in the place of a small file. */
 export async function packFile(
   source: string,
   target: string,
   signal: AbortSignal,
+  change?: (content: Buffer) => Buffer,
 ): Promise<Pick<PackedFile, 'size' | 'sha1'> & { readonly read: ReadFile }> {
   const hash = createHash('sha1');
   const content = contentHash();
@@ -38,6 +39,12 @@ export async function packFile(
         length += chunk.length;
         yield chunk;
       }
+    },
+    async function* replace(chunks: AsyncIterable<Buffer>) {
+      if (!change) return yield* chunks;
+      const all: Buffer[] = [];
+      for await (const chunk of chunks) all.push(chunk);
+      yield change(Buffer.concat(all));
     },
     createGzip({ level: DENSE.test(source) ? 1 : 9, chunkSize: 256 * 1024 }),
     async function* measure(chunks: AsyncIterable<Buffer>) {

@@ -113,6 +113,21 @@ it('uploads a world while it is played, and what is played meanwhile the next ti
   expect((await mara.list.getServerRecord('cove'))?.lastUploaded).toMatch(/^20.*\.\d{3}\+00:00$/);
 });
 
+it('copies a world again that was saved meanwhile', async () => {
+  const { whileWorldIsStill } = await import('./still-world');
+  const { sendCommand } = await import('../../servers/live');
+  const log = join((await mara.list.getServersPath('cove')) ?? '', 'logs', 'latest.log');
+  const timesSaved = () => readFileSync(log, 'utf8').match(/Saved the game/g)?.length ?? 0;
+  let copies = 0;
+  await whileWorldIsStill('cove', async () => {
+    if (++copies > 1) return;
+    const before = timesSaved();
+    await sendCommand('cove', 'save-all');
+    await vi.waitFor(() => expect(timesSaved()).toBe(before + 1));
+  });
+  expect(copies).toBe(2);
+});
+
 it('shares the pause of a game with a backup', async () => {
   const { whileWorldIsStill } = await import('./still-world');
   const { performBackup } = await import('../../servers/backups/archives');

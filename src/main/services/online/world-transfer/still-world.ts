@@ -3,6 +3,7 @@ import { copyFile, truncate } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { makeFolder } from '#node/places';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import { askService, getMcConnectionForServerId } from '../../servers/control-service';
@@ -15,29 +16,46 @@ export interface StillWorld {
   readonly copy: (paths: readonly string[], to: string, signal: AbortSignal) => Promise<readonly string[]>;
 }
 
+const MOST_ATTEMPTS = 3;
+
 /**
- * Does short work while a running game has saved its world and holds still. Without a game there is nothing to copy: what
- * lies in the folder stays as it is.
+ * Does short work while a running game has saved its world and holds still, and does it again when the game has written
+ * meanwhile, as it does when it stops. Without a game there is nothing to copy: what lies in the folder stays as it is.
  */
 export async function whileWorldIsStill<Result>(
   serverId: string,
   work: (still: StillWorld | undefined) => Promise<Result>,
 ): Promise<Result> {
+  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+    const { result, wasStill } = await holdingStill(serverId, work);
+    if (wasStill) return result;
+  }
+  throw new FailureError('worldKeepsChanging');
+}
+
+async function holdingStill<Result>(
+  serverId: string,
+  work: (still: StillWorld | undefined) => Promise<Result>,
+): Promise<{ readonly result: Result; readonly wasStill: boolean }> {
   const service = await getMcConnectionForServerId(serverId);
-  if (!service) return work(undefined);
+  if (!service) return { result: await work(undefined), wasStill: true };
   const hold = () => askService(service, 'POST /backups/hold');
   const { isHeld, savedLengths } = await hold();
-  if (!isHeld) return work(undefined);
+  if (!isHeld) return { result: await work(undefined), wasStill: true };
   const renewal = setInterval(() => void hold().catch(() => {}), RENEWAL_MS);
+  // A service that does not hear this lets the game go on by itself.
+  const release = () => askService(service, 'DELETE /backups/hold').catch(() => ({ wasStill: false }));
   try {
     const lengths = savedLengths && new Map(Object.entries(savedLengths));
-    return await work({
+    const result = await work({
       copy: (paths, to, signal) => copyAsSaved(service.serverPath, paths, to, lengths, signal),
     });
-  } finally {
     clearInterval(renewal);
-    // A service that does not hear this lets the game go on by itself.
-    await askService(service, 'DELETE /backups/hold').catch(() => {});
+    return { result, ...(await release()) };
+  } catch (error) {
+    clearInterval(renewal);
+    await release();
+    throw error;
   }
 }
 

@@ -13,6 +13,7 @@ import {
   type CloudWorld,
   folderHashOf,
   hasChanges,
+  holdsTunnelKey,
   isSameFile,
   type LocalWorld,
   listForUpload,
@@ -25,6 +26,7 @@ import {
   postOf,
   settleMerge,
   type UploadPlan,
+  withoutTunnelKey,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
 import { type GivesUp, Movement } from './movement';
@@ -246,7 +248,8 @@ class Upload {
     await sideBySide([...[...plan.send.keys()].entries()], AT_ONCE, signal, async ([index, path], shared) => {
       const source = join(from, path);
       const packed = join(this.place, `${index}.gz`);
-      const result = await packFile(source, packed, shared);
+      const change = holdsTunnelKey(path) ? withoutTunnelKey : undefined;
+      const result = await packFile(source, packed, shared, change);
       if (isCopy) await rm(source);
       onPacked(path, { ...result, packed, objectName: objectNameOf(path) });
     });

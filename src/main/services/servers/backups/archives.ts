@@ -11,7 +11,7 @@ import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId, type McServerConnection } from '../control-service';
-import { backingUpFolder, getServerRecord, holdingFolder, isBackupUnderWay } from '../list';
+import { backingUpFolder, getServerRecord, holdingFolder, inFolderOrder, isBackupUnderWay } from '../list';
 import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
 import { startExistingServer, stopExistingServer } from '../running';
 import { followRestoredVersion } from './restored-version';
@@ -24,7 +24,7 @@ export async function findServer(serverId: string): Promise<StoredServer & { rea
   return { ...server, serverPath: server.serverPath };
 }
 
-const backupsFolderOf = ({ backupPath, serverPath = '' }: StoredServer): string =>
+export const backupsFolderOf = ({ backupPath, serverPath = '' }: StoredServer): string =>
   backupPath || join(serverPath, 'backups');
 
 /** The backups of a server as they lie on the disk, the newest first. None while there is no folder for them. */
@@ -52,21 +52,26 @@ async function removeUnfinished(folder: string): Promise<void> {
 }
 
 /** Makes a backup. A running game saves first and holds still meanwhile, which its control service sees to. */
-export async function performBackup(serverId: string, type: BackupType, keep?: number): Promise<BackupInfo> {
+/** `problem`: what the backup does not hold. */
+export async function performBackup(
+  serverId: string,
+  type: BackupType,
+  keep?: number,
+): Promise<BackupInfo & { readonly problem?: Failure }> {
   const server = await findServer(serverId);
   return backingUpFolder(server, async () => {
     if (!(await exists(server.serverPath))) {
       throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
     }
     const service = await getOrSpawnMcConnectionForServerId(serverId);
-    const { backup } = await askService(service, 'POST /backups', {
+    const { backup, problem } = await askService(service, 'POST /backups', {
       body: {
         type,
         maxBackupsToKeep: Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP),
         backupsRoot: backupsFolderOf(server),
       },
     });
-    return backup;
+    return { ...backup, problem };
   });
 }
 
@@ -164,7 +169,7 @@ async function restoreUnlessCancelled(
       );
     }
   };
-  const question = await holdingFolder(server, run, 'serverBeingRestored');
+  const question = await holdingFolder(server, () => inFolderOrder(server, run), 'serverBeingRestored');
   if (question || (status !== 'online' && status !== 'starting')) return question;
   void startExistingServer(serverId).then((result) => {
     if (!result.success) console.error(`[RESTORE_BACKUP] ${server.name} did not start again:`, result.error);

@@ -79,6 +79,25 @@ it('backs up, lists, restores and deletes around a running server', async () => 
   );
 });
 
+it('tells the window where the backups lie once they or their server have moved', async () => {
+  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // no server may lie in the folder for temporary files
+  const folder = await stage.addServer('on the way');
+  putFiles(folder, { 'backups/first.zip': '' });
+  await ask('subscribe-backups', 'on the way');
+  const move = async (channel: string, request: object) => {
+    await ask(channel, { serverId: 'on the way', ...request });
+    const { serverPath = '', backupPath = join(serverPath, 'backups') } =
+      (await stage.list.getServerRecord('on the way')) ?? {};
+    await vi.waitFor(() =>
+      expect(told('on the way')).toMatchObject([{ path: join(backupPath, 'first.zip') }]),
+    );
+    return backupPath;
+  };
+  const along = await move('update-server-path', { newPath: join(stage.folder, 'new-place') });
+  expect(along).toBe(join(stage.folder, 'new-place', 'on-the-way', 'backups'));
+  await move('update-backup-path', { newBackupPath: join(stage.folder, 'new-backups') });
+});
+
 it('nobody moves or removes a folder that is being backed up, and its server can stop meanwhile', async () => {
   const folder = await stage.addServer('large');
   for (let part = 0; part < 40; part++)

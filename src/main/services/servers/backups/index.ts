@@ -46,9 +46,9 @@ function file(code: string, event: string, error: unknown, context: object, prop
 async function createBackup(serverId: string, type: BackupType, keep?: number): Promise<CreatedBackup> {
   try {
     await untilSettled(serverId);
-    const { path, size } = await performBackup(serverId, type, keep);
+    const { path, size, problem } = await performBackup(serverId, type, keep);
     void analyticsService.track('backup_created', { serverId, type, path, size });
-    return { path, size };
+    return { path, size, problem };
   } catch (error) {
     const reason = reasonOf(error);
     if (reason.includes('Backup already running')) return { skipped: true, reason };

@@ -70,7 +70,8 @@ async function backUp(server: StoredServer, due: number): Promise<void> {
 async function makeBackup({ id, name, maxBackupsToKeep }: StoredServer, isMissed: boolean): Promise<boolean> {
   const why = { serverId: id, type: 'automatic', ...(isMissed ? { missed: true } : { scheduled: true }) };
   try {
-    const { path, size } = await performBackup(id, 'automatic', maxBackupsToKeep);
+    const { path, size, problem } = await performBackup(id, 'automatic', maxBackupsToKeep);
+    if (problem) warnInConsole(id, problem);
     void analyticsService.track('backup_created', { ...why, path, size });
     return true;
   } catch (error) {

@@ -1,17 +1,27 @@
 import { messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
+import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
+import { onServerListChange } from '../list';
 import { WindowSubscriptions } from '../live';
-import { backupsOf } from './archives';
+import { backupsFolderOf, backupsOf, findServer } from './archives';
 
 const subscribers = new WindowSubscriptions();
+
+/** Where the backups of each server lay when they were last read. */
+const places = new Map<string, string>();
+
+async function readBackups(serverId: string): Promise<readonly BackupInfo[]> {
+  places.set(serverId, backupsFolderOf(await findServer(serverId)));
+  return backupsOf(serverId);
+}
 
 /** Tells those who follow the backups of a server what lies there now. Never fails: they keep the list that they have. */
 export async function tellBackups(serverId: string): Promise<void> {
   if ([...subscribers.windows(serverId)].length === 0) return;
   try {
-    const backups = await backupsOf(serverId);
+    const backups = await readBackups(serverId);
     for (const window of subscribers.windows(serverId)) {
       sendToWindow(window, IPC_CHANNELS.BACKUPS_UPDATED, { serverId, backups });
     }
@@ -20,12 +30,23 @@ export async function tellBackups(serverId: string): Promise<void> {
   }
 }
 
+/** A server that moves may take its backups along. */
+function followMoves(): void {
+  onServerListChange((servers) => {
+    for (const server of servers) {
+      const place = places.get(server.id);
+      if (place !== undefined && place !== backupsFolderOf(server)) void tellBackups(server.id);
+    }
+  });
+}
+
 export function registerBackupsSubscriptionHandlers(): void {
+  followMoves();
   handle(IPC_CHANNELS.SUBSCRIBE_BACKUPS, async ({ window }, serverId) => {
     if (!serverId) return { success: false, error: 'Missing serverId' };
     subscribers.add(serverId, window);
     try {
-      const backups = await backupsOf(serverId);
+      const backups = await readBackups(serverId);
       sendToWindow(window, IPC_CHANNELS.BACKUPS_UPDATED, { serverId, backups });
       return { success: true };
     } catch (error) {

@@ -88,19 +88,21 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
   await checkFolderIsBegun(creation.server.serverPath);
   const body = buildMcCreateBody(creation.server, config);
   const server = withContent(creation.server, body);
-  const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
-  const closeConsole = relayConsoleWs(service, {
-    serverId: server.id,
-    onLine: (line, phrase) => addLogLineToCache(server.id, line, phrase),
-  });
-  try {
-    const say = (stage: Stage) => progress.say(stage);
-    const fill = (ready: PrepareRequest) =>
-      runMcCreateWithStream({ ...service, serverPath: server.serverPath }, ready, say, signal);
-    await withCurseForgeFiles(body, fill, say, signal);
-  } finally {
-    closeConsole();
-  }
+  const say = (stage: Stage) => progress.say(stage);
+  // A service that waits while the user fetches files would end itself.
+  const fill = async (ready: PrepareRequest) => {
+    const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
+    const closeConsole = relayConsoleWs(service, {
+      serverId: server.id,
+      onLine: (line, phrase) => addLogLineToCache(server.id, line, phrase),
+    });
+    try {
+      await runMcCreateWithStream({ ...service, serverPath: server.serverPath }, ready, say, signal);
+    } finally {
+      closeConsole();
+    }
+  };
+  await withCurseForgeFiles(body, fill, say, signal);
   creation.server = await withFilledVersion(server);
 }
 

@@ -143,7 +143,13 @@ it('a server made from a pack of CurseForge names the pack that its players need
     modpackName: 'Underground',
     modpackVersionId: '5200001',
   };
-  expect(await stage.create(stage.request('underground', pack))).toMatchObject({ success: true });
+  const { curseForge } = stage.outside;
+  curseForge.behave({ delayMs: 1000 });
+  const created = stage.create({ ...stage.request('underground', pack), tunnelSelection: null });
+  await vi.waitFor(() => expect(curseForge.requests.length).toBeGreaterThan(0), 20_000);
+  await stage.services.stopAllMcServers(); // as one ends itself that has waited for files too long
+  curseForge.behave();
+  expect(await created).toMatchObject({ success: true });
   await expect
     .poll(async () => (await stage.list.getServerRecord('underground'))?.required_mods, { timeout: 20_000 })
     .toMatchObject([

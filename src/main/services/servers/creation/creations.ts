@@ -65,7 +65,7 @@ export function createServer(
     const creation: Creation = {
       config,
       begunFolders,
-      tunnelSelection,
+      tunnelSelection: tunnelSelection ?? undefined,
       progress,
       signal,
       server: await newServerRecord(serverId, config, await readServerList()),

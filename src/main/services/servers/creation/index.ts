@@ -30,7 +30,13 @@ export {
   writeSettings,
 } from './creation-steps';
 export { broadcastRunningCreations, endCreations } from './creations';
-export { buildServerContentProps, classifierFor, type Patterns, redactPii } from './errors';
+export {
+  buildServerContentProps,
+  classifierFor,
+  classifyServerError,
+  type Patterns,
+  redactPii,
+} from './errors';
 export { addOwnJars, checkOwnFiles } from './own-files';
 export { runMcCreateWithStream } from './preparation';
 export { beginServerFolder, discardServerFolder, settleFolderWork } from './server-folder';

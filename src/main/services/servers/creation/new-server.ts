@@ -90,7 +90,8 @@ export async function newServerRecord(
     version: config.selectedMinecraftVersion?.trim() || undefined,
     ...LOADER_VERSIONS[serverType]?.(config),
     paperBuild: config.selectedPaperBuild,
-    javaPath: config.javaPath.trim() || undefined,
+    // The wizard may have proposed one for another kind of server.
+    javaPath: config.serverType === 'bedrock' ? undefined : config.javaPath.trim() || undefined,
     ram: config.ram >= LEAST_RAM_MB ? config.ram : undefined,
     jvmArgs: [],
     enableNogui: true,

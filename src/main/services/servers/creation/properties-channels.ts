@@ -32,8 +32,8 @@ export function registerPropertiesChannels(): void {
   );
   wrapIpc(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, (_event, { serverDirectory, content, baseContent }) =>
     inServerFolder(serverDirectory, async (server) => {
-      await writeServerProperties(server, content, baseContent);
-      return { success: true };
+      const written = await writeServerProperties(server, content, baseContent);
+      return { success: true, content: written };
     }),
   );
 }

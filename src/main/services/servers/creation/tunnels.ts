@@ -68,7 +68,7 @@ export const retryTunnels = ({
     try {
       const { serverPath } = (await getServerRecord(serverId)) ?? {};
       if (serverPath) await refreshServerProperties({ id: serverId, serverPath });
-      const wanted = { selection: tunnelSelection, region: config.tunnelRegion || undefined };
+      const wanted = { selection: tunnelSelection ?? undefined, region: config.tunnelRegion || undefined };
       return { success: true, tunnelFailure: await provide(serverId, wanted) };
     } catch (error) {
       return { ...refusalOf(error), failure: tunnelFailureOf(error) };

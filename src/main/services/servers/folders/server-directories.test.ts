@@ -16,9 +16,12 @@ it('names the kind of place in which no server may live', () => {
     const verdict = evaluateForbiddenServerDirectory(join(...path));
     return verdict.forbidden && verdict.label;
   };
-  vi.stubEnv('TMPDIR', '/temporary'); // the checkout may be in the system's own
+  // The real places may lie in one another, or below a path with blanks.
+  vi.stubEnv('TMPDIR', '/temporary');
+  vi.stubEnv('HOME', '/home/mara');
+  application.resourcesDir = '/opt/VezorIvarive/resources';
   expect(label('/temporary', 'servers')).toBe('Temp folder');
-  expect(label(application.resourcesDir, '..', 'servers')).toBe('Application installation folder');
+  expect(label('/opt/VezorIvarive/servers')).toBe('Application installation folder');
   expect(label(homedir(), 'Documents')).toBe('Documents folder');
   expect(label(homedir(), 'VezorIvarive')).toBe(false);
   if (process.platform !== 'linux') return;

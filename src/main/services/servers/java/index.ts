@@ -10,6 +10,7 @@ import { updateServerInList } from '../list';
 import { registerJavaChannels } from './handlers';
 import { JavaRuntimes } from './runtimes';
 
+export { javasFor } from './needs';
 export { getDefaultJava, probeJava } from './probe';
 
 const runtimes = new JavaRuntimes(application.userDataDir);
@@ -24,18 +25,21 @@ export interface JavaRepairOptions {
   /** Hears what is going on when a runtime has to be fetched. */
   readonly onStage?: OnStage;
   readonly signal?: AbortSignal;
+  /** The major versions that run the server, where they are known. */
+  readonly fitting?: readonly number[];
 }
 
 /**
  * Finds the Java of a server that is about to start. When the one in its record is gone, another one of the same major
- * version takes its place there. Not `ok`: there is none, and the user has to choose.
+ * version takes its place there, and a fitting one that of a runtime of the application's own that does not run the server.
+ * Not `ok`: there is none, and the user has to choose.
  */
 export async function checkAndFixJavaPath(
   javaPath: string,
   serverId: string,
-  { onStage, signal }: JavaRepairOptions = {},
+  { onStage, signal, fitting }: JavaRepairOptions = {},
 ): Promise<{ readonly ok: boolean; readonly javaPath: string }> {
-  const found = await abortable(runtimes.resolve(javaPath, onStage), signal);
+  const found = await abortable(runtimes.resolve(javaPath, { fitting, onStage }), signal);
   if (found === undefined) return { ok: false, javaPath };
   if (found !== javaPath) {
     await updateServerInList(serverId, { javaPath: found }).catch((error) =>

@@ -199,10 +199,22 @@ describe('a server whose Java is gone', () => {
     expect(await java.checkAndFixJavaPath('jdk-21', 'a')).toEqual({ ok: true, javaPath: join(root, update) });
     expect(downloads()).toBe(0);
 
+    // It runs another version of the game by now.
+    const needs21 = { fitting: [21] };
+    const old = join(root, 'jdk-17/bin/java');
+    expect(await java.checkAndFixJavaPath(old, 'a', needs21)).toEqual({
+      ok: true,
+      javaPath: join(root, update),
+    });
+    const byHand = writeJava(join(others, 'java'), 'version "17.0.9"');
+    expect(await java.checkAndFixJavaPath(byHand, 'a', needs21)).toEqual({ ok: true, javaPath: byHand });
+    expect(downloads()).toBe(0);
+
     const stages: string[] = [];
     const lost = join(root, 'jdk-17/bin/java');
     const onStage = (stage: Stage) => void stages.push(wordStage(stage));
-    expect(await java.checkAndFixJavaPath(lost, 'a', { onStage })).toEqual({ ok: true, javaPath: lost });
+    const fetched = await java.checkAndFixJavaPath('jdk-25', 'a', { onStage, fitting: [17] });
+    expect(fetched).toEqual({ ok: true, javaPath: lost });
     expect(stages[0]).toBe('Downloading Java');
     vendor.behave({ refuse: 503 });
     const other = join(root, 'jdk-25/bin/java');
@@ -216,6 +228,10 @@ describe('a server whose Java is gone', () => {
     expect(await java.checkAndFixJavaPath('java', 'a')).toEqual({ ok: true, javaPath: 'java' });
     expect(await java.checkAndFixJavaPath('java21', 'a')).toEqual({ ok: false, javaPath: 'java21' });
     expect(await java.getDefaultJava()).toEqual({ path: javaPath, version: '17.0.9' });
+    vi.stubEnv('PATH', place()); // without any Java
+    await writeJdk(join(root, 'jdk-21'), '21.0.5+11');
+    const own = { ok: true, javaPath: join(root, 'jdk-21/bin/java') };
+    expect(await java.checkAndFixJavaPath('java', 'a', { fitting: [21] })).toEqual(own);
   });
 });
 

@@ -74,12 +74,29 @@ export class JavaRuntimes {
   /**
    * The executable that a server runs with whose record names this one: another one when it is gone. The application's
    * own are fetched again, those of others are only looked for. Nothing when there is none of the same major version.
+   * `fitting`: the major versions that run the server. One of the application's own gives way to another one that fits.
    */
-  async resolve(javaPath: string, onStage?: OnStage): Promise<string | undefined> {
+  async resolve(
+    javaPath: string,
+    { fitting, onStage }: { readonly fitting?: readonly number[]; readonly onStage?: OnStage } = {},
+  ): Promise<string | undefined> {
+    const own = unfetchedMajorOf(javaPath) ?? (await managedMajorOf(this.root, javaPath));
+    const isUnfit = own !== undefined && fitting?.length && !fitting.includes(own);
+    const better = isUnfit ? await this.#provide(fitting, onStage) : undefined;
+    if (better) return better;
     if (await isThere(javaPath)) return javaPath;
-    const majorVersion = unfetchedMajorOf(javaPath) ?? (await managedMajorOf(this.root, javaPath));
-    if (majorVersion === undefined) return findNeighbour(javaPath);
-    const check = await this.check({ javaPath, majorVersion }, onStage);
+    if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);
+    if (own === undefined) return findNeighbour(javaPath);
+    const check = await this.check({ javaPath, majorVersion: own }, onStage);
+    return check.success ? check.javaPath : undefined;
+  }
+
+  /** One of the application's own: the first that is there, or else the first of all. */
+  async #provide(majors: readonly number[], onStage?: OnStage): Promise<string | undefined> {
+    const found = await Promise.all(majors.map((major) => this.find(major)));
+    const majorVersion = majors.find((_, index) => found[index]) ?? majors[0];
+    if (majorVersion === undefined) return undefined;
+    const check = await this.check({ javaPath: `jdk-${majorVersion}`, majorVersion }, onStage);
     return check.success ? check.javaPath : undefined;
   }
 

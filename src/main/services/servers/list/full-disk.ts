@@ -1,6 +1,7 @@
-import { lstat, readdir, rm, stat } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDiskFull, messageOf } from '#node/errors';
+import { removeTree } from '#node/folders/remove';
 import { exists } from '#node/places';
 
 /** What a server does without, or makes again. */
@@ -35,7 +36,7 @@ export async function storeInFreedRoom(
     const found = await lstat(folder).catch(() => undefined); // it may have lain in the one before
     if (!found?.isDirectory() || found.dev !== dev) continue; // what a link leads to is not ours
     for (const path of await contentsOf(folder, onlySpare)) {
-      await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }).catch((error) =>
+      await removeTree(path).catch((error) =>
         console.warn(`[ServerList] ${path} was not deleted:`, messageOf(error)),
       );
       outcome = 'still full';

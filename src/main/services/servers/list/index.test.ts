@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -41,4 +44,22 @@ it('serves the rest of the host, and tells the window of every change', async ()
     'NONE',
     'NONE',
   ]);
+});
+
+it('a file written for a server whose folder is away does not bring the folder back', async () => {
+  const folder = await stageFolder();
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  vi.resetModules();
+  const servers = await import('.');
+  const { replaceFile } = await import('#node/safe-file');
+  const serverPath = join(folder, 'drive', 'a');
+  await servers.upsertServerInList(server('a', { serverPath }));
+  for (const name of ['server.properties', 'vezorivarive/scheduled-tasks.json']) {
+    await expect(replaceFile(join(serverPath, name), '')).rejects.toMatchObject({
+      failure: { code: 'folderMissing', values: { folder: serverPath } },
+    });
+  }
+  expect(existsSync(serverPath)).toBe(false);
+  await mkdir(serverPath, { recursive: true });
+  await replaceFile(join(serverPath, 'vezorivarive', 'scheduled-tasks.json'), '[]');
 });

@@ -1,5 +1,7 @@
+import { resolve } from 'node:path';
 import { FailureError } from '#node/failure';
 import { Listeners } from '#node/listeners';
+import { reserveFolders } from '#node/places';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
@@ -22,8 +24,10 @@ export {
   checkFolderTakesChanges,
   holdingFolder,
   holdingIdleFolder,
+  inFolderOrder,
   isBackupUnderWay,
   isServerFolderHeld,
+  orderFolderWork,
   type ServerRuntime,
 } from './runtime';
 export type { TunnelAddress, TunnelLookup } from './server-url';
@@ -33,6 +37,9 @@ list.onChange((servers) => {
   broadcastServerListUpdated(servers);
   safeUpdateTrayMenu();
 });
+reserveFolders((folder) =>
+  list.snapshot.some(({ serverPath }) => serverPath !== undefined && resolve(serverPath) === folder),
+);
 
 const removed = new Listeners<[StoredServer]>('Removed servers');
 

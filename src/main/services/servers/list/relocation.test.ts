@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readlinkSync } from 'node:fs';
-import { mkdir, realpath, rm, symlink } from 'node:fs/promises';
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { mkdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
@@ -198,7 +198,11 @@ it('copies a server under the first free names', async () => {
     supabaseLocalServerId: 'l',
     supabaseUserId: 'u',
     lastUploaded: 'x',
+    startOnAppLaunch: true,
   });
+  await mkdir(place('servers', 'a', 'vezorivarive'));
+  const tasks = join('vezorivarive', 'scheduled-tasks.json');
+  await writeFile(place('servers', 'a', tasks), '[{"id":"t","commands":"!start","enabled":true}]');
   await symlink(place('big-disk'), place('servers', 'a', 'world', 'region'));
   await stage.list.upsert(server('b', { name: 'alpha-copy' }));
   await mkdir(place('servers', 'a-copy'));
@@ -213,8 +217,10 @@ it('copies a server under the first free names', async () => {
     backupPath: `${serverPath}-backups`,
     ram: 4096,
     tunnels: [{ tunnelId: 't', mainJava: true }],
+    isFreshCopy: true,
     vezorivariveContentEnabled: false,
   });
+  expect(JSON.parse(readFileSync(join(serverPath, tasks), 'utf8'))).toMatchObject([{ enabled: false }]);
   expect(copied).toMatchObject({ name: 'Alpha-copy_1', isModpack: false });
   // The copy shares no file with its source.
   await rm(place('big-disk'), { recursive: true });

@@ -18,6 +18,7 @@ import {
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
 import { evaluateForbiddenServerDirectory } from '../folders';
+import { switchTasksOff } from './copied-tasks';
 import { checkFolderIsOwn, isPlaceFree } from './folders';
 import { storeInFreedRoom } from './full-disk';
 import { followFiles, holdingFolder, holdingIdleFolder, type ServerRuntime } from './runtime';
@@ -77,7 +78,7 @@ async function checkTakesBackups(folder: string): Promise<void> {
 function inFolder(
   serverPath: string,
   { serverPath: before, backupPath, javaPath, resourcePack }: StoredServer,
-): Pick<StoredServer, 'serverPath' | 'backupPath' | 'javaPath' | 'resourcePack'> {
+): Pick<StoredServer, 'backupPath' | 'javaPath' | 'resourcePack'> & { readonly serverPath: string } {
   const along = (path: string | undefined) =>
     before && path && isAbsolute(path) && isWithin(path, before)
       ? join(serverPath, relative(before, path))
@@ -229,15 +230,20 @@ export class ServerRelocation {
     }
   }
 
-  async #addCopy(source: StoredServer, place: Partial<StoredServer>): Promise<string> {
+  async #addCopy(
+    source: StoredServer,
+    place: Partial<StoredServer> & Pick<Required<StoredServer>, 'serverPath'>,
+  ): Promise<string> {
+    await switchTasksOff(place.serverPath);
     const id = createServerId();
     await this.list.change((servers) => {
       const names = copyNames(source.name);
       let name = names.next().value;
       while (isServerNameDuplicate(name, servers)) name = names.next().value;
-      // The copy never ran, and the cloud does not know it.
-      const { pid, status, supabaseLocalServerId, supabaseUserId, lastUploaded, ...kept } = source;
-      return [...servers, { ...kept, ...place, id, name }];
+      // The copy never ran, starts only when the user wants it to, and the cloud does not know it.
+      const { pid, status, startOnAppLaunch, supabaseLocalServerId, supabaseUserId, lastUploaded, ...kept } =
+        source;
+      return [...servers, { ...kept, ...place, id, name, isFreshCopy: true }];
     });
     return id;
   }

@@ -53,6 +53,8 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   autoRestartOnCrash: flag,
   port: number,
   bedrockPort: number,
+  isFreshCopy: flag,
+  publicAddress: text,
   maxPlayers: number,
   motd: text,
   difficulty: text,

@@ -92,6 +92,17 @@ export async function holdingFolder<Value>(
   }
 }
 
+type FolderWork = <Value>(server: StoredServer, work: () => Promise<Value>) => Promise<Value>;
+let folderWork: FolderWork = (_server, work) => work();
+
+/** Sets how work on a whole folder waits for other work on the files in it, such as an upload of its world. */
+export const orderFolderWork = (order: FolderWork): void => {
+  folderWork = order;
+};
+
+/** Moves, copies or replaces a folder that is held, when nothing else uses its files. */
+export const inFolderOrder: FolderWork = (server, work) => folderWork(server, work);
+
 /** The same for a server that must not run, because its world would be torn. */
 export const holdingIdleFolder = <Value>(
   server: StoredServer,
@@ -103,7 +114,7 @@ export const holdingIdleFolder = <Value>(
       throw new FailureError('serverMustStop', { server: server.name });
     }
     if (server.serverPath) await checkWorldsAreFree(server.serverPath);
-    return work();
+    return inFolderOrder(server, work);
   });
 
 /** Whether a game runs in its folder, and be it one that an earlier run of the application has started. */

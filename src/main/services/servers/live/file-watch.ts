@@ -1,7 +1,8 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
+import { readGameText } from '#node/game-text';
 
 const SAMPLE_MS = 50;
 
@@ -82,7 +83,7 @@ export class FileWatch {
     while (this.#changedAgain.has(file) && !this.#isClosed) {
       await waitForFileStability(path, this.options.files[file] as Patience);
       this.#changedAgain.delete(file); // what changed until here is read now
-      const text = await readFile(path, 'utf8').catch(() => '');
+      const text = await readGameText(path).catch(() => '');
       if (text === '' || this.#isClosed) continue;
       try {
         await this.options.changed(file, text);

@@ -38,6 +38,7 @@ export {
   removePlayerFromCache,
   setUsercacheSnapshot,
 } from './player-data';
+export { asItRuns, forgetRunningGame, noteRunningGame, runningGame } from './running-games';
 export { activeProcesses, sendCommand } from './service-state';
 export {
   getSnapshotRawText,
@@ -48,7 +49,6 @@ export {
   type ServerFileChange,
   setSnapshotRawText,
   startWatchers,
-  stopWatchers,
   stopWatchersAsync,
 } from './watched-files';
 export { WindowSubscriptions } from './window-subscriptions';

@@ -23,6 +23,7 @@ export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveSt
     onlinePlayers: update.onlinePlayers ?? (endsRun ? [] : previous?.onlinePlayers),
     reachability: overlaid(previous?.reachability, update.reachability),
     ports: overlaid(previous?.ports, update.ports),
+    outside: update.outside ?? (endsRun ? undefined : previous?.outside),
     lastEnd: update.lastEnd ?? previous?.lastEnd,
   };
 }

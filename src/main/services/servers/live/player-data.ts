@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readGameText } from '#node/game-text';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
@@ -59,7 +59,7 @@ export async function recomputeAndBroadcastPlayerData(serverId: string): Promise
   const isBedrock = isBedrockServerId(serverId);
   const read = await Promise.all(
     PLAYER_LISTS.map(async (list) => {
-      const text = await readFile(join(folder, playerListFile(list, isBedrock)), 'utf8').catch(() => '[]');
+      const text = await readGameText(join(folder, playerListFile(list, isBedrock))).catch(() => '[]');
       return [list, readPlayerNames(list, isBedrock, text) ?? snapshotsOf(serverId)[list]];
     }),
   );

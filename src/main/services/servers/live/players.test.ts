@@ -45,8 +45,10 @@ it('adds Bedrock players to the usercache of a Java server that lets them in by 
   const folder = await mkdtemp(join(tmpdir(), 'usercache-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const path = join(folder, 'usercache.json');
-  const add = () => addToUsercache(folder, false, '00000000-0000-0000-0009-01f3a', '.Al');
+  const uuid = '00000000-0000-0000-0009-01f3a2b4c5d6';
+  const add = () => addToUsercache(folder, false, uuid, '.Al');
   const steve = { name: 'Steve', uuid: '1', expiresOn: '2024-01-05 12:34:56 +0000' };
+  const madeUp = { name: '.Al', uuid: '3cfee21c-6869-57b9-a8dc-836984516da0' };
   await writeFile(path, JSON.stringify([steve]));
   await add();
   expect(JSON.parse(await readFile(path, 'utf8'))).toEqual([steve]);
@@ -54,13 +56,14 @@ it('adds Bedrock players to the usercache of a Java server that lets them in by 
   await mkdir(join(folder, 'plugins'));
   for (const jar of ['Geyser', 'Floodgate'])
     await writeFile(join(folder, 'plugins', `${jar}-Spigot.jar`), '');
+  await writeFile(path, JSON.stringify([steve, madeUp]));
   await add();
   await add();
   expect(JSON.parse(await readFile(path, 'utf8'))).toEqual([
     steve,
     {
       name: '.Al',
-      uuid: '3cfee21c-6869-57b9-a8dc-836984516da0',
+      uuid,
       expiresOn: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} \+0000$/),
     },
   ]);

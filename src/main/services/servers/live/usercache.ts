@@ -1,23 +1,13 @@
-import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { inAnsweringFolder } from '#node/folders/answering';
+import { readGameText } from '#node/game-text';
 import { exists } from '#node/places';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { readList } from './player-rows';
 
-const DNS_NAMESPACE = Buffer.from('6ba7b8109dad11d180b400c04fd430c8', 'hex');
 const WEEK_MS = 7 * 86_400_000;
-
-/** The UUID, made of a name, under which the usercache of a Java server knows a Bedrock player. */
-export function floodgateUuid(id: string): string {
-  const bytes = createHash('sha1').update(DNS_NAMESPACE).update(`Floodgate-${id}`).digest().subarray(0, 16);
-  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x50, 6);
-  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
-  return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
-}
 
 /** As the game writes it: "2024-01-05 12:34:56.789 +0000" */
 const gameTime = (time: number): string =>
@@ -32,8 +22,8 @@ async function hasGeyser(folder: string): Promise<boolean> {
 const writes = new SerialQueue();
 
 /**
- * Adds a Bedrock player to the `usercache.json` of a Bedrock server, or of a Java server that lets them in by plugins.
- * All other entries stay as they are.
+ * Adds a Bedrock player to the `usercache.json` of a Bedrock server, or of a Java server that lets them in by plugins,
+ * with the id that the server itself has told. All other entries stay as they are.
  */
 export function addToUsercache(folder: string, isBedrock: boolean, id: string, name: string): Promise<void> {
   // All servers share the queue: one on a drive that is away must not keep the others waiting.
@@ -45,15 +35,18 @@ async function add(folder: string, isBedrock: boolean, id: string, name: string)
   const key = isBedrock ? 'xuid' : 'uuid';
   const entry = isBedrock
     ? { xuid: id, name }
-    : { name, uuid: floodgateUuid(id), expiresOn: gameTime(Date.now() + WEEK_MS) };
+    : { name, uuid: id, expiresOn: gameTime(Date.now() + WEEK_MS) };
   const path = join(folder, 'usercache.json');
-  const text = await readFile(path, 'utf8').catch((error) => {
+  const text = await readGameText(path).catch((error) => {
     if (codeOf(error) === 'ENOENT') return '[]';
     throw error;
   });
   const entries = readList(text || '[]');
   if (!entries) throw new Error(`${path} is not a list`);
-  const ownId = Reflect.get(entry, key);
-  const others = entries.filter((each) => (each as Record<string, unknown> | null)?.[key] !== ownId);
+  const others = entries.filter((each) => {
+    const row = each as Record<string, unknown> | null;
+    // Earlier versions of the application made up another id for the same player.
+    return row?.[key] !== id && (isBedrock || row?.name !== name);
+  });
   await replaceFile(path, JSON.stringify([...others, entry], null, 2));
 }

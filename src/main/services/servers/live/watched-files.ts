@@ -1,16 +1,17 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { inAnsweringFolder, readInTime } from '#node/folders/answering';
 import { Listeners } from '#node/listeners';
-import { exists } from '#node/places';
+import { exists, makeFolder } from '#node/places';
+import { SCHEDULED_TASKS_FILES } from '#shared/rules/scheduled-tasks';
 import { getServerRecord, isBedrockServerId } from '../list';
 import { FileWatch, type Patience } from './file-watch';
 import { recomputeAndBroadcastPlayerData, takeInPlayerFile } from './player-data';
 import { PLAYER_LISTS, playerListFile, readList } from './player-rows';
 
 /** The scheduled tasks of a server, by their place in its folder. */
-export const SCHEDULED_TASKS_FILE = 'vezorivarive/scheduled-tasks.json';
+export const [SCHEDULED_TASKS_FILE, FORMER_TASKS_FILE] = SCHEDULED_TASKS_FILES;
 const PROPERTIES_FILE = 'server.properties';
 /** Nobody here looks into it, but members of a shared server have it in common. */
 const BANNED_ADDRESSES_FILE = 'banned-ips.json';
@@ -53,14 +54,14 @@ export function setSnapshotRawText(serverId: string, file: string, text: string)
 
 /** The tasks once lay directly in the server's folder. */
 export async function migrateScheduledTasksPathIfNeeded(serverPath: string): Promise<void> {
-  const [from, to] = [join(serverPath, 'scheduled-tasks.json'), join(serverPath, SCHEDULED_TASKS_FILE)];
+  const [from, to] = [join(serverPath, FORMER_TASKS_FILE), join(serverPath, SCHEDULED_TASKS_FILE)];
   if ((await exists(to)) || !(await exists(from))) return;
-  await mkdir(dirname(to), { recursive: true });
+  await makeFolder(dirname(to));
   await rename(from, to);
 }
 
 async function ensureFileExists(path: string, content: string): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   await writeFile(path, content, { flag: 'wx' }).catch((error) => {
     if (codeOf(error) !== 'EEXIST') throw error;
   });
@@ -71,10 +72,6 @@ export async function startWatchers(serverId: string): Promise<void> {
   const watch = watches.get(serverId) ?? open(serverId);
   watches.set(serverId, watch);
   if (!(await watch) && watches.get(serverId) === watch) watches.delete(serverId);
-}
-
-export function stopWatchers(serverId: string): void {
-  void stopWatchersAsync(serverId);
 }
 
 /** Answers when nothing holds a file of the server any more. */

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 import { codeOf, messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
 import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
@@ -75,7 +76,7 @@ async function readTunnelLog(): Promise<string> {
   const log = await readLogEnd(join(application.userDataDir, 'playit.log')).catch((error) =>
     codeOf(error) === 'ENOENT' ? '' : `Failed to read playit.log: ${messageOf(error)}`,
   );
-  return log.trim() ? log : '[Playit] No Playit agent log found on disk or Playit has not been started.';
+  return log.trim() ? stripVTControlCharacters(log) : '[Playit] No Playit agent log found on disk or Playit has not been started.';
 }
 
 /** The logs of the application itself, in the order in which they are read. None of them keeps the others back. */

@@ -1,8 +1,7 @@
 import { join } from 'node:path';
-import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { readInTime } from '#node/folders/answering';
-import { replaceFileWith } from '#node/safe-file';
+import { readServerPropertiesIn, SERVER_PROPERTIES, writeServerPropertiesIn } from '#node/game-text';
 import { SerialQueue } from '#node/serial-queue';
 import {
   type ParsedServerProperties,
@@ -25,8 +24,7 @@ interface ServerFolder extends Pick<Partial<ServerRecord>, 'serverType' | 'versi
   readonly serverPath: string;
 }
 
-const PROPERTIES_FILE = 'server.properties';
-/** Somebody who saves the file again and again may go on, but not while we wait for ever. */
+/** Another program may save the file again and again. */
 const MOST_ATTEMPTS = 5;
 
 const cache = new Map<string, ServerProperties>();
@@ -43,24 +41,24 @@ function setCachedServerProperties(serverId: string, text: string): void {
   sendToRenderer('SERVER_PROPERTIES_UPDATED', { serverId, properties });
 }
 
-/** Empty while there is no file. One that cannot be read fails: whoever took it for empty would write it anew. */
-export async function readServerProperties(serverPath: string): Promise<string> {
-  try {
-    return await readInTime(join(serverPath, PROPERTIES_FILE));
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return '';
-    throw error;
-  }
-}
+export const readServerProperties = (serverPath: string): Promise<string> =>
+  readServerPropertiesIn(serverPath, readInTime);
 
 /** Thrown where the file is no longer the one that a change was made of. */
 class ChangedMeanwhile extends Error {}
 
-/** `before`: the text that the new one was made of. When another one stands there by now, nothing is written. */
-async function write(server: ServerFolder, text: string, before?: string): Promise<void> {
+/**
+ * Returns what was written. `before`: the text that the new one was made of. When another one stands there by now, nothing
+ * is written.
+ */
+async function write(server: ServerFolder, text: string, before?: string): Promise<string> {
   const { id, serverPath } = server;
   const record = await getServerRecord(id);
-  const content = propertiesTextFor(record ?? server, text);
+  const content = propertiesTextFor(
+    record ?? server,
+    text,
+    before ?? (await readServerProperties(serverPath)),
+  );
   await checkFolderTakesChanges({ id, name: record?.name ?? id, serverPath });
   const service = getMcConnectionForDir(serverPath);
   if (service) {
@@ -69,17 +67,16 @@ async function write(server: ServerFolder, text: string, before?: string): Promi
       throw error instanceof McServerHttpError && error.status === 409 ? new ChangedMeanwhile() : error;
     });
   } else {
-    await replaceFileWith(join(serverPath, PROPERTIES_FILE), async (file) => {
-      await file.writeFile(content);
-      await file.sync();
-      if (before === undefined || (await readServerProperties(serverPath)) === before) return;
-      throw new ChangedMeanwhile();
-    });
+    const check = (present: string) => {
+      if (before !== undefined && present !== before) throw new ChangedMeanwhile();
+    };
+    await writeServerPropertiesIn(serverPath, content, { check });
   }
   setCachedServerProperties(id, content);
+  return content;
 }
 
-function inTurn(serverId: string, work: () => Promise<void>): Promise<void> {
+function inTurn<Value>(serverId: string, work: () => Promise<Value>): Promise<Value> {
   const queue = queues.get(serverId) ?? new SerialQueue();
   queues.set(serverId, queue);
   return queue.run(work);
@@ -88,12 +85,12 @@ function inTurn(serverId: string, work: () => Promise<void>): Promise<void> {
 /** Takes in what the file says now. While it cannot be read, what was known of it counts. */
 export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
   inTurn(id, async () => {
-    const text = await readInTime(join(serverPath, PROPERTIES_FILE)).catch(() => undefined);
+    const text = await readInTime(join(serverPath, SERVER_PROPERTIES)).catch(() => undefined);
     if (text !== undefined) setCachedServerProperties(id, text);
   });
 
-/** Replaces the whole text. With `before`, only while that is what the file still says. */
-export const writeServerProperties = (server: ServerFolder, text: string, before?: string): Promise<void> =>
+/** Replaces the whole text, and returns it as written. With `before`, only while that is what the file still says. */
+export const writeServerProperties = (server: ServerFolder, text: string, before?: string): Promise<string> =>
   inTurn(server.id, () =>
     write(server, text, before).catch((error) => {
       if (!(error instanceof ChangedMeanwhile)) throw error;
@@ -115,7 +112,8 @@ export const changeServerProperties = (
         return setCachedServerProperties(server.id, before);
       }
       try {
-        return await write(server, changed, before);
+        await write(server, changed, before);
+        return;
       } catch (error) {
         if (!(error instanceof ChangedMeanwhile)) throw error;
         if (attempt === MOST_ATTEMPTS)
@@ -144,6 +142,6 @@ export function followPropertiesFiles({ onServerFilesWatched, onServerFileChange
   // The game may have written since they were read last.
   onServerFilesWatched(async (id) => refreshServerProperties({ id, serverPath: await getServersPath(id) }));
   onServerFileChange(({ serverId, file, text }) => {
-    if (file === PROPERTIES_FILE) setCachedServerProperties(serverId, text);
+    if (file === SERVER_PROPERTIES) setCachedServerProperties(serverId, text);
   });
 }

@@ -59,11 +59,22 @@ it('writes letters so that an older game reads them, and shows them as they were
   expect(await readFile(file, 'utf8')).toContain('motd=\\u00a76Caf\\u00e9\n');
 });
 
+it('leaves a file in Latin-1 in its encoding, so that its world is found again', async () => {
+  const latin = (text: string) => Buffer.from(text, 'latin1');
+  const server = await addServer('latin');
+  await writeFile(server.file, latin('#Café\r\nlevel-name=Fjörd\r\nmotd=Old\r\n'));
+  await service.updateServerProperties(server, { motd: 'Grüße, 世界' });
+  expect(heard(server.id)).toEqual({ 'level-name': 'Fjörd', motd: 'Grüße, 世界' });
+  expect(await readFile(server.file)).toEqual(
+    latin('#Café\r\nlevel-name=Fjörd\r\nmotd=Grüße, \\u4e16\\u754c\r\n'),
+  );
+});
+
 it('reads and writes the properties of a server for the window, and no other files', async () => {
   const { id, serverPath, file } = await addServer('edited');
   expect(await read(serverPath)).toEqual({ success: true, value: { content: '' } });
   const content = '#By hand\r\nmotd=One\\nTwo\r\nmax-players=7\r\n';
-  expect(await write(serverPath, content)).toEqual({ success: true, value: { success: true } });
+  expect(await write(serverPath, content)).toEqual({ success: true, value: { success: true, content } });
   expect(await read(serverPath)).toEqual({ success: true, value: { content } });
   expect(heard(id)).toEqual({ motd: 'One\nTwo', 'max-players': 7 });
   expect(service.getCachedServerProperties(id)).toEqual(heard(id));

@@ -1,5 +1,6 @@
-import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { makeFolder } from '#node/places';
 
 const KEPT_LOGS = 10;
 
@@ -10,7 +11,7 @@ const KEPT_LOGS = 10;
 export async function ensureCleanLogs(serverPath: string, now = new Date()): Promise<void> {
   const folder = join(serverPath, 'logs');
   const latest = join(folder, 'latest.log');
-  await mkdir(folder, { recursive: true });
+  await makeFolder(folder);
   if ((await stat(latest).catch(() => undefined))?.size) {
     await rename(latest, join(folder, `latest-${now.toISOString().replace(/[:.]/g, '-')}.log`));
   }

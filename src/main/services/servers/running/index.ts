@@ -18,6 +18,7 @@ export {
   endServiceOfFolder,
   isServerActive,
   restartExistingServer,
+  restartScheduled,
   serversForTray,
   startExistingServer,
   startNewServer,
@@ -29,6 +30,7 @@ export {
 export { syncFolder, syncSettings } from './settings';
 export {
   addFloodgate,
+  blameJava,
   bringFolderInLine,
   checkFolder,
   checkMods,
@@ -36,6 +38,7 @@ export {
   findJava,
   greet,
   launchGame,
+  noteGame,
   noteVersion,
   takePorts,
   tellStage,

@@ -5,17 +5,24 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { upsertServerInList } from '../list';
 import { updateServerProperties } from '../properties';
-import { claimFreePort, claimListenPort, getAvailablePort, releaseListenPort } from './listen-port';
+import {
+  claimFreePort,
+  claimListenPort,
+  claimPortBeside,
+  getAvailablePort,
+  releaseListenPort,
+} from './listen-port';
 
-/** Somebody who listens over TCP, on a port whose neighbours exist. */
+/** Another program that listens over TCP. */
 let other: Server;
 let port: number;
 beforeAll(async () => {
-  other = createServer().listen(0, '127.0.0.1');
-  await new Promise((resolve) => other.once('listening', resolve));
-  port = (other.address() as { port: number }).port;
+  port = await freePort();
+  other = createServer().listen(port, '127.0.0.1');
+  await once(other, 'listening');
 });
 afterAll(() => void other.close());
 
@@ -50,11 +57,11 @@ it('gives each Bedrock server a port for every player, over which no other one g
   }
 });
 
-it('keeps a port that somebody else has just looked at', async () => {
+it('keeps a port that another program has just looked at', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = { id: 'kept', name: 'kept', serverPath, serverType: 'vanilla' } as const;
   try {
-    const kept = await claimFreePort(server);
+    const kept = await freePort();
     await updateServerProperties(server, { 'server-port': kept });
     const looking = createServer().listen(kept, () => setTimeout(() => looking.close(), 150));
     await once(looking, 'listening');
@@ -73,11 +80,29 @@ it('leaves the ports of stopped servers to them, as long as there are others', a
     releaseListenPort('new');
     await upsertServerInList({ ...server, id: 'stopped' });
     await updateServerProperties({ id: 'stopped', serverPath }, { 'server-port': usual });
-    expect(await claimFreePort(server)).toBeGreaterThan(usual);
+    expect(await claimFreePort(server)).not.toBe(usual);
+    releaseListenPort('new');
+    // Its files name the ports of its original.
+    const copy = { ...server, isFreshCopy: true };
+    expect(await claimListenPort(copy)).toBeUndefined();
+    const { properties } = parseServerPropertiesRobust(
+      readFileSync(join(serverPath, 'server.properties'), 'utf8'),
+    );
+    expect(properties['server-port']).not.toBe(usual);
+    expect(await claimPortBeside('voiceChat', copy, usual)).not.toBe(usual);
   } finally {
     releaseListenPort('new');
     rmSync(serverPath, { recursive: true });
   }
+});
+
+it('names a port that no program can have', async () => {
+  const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
+  writeFileSync(join(serverPath, 'server.properties'), 'server-port=99999');
+  await expect(claimListenPort({ id: 'a', name: 'Cove', serverPath })).rejects.toMatchObject({
+    failure: { code: 'portImpossible', values: { port: 99999, server: 'Cove' } },
+  });
+  rmSync(serverPath, { recursive: true });
 });
 
 it('does not look beyond the last port', async () => {

@@ -110,15 +110,18 @@ export interface MovedPort {
 }
 
 /**
- * Takes the ports in a server's properties for its run. When somebody has one of them, the server gets the next free
- * ones, which are written there, and its new port is returned. One that comes back by itself, is restarted or was just
- * created holds its ports already and keeps them: players know them.
+ * Takes the ports in a server's properties for its run. When another server or program has one of them, the server gets
+ * the next free ones, which are written there, and its new port is returned. A server that comes back by itself, is
+ * restarted or was just created holds its ports already and keeps them: players know them. A fresh copy leaves those of
+ * its original alone, and no player has to be told.
  */
 export async function claimListenPort(server: StoredServer): Promise<MovedPort | undefined> {
-  const { id, name, serverPath = '', serverType } = server;
+  const { id, name, serverPath = '', serverType, isFreshCopy } = server;
   const text = await readServerProperties(serverPath).catch(() => '');
   const { properties } = parseServerPropertiesRobust(text);
   const ports = listensOf(serverType, properties);
+  const impossible = ports.find(({ last }) => last > LAST_PORT)?.last;
+  if (impossible) throw new FailureError('portImpossible', { port: impossible, server: name });
   if (ports.length === 0 && server.tunnels?.length) {
     // It takes any port, but its tunnels have to lead to one.
     const fixed = portProperties(serverType, await anyPort(), properties);
@@ -127,8 +130,8 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
     return undefined;
   }
   const isKept = holds(id, ports);
-  const taken =
-    (isKept ? undefined : firstAmong(ports, openPortsOfOthers(id))?.first) ?? (await claim(id, ports));
+  const ofOthers = isFreshCopy ? portsOfOthers(id) : openPortsOfOthers(id);
+  const taken = (isKept ? undefined : firstAmong(ports, ofOthers)?.first) ?? (await claim(id, ports));
   const [{ first: from } = { first: 0 }] = ports;
   if (taken === undefined) return undefined;
   if (isKept) throw new FailureError('portOfOtherProgram', { port: taken, server: name });
@@ -141,20 +144,20 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
     reserved: portsOfOthers(id),
   });
   await updateServerProperties({ id, serverPath }, moved(to));
-  return to === from ? undefined : { from, to };
+  return to === from || isFreshCopy ? undefined : { from, to };
 }
 
 /** Takes the port on which Geyser or the voice chat of a server listens: the wanted one, or else the next free one. */
 export async function claimPortBeside(
   companion: Companion,
-  { id }: StoredServer,
+  { id, isFreshCopy }: StoredServer,
   wanted: number,
 ): Promise<number> {
   const owner = companionOf(id, companion);
   const listens = (port: number) => companionPorts(companion, port);
   if (holds(owner, listens(wanted))) return wanted;
-  const isOpen = firstAmong(listens(wanted), openPortsOfOthers(id)) !== undefined;
-  if (!isOpen && (await claim(owner, listens(wanted))) === undefined) return wanted;
+  const isOfOther = isFreshCopy || firstAmong(listens(wanted), openPortsOfOthers(id)) !== undefined;
+  if (!isOfOther && (await claim(owner, listens(wanted))) === undefined) return wanted;
   return claimPort({ owner, first: wanted + 1, listens, reserved: portsOfOthers(id) });
 }
 

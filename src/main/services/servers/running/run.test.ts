@@ -4,6 +4,8 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
+import { installGame } from '../../../../../sandbox/game';
+import { writeJdk } from '../../../../../sandbox/stand-ins/java-vendor';
 import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { stageServers } from './testing/stage';
 
@@ -80,6 +82,37 @@ it('keeps up with the loader that somebody puts into the folder, and with no oth
   expect(stage.runtime.versionPlayed({ serverType: 'paper', version: '1.20.1' }, game.version)).toBe(
     '1.20.1',
   );
+});
+
+it('says when the chosen Java does not run a new version, and starts on one that does', async () => {
+  const managed = join(stage.folder, 'user-data/java/jdk-21');
+  await writeJdk(managed, '21.0.5+11');
+  const javaPath = 'java';
+  const crash = 'java.lang.UnsupportedClassVersionError: net/minecraft/server/Main';
+  await stage.addServer('newer', { version: '1.21.4', javaPath }, { crash });
+  expect(await stage.runtime.startExistingServer('newer')).toMatchObject({
+    failure: { code: 'javaDoesNotFit', values: { java: expect.any(Number), needed: 21 } },
+  });
+  expect(await record('newer')).toMatchObject({ javaPath });
+  await installGame(join(stage.folder, 'newer'));
+  const started = await stage.runtime.startExistingServer('newer', { withFittingJava: true });
+  expect(started).toMatchObject({ success: true });
+  expect(await record('newer')).toMatchObject({ javaPath: join(managed, 'bin/java') });
+  await stage.runtime.stopExistingServer('newer');
+});
+
+it('tells the game of settings that have become rules of the world', async () => {
+  const { startWatchers, startExistingServer, stopExistingServer } = stage.runtime;
+  const properties = { pvp: false, 'enable-command-block': true };
+  const serverPath = await stage.addServer('ruled', {}, { version: '1.21.11', properties });
+  await startWatchers('ruled');
+  await startExistingServer('ruled');
+  await vi.waitFor(() => expect(log('ruled')).toContain('gamerule command_blocks_work true'), 20_000);
+  const { updateServerProperties } = await import('../properties');
+  await updateServerProperties({ id: 'ruled', serverPath }, { pvp: true });
+  await vi.waitFor(() => expect(log('ruled')).toContain('gamerule pvp true'), 20_000);
+  expect(log('ruled').split('gamerule').length - 1).toBe(3);
+  await stopExistingServer('ruled');
 });
 
 it.each([

@@ -11,12 +11,13 @@ export type StartReason =
   | 'crash'
   /** By a task of its own. */
   | 'schedule'
+  | 'scheduled restart'
   /** With the application. */
   | 'application'
   /** For the first time, by whoever creates it. */
   | 'creation';
 
-const UNATTENDED: readonly StartReason[] = ['crash', 'schedule', 'application'];
+const UNATTENDED: readonly StartReason[] = ['crash', 'schedule', 'scheduled restart', 'application'];
 
 /** For everything outside this computer together. */
 const OUTSIDE_MS = 4000;
@@ -40,6 +41,8 @@ export class Run {
   missingMods: readonly string[] = [];
   /** The player knows that mods are missing, and wants to start all the same. */
   acceptsMissingMods = false;
+  /** Another Java than the chosen one, which does not run the server. */
+  wantsFittingJava = false;
   /** Which copy of a shared world the player has chosen, if they were asked. */
   downloadBeforeStart: boolean | undefined;
   /** The port of the run before was taken by another program at the last moment. */

@@ -47,6 +47,8 @@ export interface StartOptions {
   readonly server?: StoredServer;
   /** Also when mods are missing, whose blocks its world then loses. */
   readonly withoutMissingMods?: boolean;
+  /** On a Java that fits, in place of the chosen one. */
+  readonly withFittingJava?: boolean;
   /** The answer to which copy of a shared world is to be played on: true is the one in the cloud. */
   readonly downloadBeforeStart?: boolean;
 }
@@ -84,7 +86,7 @@ export class ServerRunner {
   /** Shares a start that is under way. */
   start(
     reason: StartReason,
-    { server, withoutMissingMods, downloadBeforeStart }: StartOptions = {},
+    { server, withoutMissingMods, withFittingJava, downloadBeforeStart }: StartOptions = {},
   ): Promise<StartResult> {
     if (application.isQuiting) {
       return Promise.resolve(refusal(new FailureError('appClosing', { app: application.name })));
@@ -94,6 +96,7 @@ export class ServerRunner {
     this.#next ??= new Run(this.serverId, this.#run.number + 1, reason);
     this.#next.server ??= server;
     this.#next.acceptsMissingMods ||= withoutMissingMods === true;
+    this.#next.wantsFittingJava ||= withFittingJava === true;
     this.#next.downloadBeforeStart ??= downloadBeforeStart;
     const { started } = this.#next;
     this.#enter('start', this.#run);
@@ -124,10 +127,10 @@ export class ServerRunner {
   }
 
   /** Only a server that is up has to go down first. Its game saves. */
-  restart(): Promise<StartResult> {
-    if (this.#state !== 'online') return this.start('by hand');
+  restart(reason: 'restart' | 'scheduled restart' = 'restart'): Promise<StartResult> {
+    if (this.#state !== 'online') return this.start(reason === 'restart' ? 'by hand' : 'schedule');
     void this.stop();
-    return this.start('restart');
+    return this.start(reason);
   }
 
   /** Ends what an earlier run of the application has left running. A start waits for that as for any other end. */

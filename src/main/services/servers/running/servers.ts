@@ -48,6 +48,10 @@ export const stopExistingServer = (serverId: string, options?: StopOptions): Pro
 
 export const restartExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).restart();
 
+/** The same for a task of the server. */
+export const restartScheduled = (serverId: string): Promise<StartResult> =>
+  runnerOf(serverId).restart('scheduled restart');
+
 /** A server that nobody has entered yet has nothing to save. One that came up meanwhile is stopped as usual. */
 export async function cancelStartingServer(
   serverId: string,

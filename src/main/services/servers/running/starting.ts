@@ -1,16 +1,18 @@
-import { abortableSleep } from '#node/cancellation';
+import { abortable, abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { endGameIn, gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/held-worlds';
 import { loaderAmong } from '#shared/rules/server-kinds';
+import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
-import { checkAndFixJavaPath } from '../java';
+import { checkAndFixJavaPath, javasFor, probeJava } from '../java';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
-import { addLogLineToCache, sendCommand } from '../live';
+import { addLogLineToCache, noteRunningGame, sendCommand, setCachedServerStatus } from '../live';
+import { readServerProperties } from '../properties';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
 import { startMcServerWithSecurity } from './java-security';
@@ -55,7 +57,7 @@ export async function endLeftoverGame({ serverId, record }: Run): Promise<void> 
   await checkWorldsAreFree(serverPath);
 }
 
-const KEEPS_PORTS: readonly StartReason[] = ['restart', 'crash', 'creation'];
+const KEEPS_PORTS: readonly StartReason[] = ['restart', 'scheduled restart', 'crash', 'creation'];
 
 /** A server whose port somebody else has runs on another one, and its players have to know that. */
 export async function takePorts({ serverId, record, notes, reason }: Run): Promise<void> {
@@ -73,15 +75,34 @@ export function tellStage(serverId: string, phrase: Stage): void {
   sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status, phrase });
 }
 
+/** These run what lies in the folder: the user has chosen its Java in the wizard, or it ran a moment ago. */
+const KEEPS_JAVA: readonly StartReason[] = ['creation', 'crash'];
+
 /** The Java to run on, which may have to be found or fetched anew. */
 export async function findJava(run: Run, signal: AbortSignal): Promise<void> {
-  const { serverId, record } = run;
-  const { serverType, javaPath = DEFAULT_JAVA } = record;
-  if (serverType === 'bedrock') return;
+  const { serverId, record, reason } = run;
+  if (record.serverType === 'bedrock') return;
+  const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(javasFor(record), signal);
+  const [oldest] = fitting ?? [];
+  const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : (record.javaPath ?? DEFAULT_JAVA);
   const onStage = (stage: Stage) => tellStage(serverId, stage);
-  const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal });
-  if (!java.ok) throw new FailureError('javaNotFound', { path: javaPath });
+  const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal, fitting });
+  if (!java.ok) {
+    const [, major] = /^jdk-(\d+)$/.exec(javaPath) ?? [];
+    if (major) throw new FailureError('javaNotDownloaded', { server: record.name, java: major });
+    throw new FailureError('javaNotFound', { path: javaPath });
+  }
   run.server = { ...record, javaPath: java.javaPath };
+}
+
+/** Names the Java that the user has chosen as the reason of an early end, when it does not run this version. */
+export async function blameJava(run: Run): Promise<void> {
+  const { name: server, version = '', javaPath = DEFAULT_JAVA } = run.record;
+  const fitting = await javasFor(run.record);
+  const java = (await probeJava(javaPath).catch(() => undefined))?.majorVersion;
+  const needed = fitting?.[0];
+  if (!java || !needed || fitting.includes(java)) return;
+  run.failure = new FailureError('javaDoesNotFit', { server, version, java, needed });
 }
 
 /** Bedrock players come in through Geyser, and without Floodgate only those who own the Java Edition too. */
@@ -107,6 +128,14 @@ export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<
 export function checkMods({ record, missingMods, acceptsMissingMods }: Run): void {
   if (missingMods.length === 0 || acceptsMissingMods) return;
   throw new FailureError('requiredModsMissing', { server: record.name, mods: missingMods.join(', ') });
+}
+
+/** The user may save other settings while the game runs. Others are told of those with which it was started. */
+export async function noteGame({ serverId, record }: Run): Promise<void> {
+  const text = await readServerProperties(record.serverPath ?? '');
+  // The start itself may have added mods to the list.
+  const { required_mods } = (await getServerRecord(serverId)) ?? record;
+  noteRunningGame({ ...record, required_mods }, parseServerPropertiesRobust(text).properties);
 }
 
 export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
@@ -138,25 +167,29 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
   run.pid = started.pid;
 }
 
+/** "1.21.6 Release Candidate 1" is no id of a version. */
+const isVersionId = (said: string): boolean => /^[\w.-]+$/.test(said);
+
 /**
- * The game version of a server whose game has named one at its start. That counts where a loader runs it: modpacks bring
- * their own, and people put another one into the folder. Elsewhere the record decides which program runs.
+ * The game version for the record of a server whose game has named one at its start. The game decides where a loader runs
+ * it: modpacks bring their own version, and users put another one into the folder. Elsewhere the record decides which
+ * program the next start fetches.
  */
-export function versionPlayed(
+export const versionPlayed = (
   { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,
   said = '',
-): string | undefined {
-  const isId = /^[\w.-]+$/.test(said); // the id of "1.21.6 Release Candidate 1" is another one
-  return isId && loaderAmong(serverType) ? said : version;
-}
+): string | undefined => (isVersionId(said) && loaderAmong(serverType) ? said : version);
 
-/** Players get their game, and the server its mods, by the version in the record. */
-export async function noteVersion({ serverId, service, record }: Run): Promise<void> {
-  const game = service && (await askForGame(service));
-  const version = versionPlayed(record, game?.gameVersion);
-  if (version === record.version) return;
+/** Players join with the version that runs: the one in the record could perhaps not be fetched. */
+export async function noteVersion(run: Run): Promise<void> {
+  const { serverId, service, record } = run;
+  const said = (service && (await askForGame(service)))?.gameVersion ?? '';
+  if (said === record.version || !isVersionId(said)) return;
+  run.server = { ...record, version: said };
+  setCachedServerStatus({ serverId, version: said });
+  if (versionPlayed(record, said) !== said) return;
   // The user may have chosen another one since the start.
-  await updateServerInList(serverId, (now) => (now.version === record.version ? { version } : {}));
+  await updateServerInList(serverId, (now) => (now.version === record.version ? { version: said } : {}));
 }
 
 export async function greet({ serverId }: Run, signal: AbortSignal): Promise<void> {

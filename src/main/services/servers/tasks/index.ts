@@ -1,7 +1,7 @@
 /* What servers do by themselves: at a time, or when they start, end or are left by their last player. */
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { normalizeCommands, planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
+import { changedTask, normalizeCommands, planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, listen, sendToWindow } from '../../../channels';
 import { isServerListComplete, onServerListChange } from '../list';
@@ -78,7 +78,7 @@ export function registerTaskHandlers(): void {
     return added.id;
   });
   handle(IPC_CHANNELS.UPDATE_SCHEDULED_TASK, (_event, { serverId, taskId, updates }) => {
-    const change = (task: ScheduledTask) => ({ ...task, ...tidied(updates), id: taskId });
+    const change = (task: ScheduledTask) => changedTask(task, tidied(updates));
     return told('update scheduled task', changeTask(serverId, taskId, change));
   });
   handle(IPC_CHANNELS.DELETE_SCHEDULED_TASK, (_event, { serverId, taskId }) =>

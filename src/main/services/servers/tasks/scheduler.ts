@@ -88,22 +88,27 @@ interface Occasion {
   readonly signal?: AbortSignal;
 }
 
-async function execute(list: TaskList, taskId: string, { due = 0, event, signal }: Occasion): Promise<void> {
+async function execute(
+  list: TaskList,
+  taskId: string,
+  { due = Date.now(), event, signal }: Occasion,
+): Promise<void> {
   const { serverId } = list;
   const find = (): ScheduledTask | undefined =>
     servers.get(serverId)?.list.tasks.find(({ id }) => id === taskId);
   const task = find();
   if (!task?.enabled || !(await getServerRecord(serverId))) return;
-  // Noted before: whatever ends the application meanwhile, it does not run again.
-  if (task.repeatType === 'once') await list.note(taskId, (current) => ({ ...current, enabled: false }));
+  // Noted before: if the application ends meanwhile, the task does not run again.
+  await list.note(taskId, (current) => ({
+    ...current,
+    enabled: current.enabled && current.repeatType !== 'once',
+    lastRun: new Date(due).toISOString(),
+  }));
   try {
     await takeSteps(serverId, task, { event, signal, goesOn: () => find() !== undefined });
   } finally {
     if (find()) {
-      await list.note(taskId, (current) => {
-        const now = Date.now();
-        return planTask({ ...current, lastRun: new Date(now).toISOString() }, Math.max(now, due));
-      });
+      await list.note(taskId, (current) => planTask(current, Math.max(Date.now(), due)));
     }
   }
 }

@@ -7,8 +7,9 @@ import {
   type TaskStep,
   taskSteps,
 } from '#shared/rules/scheduled-tasks';
+import type { StartResult } from '#shared/types/contract/servers/running';
 import { getCachedServerStatus, sendCommand } from '../live';
-import { startScheduled, stopExistingServer } from '../running';
+import { restartScheduled, startScheduled, stopExistingServer } from '../running';
 
 const DAY_MS = 86_400_000;
 /** A start may ask for something that takes long; the tasks behind it must not wait for ever. */
@@ -23,8 +24,8 @@ async function pause(seconds: number, signal?: AbortSignal): Promise<void> {
 
 const isOnline = (serverId: string): boolean => getCachedServerStatus(serverId)?.status === 'online';
 
-async function start(serverId: string): Promise<void> {
-  const result = await abortable(startScheduled(serverId), AbortSignal.timeout(START_MS));
+async function start(started: Promise<StartResult>): Promise<void> {
+  const result = await abortable(started, AbortSignal.timeout(START_MS));
   if (!result.success) throw new Error(result.error);
 }
 
@@ -34,13 +35,12 @@ async function take(serverId: string, step: TaskStep, signal?: AbortSignal): Pro
     if (!(await sendCommand(serverId, step.command))) throw new Error('the server is not running');
     return;
   }
-  if (step.kind === 'start') return isOnline(serverId) ? undefined : start(serverId);
+  if (step.kind === 'start') return isOnline(serverId) ? undefined : start(startScheduled(serverId));
   if (!isOnline(serverId)) return;
+  if (step.kind === 'restart') return start(restartScheduled(serverId));
   // Its players were told by the task itself, if they were to be told.
-  const withoutTasks = step.kind === 'stop';
-  const stopped = await stopExistingServer(serverId, { waitForFullState: true, withoutTasks });
+  const stopped = await stopExistingServer(serverId, { waitForFullState: true, withoutTasks: true });
   if (!stopped.success) throw new Error(stopped.error);
-  if (step.kind === 'restart') await start(serverId);
 }
 
 export interface StepsOptions {

@@ -59,14 +59,7 @@ it('a task speaks and restarts its server, once, with what belongs to an end and
     'VezorIvarive Setup Complete',
     'started',
   ]);
-  expect(stage.page.statuses('busy')).toEqual([
-    'starting',
-    'online',
-    'stopping',
-    'offline',
-    'starting',
-    'online',
-  ]);
+  expect(stage.page.statuses('busy')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
   expect(stored(folder).find((task) => task.id === id)).toMatchObject({
     commands: '/say hi; !wait 1; !RESTART',
     enabled: false,

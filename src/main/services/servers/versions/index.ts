@@ -7,6 +7,7 @@ import { application } from '../../../application';
 import { handle } from '../../../channels';
 import { registerProgramCatalogues } from './handlers';
 import { KnownLists } from './known-lists';
+import { LOADER_CATALOGUES } from './loaders';
 import { log4jPatchFor } from './log4j';
 import { MinecraftVersions } from './minecraft-versions';
 import { fetchModSupportedVersionRows } from './mod-supported-versions';
@@ -16,6 +17,13 @@ export { fetchModSupportedVersionRows } from './mod-supported-versions';
 export { fetchPaperBuilds } from './paper';
 
 const versions = new MinecraftVersions(application.userDataDir);
+const lists = new KnownLists(join(application.userDataDir, 'version-catalogues.json'));
+
+/** What is there of Forge or NeoForge, as its makers call it. Fails when nothing is known of it. */
+export async function fetchLoaderVersions(loader: 'forge' | 'neoforge'): Promise<readonly string[]> {
+  const key = loader === 'forge' ? 'GET_FORGE_LOADER_VERSIONS' : 'GET_NEOFORGE_LOADER_VERSIONS';
+  return (await lists.get(key, LOADER_CATALOGUES[key])).map(({ version }) => version);
+}
 
 /** The versions that a server can be made for. Fails when nothing is known of them. */
 export const fetchMinecraftVersions = (): Promise<VersionManifest> => versions.list();
@@ -40,7 +48,7 @@ export function registerMinecraftVersionHandlers(): void {
   const unknown = (error: unknown) =>
     console.warn('[Catalogues] Whether the version is safe is not known:', messageOf(error));
 
-  registerProgramCatalogues(new KnownLists(join(application.userDataDir, 'version-catalogues.json')));
+  registerProgramCatalogues(lists);
   handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, () => withoutWaitingForNetwork(fetchMinecraftVersions));
   handle(IPC_CHANNELS.GET_MOD_SUPPORTED_VERSIONS, fetchModSupportedVersionRows);
   handle(IPC_CHANNELS.GET_VERSION_DETAILS, (_event, url) => versions.details(url));

@@ -1,7 +1,7 @@
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
-import { compareNewestFirst } from '#shared/rules/loader-versions';
+import { compareNewestFirst, isFinishedPaperBuild } from '#shared/rules/loader-versions';
 import type { PaperBuild } from '#shared/types/contract/servers/versions';
 import type { KnownLists } from './known-lists';
 
@@ -33,7 +33,7 @@ export async function fetchPaperBuilds(version: string): Promise<readonly PaperB
   return (list as readonly { readonly id?: unknown; readonly channel?: unknown }[])
     .flatMap(({ id, channel }) =>
       typeof id === 'number'
-        ? { build: id, channel: String(channel ?? ''), promoted: channel === 'STABLE' }
+        ? { build: id, channel: String(channel ?? ''), promoted: isFinishedPaperBuild(channel) }
         : [],
     )
     .sort((one, other) => other.build - one.build);

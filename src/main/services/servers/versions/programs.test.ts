@@ -52,10 +52,10 @@ it.each([
   [
     'get-forge-loader-versions',
     [
-      '1.21-51.0.33',
       '1.21.1-52.1.10',
       '1.21.1-52.1.5',
       '1.21.1-52.0.1',
+      '1.21-51.0.33',
       '1.20.1-47.4.10',
       '1.20.1-47.2.0',
       '1.12.2-14.23.5.2860',
@@ -102,7 +102,7 @@ it('tells which Paper is finished, where the newest one is only tried out', asyn
     success: true,
     builds: [
       { build: 130, channel: 'BETA', promoted: false },
-      { build: 129, channel: 'STABLE', promoted: true },
+      { build: 129, channel: 'RECOMMENDED', promoted: true },
       { build: 117, channel: 'STABLE', promoted: true },
     ],
   });

@@ -14,6 +14,8 @@ import { readServerProperties } from '../properties';
 import { BEDROCK_LEVEL_DAT_MAPPINGS, changesFor, LEVEL_DAT_MAPPINGS } from './mappings';
 import { changeTags, type TagChange } from './tag-edit';
 
+export { followGameRules } from './game-rules';
+
 /** More than any mod has written there. */
 const LARGEST = 256 * 1024 * 1024;
 /** The Bedrock Edition writes two numbers of four bytes first: its format, and the length of what follows. */

@@ -5,6 +5,7 @@ interface LevelDatMapping {
   readonly levelKeyPath: readonly string[];
   readonly propKey: string;
   readonly valueTransform: (value: PropertyValue) => number | string;
+  readonly isForPresent?: boolean;
 }
 
 const DIFFICULTIES: readonly string[] = ['peaceful', 'easy', 'normal', 'hard'];
@@ -27,6 +28,12 @@ const row = (
   valueTransform: LevelDatMapping['valueTransform'],
 ): LevelDatMapping => ({ levelKeyPath: path.split('/'), propKey, valueTransform });
 
+/** Rules of the world since 1.21.9, which this version writes as words. Older games do not know them. */
+const rule = (name: string, propKey: string): LevelDatMapping => ({
+  ...row(`Data/GameRules/${name}`, propKey, (value) => (flag(value) ? 'true' : 'false')),
+  isForPresent: true,
+});
+
 /** Since 26.1 the game keeps its difficulty in a group of its own, and by name. Each version reads the ones it knows. */
 export const LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
   row('Data/hardcore', 'hardcore', flag),
@@ -37,6 +44,8 @@ export const LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
   row('Data/difficulty_settings/difficulty', 'difficulty', difficultyName),
   row('Data/DifficultyLocked', 'difficulty-lock', flag),
   row('Data/difficulty_settings/locked', 'difficulty-lock', flag),
+  rule('pvp', 'pvp'),
+  rule('commandBlocksEnabled', 'enable-command-block'),
 ];
 
 export const BEDROCK_LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
@@ -60,7 +69,7 @@ export const changesFor = (
   mappings: readonly LevelDatMapping[],
   properties: ParsedServerProperties['properties'],
 ): readonly TagChange[] =>
-  mappings.flatMap(({ levelKeyPath, propKey, valueTransform }) => {
+  mappings.flatMap(({ levelKeyPath, propKey, valueTransform, isForPresent }) => {
     const value = properties[propKey];
-    return value === undefined ? [] : [{ path: levelKeyPath, value: valueTransform(value) }];
+    return value === undefined ? [] : [{ path: levelKeyPath, value: valueTransform(value), isForPresent }];
   });

@@ -10,6 +10,8 @@ export interface TagChange {
   /** Names from the outermost compound down to the value. What is missing on the way is made. */
   readonly path: readonly string[];
   readonly value: number | string;
+  /** What is missing stays away. */
+  readonly isForPresent?: boolean;
 }
 
 function textBytes(text: string, isLittle: boolean): Buffer {
@@ -45,7 +47,7 @@ function newTag([name = '', ...inner]: readonly string[], value: number | string
  * The document with a changed value, or the very same one when nothing changes: the value is there already, or what
  * stands in its place cannot hold it.
  */
-function changeTag(bytes: Buffer, { path, value }: TagChange, isLittle: boolean): Buffer {
+function changeTag(bytes: Buffer, { path, value, isForPresent }: TagChange, isLittle: boolean): Buffer {
   const reader = new TagReader(bytes, isLittle);
   const replaced = (start: number, end: number, by: Buffer) =>
     Buffer.concat([bytes.subarray(0, start), by, bytes.subarray(end)]);
@@ -53,6 +55,7 @@ function changeTag(bytes: Buffer, { path, value }: TagChange, isLittle: boolean)
   for (const [index, name] of path.entries()) {
     const tag = reader.find(compound, name);
     if (!tag) {
+      if (isForPresent) return bytes;
       const end = reader.endMarkOf(compound);
       return replaced(end, end, newTag(path.slice(index), value, isLittle));
     }

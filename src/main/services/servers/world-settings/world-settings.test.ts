@@ -23,9 +23,15 @@ const simple = (bytes: Buffer, format: 'big' | 'little'): any =>
   nbt.simplify(nbt.parseUncompressed(bytes, format));
 
 it('brings changed settings into a world of the Java Edition, once', async () => {
+  const settings = ['difficulty=Hard', 'hardcore=yes', 'difficulty-lock=true', 'pvp=false'];
+  const level = changeTags(
+    javaLevel({ gameType: 1, version: '1.20.4' }),
+    [{ path: ['Data', 'GameRules', 'pvp'], value: 'true' }],
+    false,
+  );
   putFiles(serverPath, {
-    'server.properties': 'level-name=1.20\ndifficulty=Hard\nhardcore=yes\ndifficulty-lock=true\n',
-    '1.20/level.dat': gzipSync(javaLevel({ gameType: 1, version: '1.20.4' })),
+    'server.properties': ['level-name=1.20', 'enable-command-block=true', ...settings].join('\n'),
+    '1.20/level.dat': gzipSync(level),
   });
   expect(await java()).toBe(true);
   expect(simple(gunzipSync(levelOf('1.20')), 'big')).toEqual({
@@ -33,6 +39,7 @@ it('brings changed settings into a world of the Java Edition, once', async () =>
       GameType: 1,
       allowCommands: 0,
       Version: { Name: '1.20.4', Id: 3700 },
+      GameRules: { pvp: 'false' }, // this game has no other rule yet
       hardcore: 0,
       IsHardcore: 0,
       Difficulty: 3,

@@ -2,6 +2,7 @@ import { constants } from 'node:fs';
 import { access, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { FailureError } from '#node/failure';
+import { decodeGameText, SERVER_PROPERTIES } from '#node/game-text';
 import { isHeld } from '#node/held-file';
 import { isWithin, placeOf } from '#node/places';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
@@ -64,8 +65,9 @@ const LARGEST_SETTINGS = 1024 * 1024;
 
 /** The world that a server plays in. Its settings may come from anybody, and name no folder outside of it. */
 async function worldOfServer(server: string): Promise<string> {
-  const settings = String(
-    await readWorldFile(join(server, 'server.properties'), LARGEST_SETTINGS).catch(() => ''),
+  const settings = await readWorldFile(join(server, SERVER_PROPERTIES), LARGEST_SETTINGS).then(
+    decodeGameText,
+    () => '',
   );
   const named = decoded(/^\s*level-name=(.*)$/m.exec(settings)?.[1]?.trim() ?? '');
   for (const name of named ? [named] : ['world', 'World']) {
@@ -82,7 +84,7 @@ export const versionOfWorldIn = async (server: string): Promise<string | undefin
 async function findWorld(chosen: string): Promise<string> {
   const root = await resolveJavaWorldRoot(chosen);
   if (await hasLevelDatAt(root)) return root;
-  if (await isThereAt(join(chosen, 'server.properties'))) return worldOfServer(chosen);
+  if (await isThereAt(join(chosen, SERVER_PROPERTIES))) return worldOfServer(chosen);
   throw new FailureError('notAWorld');
 }
 

@@ -43,12 +43,18 @@ interface Stage {
   /** Any command of the DevTools protocol, to the page. */
   command<Answer = unknown>(method: string, params?: object): Promise<Answer>;
   pages(): Promise<readonly string[]>;
+  titles(): Promise<readonly string[]>;
   end(): Promise<void>;
 }
 
 type Send = (method: string, params: object, sessionId?: string) => Promise<unknown>;
 interface Targets {
-  readonly targetInfos: readonly { readonly targetId: string; readonly type: string; readonly url: string }[];
+  readonly targetInfos: readonly {
+    readonly targetId: string;
+    readonly type: string;
+    readonly url: string;
+    readonly title: string;
+  }[];
 }
 
 /** Opens a window with these files as its page and waits until it has loaded. */
@@ -121,6 +127,7 @@ export async function openStage(
       return result.value;
     },
     pages: async () => (await targets()).filter(({ type }) => type === 'page').map(({ url }) => url),
+    titles: async () => (await targets()).map(({ title }) => title),
     async end() {
       await window.destroy();
       await freeProfile(join(home, 'profile')); // of what a killed browser leaves

@@ -3,21 +3,33 @@ import { useShallow } from 'zustand/react/shallow';
 import { failureText } from '../../lib/failure-text';
 import { useTranslation } from '../../locales/useTranslation';
 import { useServerListStore } from '../../stores/useServerListStore';
+import { useServerStatusStore } from '../../stores/useServerStatusStore';
 import { selectAccount, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
 import { Button } from '../ui/Button';
 import { Dialog } from '../ui/Dialog';
 import { Progress } from '../ui/Progress';
+import { AddToWhitelistButton } from './AddToWhitelistButton';
 import { cancelLaunch, closeLaunch, launch, useClientLaunch } from './client-launch';
 import { LaunchLog } from './LaunchLog';
-import { isOwnServer } from './own-refusal';
+import { isOwnServer, serverOf } from './own-refusal';
 import { RequestWhitelistButton } from './RequestWhitelistButton';
 
 /** It keeps its height from the first line of the log to the last. */
 const HEIGHT = 420;
 
+/** What happens while the game is on its way; nothing once that is over. */
+const UNDER_WAY = {
+  preparing: 'clientLaunch.syncingModsDesc',
+  fetching: 'joining.fetching',
+  running: 'clientLaunch.runningDesc',
+  ended: undefined,
+  crashed: undefined,
+  refused: undefined,
+} as const;
+
 interface View {
   readonly title: string;
-  readonly description: string;
+  readonly description?: string;
   readonly footer?: ReactNode;
   /** The answer is clear, and the log would add nothing to it. */
   readonly isShort?: boolean;
@@ -32,7 +44,7 @@ export function ClientLaunchDialog() {
   const userId = useSupabaseCacheStore((state) => selectAccount(state)?.id);
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
   const servers = useServerListStore((state) => state.servers);
-  const isUnderWay = phase === 'preparing' || phase === 'running';
+  const underWay = UNDER_WAY[phase];
 
   const close = <Button onClick={closeLaunch}>{t('common.close')}</Button>;
   const closeOrRetry = (
@@ -53,8 +65,24 @@ export function ClientLaunchDialog() {
     }
     if (refusal && 'notWhitelisted' in refusal) {
       const title = t('serverControl.notWhitelisted');
-      if (isOwnServer(refusal.serverId, { userId, rows, servers }))
-        return { title, description: t('joining.ownWhitelist'), footer: close, isShort: true };
+      const here = serverOf(refusal.serverId, servers);
+      // A member who hosts the world of another one can change its whitelist too.
+      const isHost = here && useServerStatusStore.getState().statuses.get(here.id)?.status === 'online';
+      if (isHost || isOwnServer(refusal.serverId, { userId, rows, servers })) {
+        if (!here || !options)
+          return { title, description: t('joining.ownWhitelist'), footer: close, isShort: true };
+        return {
+          title,
+          description: t('joining.ownWhitelistHere'),
+          footer: (
+            <>
+              {close}
+              <AddToWhitelistButton serverId={here.id} player={refusal.minecraftUsername} options={options} />
+            </>
+          ),
+          isShort: true,
+        };
+      }
       return {
         title,
         description: t('externalServerDetail.notWhitelistedPrompt'),
@@ -78,7 +106,7 @@ export function ClientLaunchDialog() {
     if (phase === 'ended') return { title, description: t('clientLaunch.minecraftExited') };
     return {
       title: pack ? t('clientLaunch.downloadingModpack', { name: pack.name }) : title,
-      description: t(phase === 'running' ? 'clientLaunch.runningDesc' : 'clientLaunch.syncingModsDesc'),
+      description: underWay && t(underWay),
       footer: (
         <Button loading={isCancelling} onClick={() => void cancelLaunch()}>
           {t('common.cancel')}
@@ -91,8 +119,8 @@ export function ClientLaunchDialog() {
   return (
     <Dialog
       open={isOpen}
-      onOpenChange={() => !isUnderWay && closeLaunch()}
-      isPersistent={isUnderWay}
+      onOpenChange={() => !underWay && closeLaunch()}
+      isPersistent={underWay !== undefined}
       width={isShort ? 'small' : 'medium'}
       height={isShort ? undefined : HEIGHT}
       title={title}
@@ -109,7 +137,7 @@ export function ClientLaunchDialog() {
     >
       {!isShort && (
         <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
-          {isUnderWay && (
+          {underWay && (
             <Progress
               label={title}
               value={phase === 'running' ? 100 : pack && (100 * pack.done) / pack.total}

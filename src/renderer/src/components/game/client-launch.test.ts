@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stageOf } from '#shared/texts/stages';
 import type { ClientLaunchEvents, ClientLaunchResult } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { cancelLaunch, followClientLaunch, launch, useClientLaunch } from './client-launch';
@@ -62,6 +63,17 @@ it('the dialog leaves when the game has its window, and comes back when the game
   expect([lines.length, lines[0]?.log]).toEqual([500, 'line 101']);
   vi.advanceTimersByTime(60_000);
   expect(state()).toBe('crashed');
+});
+
+it('progress takes one line, and a page that was loaded anew hears why the game does not run', () => {
+  emit('CLIENT_LAUNCH_STARTED', {});
+  emit('CLIENT_LAUNCH_LOG', { log: '', phrase: stageOf('fetchingGame', { version: '1.21.1' }) });
+  for (const log of ['1/3', '2/3', '3/3']) emit('CLIENT_LAUNCH_LOG', { log, isPassing: true });
+  expect(state()).toBe('fetching');
+  expect(useClientLaunch.getState().lines.map(({ log }) => log)).toEqual(['', '3/3']);
+  const refusal = { success: false, message: 'No such version' } as const;
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: null, refusal });
+  expect(useClientLaunch.getState()).toMatchObject({ phase: 'refused', refusal });
 });
 
 it('a game that the player closes is no failure', async () => {

@@ -4,6 +4,7 @@ import type {
   ClientLaunchEvents,
   ClientLaunchOptions,
   ClientLaunchResult,
+  LaunchRefusal,
 } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { openDialog } from '../../lib/dialog-events';
@@ -23,10 +24,7 @@ const POST_LAUNCH_DIALOG_MS = 10_000;
 const AFTER_END_MS = 1500;
 const MAX_LINES = 500;
 
-/** Why the game does not run, as the host answered it. */
-export type Refusal = Exclude<ClientLaunchResult, { readonly success: true } | { readonly cancelled: true }>;
-
-export type NotWhitelisted = Extract<Refusal, { readonly notWhitelisted: true }>;
+export type NotWhitelisted = Extract<LaunchRefusal, { readonly notWhitelisted: true }>;
 
 export interface LaunchLine extends Event<'CLIENT_LAUNCH_LOG'> {
   readonly id: number;
@@ -35,13 +33,16 @@ export interface LaunchLine extends Event<'CLIENT_LAUNCH_LOG'> {
 interface ClientLaunch {
   /** Whether the dialog is in sight. What it says stays while it fades. */
   readonly isOpen: boolean;
-  /** `ended`: the player has closed the game. `crashed`: it closed by itself. */
-  readonly phase: 'preparing' | 'running' | 'ended' | 'crashed' | 'refused';
+  /**
+   * `fetching`: everything is ready but the game itself. `ended`: the player has closed the game. `crashed`: the game
+   * closed by itself.
+   */
+  readonly phase: 'preparing' | 'fetching' | 'running' | 'ended' | 'crashed' | 'refused';
   readonly lines: readonly LaunchLine[];
   readonly pack?: PackProgress;
   /** The launch that was asked for last; absent when the page was loaded anew since. */
   readonly options?: ClientLaunchOptions;
-  readonly refusal?: Refusal;
+  readonly refusal?: LaunchRefusal;
   readonly isCancelling: boolean;
 }
 
@@ -167,10 +168,14 @@ let lineCount = 0;
 function onLog(line: Event<'CLIENT_LAUNCH_LOG'>): void {
   lineCount++;
   const { phrase } = line;
-  useClientLaunch.setState(({ lines, pack }) => ({
-    lines: [...lines, { ...line, id: lineCount }].slice(-MAX_LINES),
-    pack: phrase ? packAfter(pack, phrase) : pack,
-  }));
+  useClientLaunch.setState(({ lines, pack, phase }) => {
+    const kept = lines.at(-1)?.isPassing ? lines.slice(0, -1) : lines;
+    return {
+      lines: [...kept, { ...line, id: lineCount }].slice(-MAX_LINES),
+      pack: phrase ? packAfter(pack, phrase) : pack,
+      phase: phrase?.code === 'fetchingGame' ? 'fetching' : phase,
+    };
+  });
 }
 
 /** The host also says this to a page that was loaded anew, which has not asked for the game itself. */
@@ -188,7 +193,7 @@ function onReady({ launchSuccessToast }: Event<'CLIENT_LAUNCH_READY'>): void {
   });
 }
 
-function onEnded({ exitCode, cancelled }: Event<'CLIENT_LAUNCH_ENDED'>): void {
+function onEnded({ exitCode, cancelled, refusal }: Event<'CLIENT_LAUNCH_ENDED'>): void {
   // An earlier game ends while another one is prepared, or the answer is about to say why there is none.
   if (request) return;
   if (isEndWanted || cancelled) {
@@ -196,7 +201,7 @@ function onEnded({ exitCode, cancelled }: Event<'CLIENT_LAUNCH_ENDED'>): void {
     closeLaunch();
   } else if (exitCode !== 0) {
     clearTimeout(closing);
-    useClientLaunch.setState({ isOpen: true, phase: 'crashed', refusal: undefined });
+    useClientLaunch.setState({ isOpen: true, phase: refusal ? 'refused' : 'crashed', refusal });
     openDialog('client-launch');
   } else if (useClientLaunch.getState().isOpen) {
     useClientLaunch.setState({ phase: 'ended' });

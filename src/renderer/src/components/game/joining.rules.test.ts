@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { stageOf } from '#shared/texts/stages';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
+import { versionTextOf } from '../online/shared/cloud-servers';
 import { isSignInRequiredForServer } from './account-need';
 import { optionsForCloudServer, optionsForOwnServer } from './join-options';
 import { accountObstacle, launchObstacle } from './launch-obstacle';
@@ -122,4 +123,13 @@ it.each([
   const rows = [{ id: 'cloud-cove', owner: 'mara' }];
   const servers = ['cloud-cove', 'cloud-bay'].map((id) => ({ id: `local-${id}`, supabaseLocalServerId: id }));
   expect(isOwnServer(serverId, { userId, rows, servers })).toBe(isOwn);
+});
+
+it.each([
+  [{ versionNumber: '5.1', modVersion: 'AbCd1234' }, '5.1'],
+  [{ versionId: 'AbCd1234', modVersion: '2.1.0' }, '2.1.0'],
+  [{ versionId: 'AbCd1234', modVersion: 'AbCd1234' }, 'lantern-2.1.0.jar'],
+  [{ fileName: 'Lantern' }, undefined],
+])('of a mod %o, players read the version %s', (row, text) => {
+  expect(versionTextOf({ ...lantern, fileName: 'lantern-2.1.0.jar', ...row })).toBe(text);
 });

@@ -8,6 +8,10 @@ interface Known {
   readonly servers: readonly Pick<ServerRecord, 'id' | 'supabaseLocalServerId'>[];
 }
 
+/** The server of this computer that a refusal is about. */
+export const serverOf = (serverId: string, servers: Known['servers']): Known['servers'][number] | undefined =>
+  servers.find(({ id, supabaseLocalServerId }) => [id, supabaseLocalServerId].includes(serverId));
+
 /**
  * Whether the user owns a server that does not let them in. The backend knows best; while it does not say, or nobody is
  * signed in, a server of this computer is the user's own.
@@ -15,5 +19,5 @@ interface Known {
 export function isOwnServer(serverId: string, { userId, rows, servers }: Known): boolean {
   const row = rows.find(({ id }) => id === serverId);
   if (row && userId) return row.owner === userId;
-  return servers.some((server) => [server.id, server.supabaseLocalServerId].includes(serverId));
+  return serverOf(serverId, servers) !== undefined;
 }

@@ -14,23 +14,38 @@ import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-acco
 
 type Rows = ReturnType<typeof useSupabaseCacheStore.getState>['snapshot'];
 
-/** The shared world of a server, while another member plays it and lets others in. */
+/** The shared world of a server, while another member plays it. */
 function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: Rows) {
   const cloudId = server.supabaseLocalServerId;
   const isOpen = multihost_servers.some(({ id, action }) => id === cloudId && action === 'hosting');
-  const row = isOpen ? servers.find(({ id }) => id === cloudId) : undefined;
-  return row?.server_url && !isNetherNetAddress(row.server_url) ? row : undefined;
+  return isOpen ? servers.find(({ id }) => id === cloudId) : undefined;
+}
+
+const hasAddress = ({ server_url }: CloudServerRow): boolean =>
+  Boolean(server_url) && !isNetherNetAddress(server_url ?? '');
+
+/** Whether the user's own copy rests while another member plays its world; and whether that member can be reached. */
+function useOtherHost(server: ServerRecord): 'reachable' | 'withoutAddress' | undefined {
+  const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
+  const isInUse = useStartObstacle(server) === 'serverControl.inUse';
+  const host = useSupabaseCacheStore(({ snapshot }) => {
+    const row = hostedElsewhere(server, snapshot);
+    return row && (hasAddress(row) ? 'reachable' : 'withoutAddress');
+  });
+  return isOffline && isInUse ? host : undefined;
 }
 
 /** Whether somebody plays on a server of the user's own list, so that the user can join. */
 export function useCanJoin(server: ServerRecord): boolean {
   const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online');
-  const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
-  const isInUse = useStartObstacle(server) === 'serverControl.inUse';
-  const isOpenElsewhere = useSupabaseCacheStore(
-    ({ snapshot }) => hostedElsewhere(server, snapshot) !== undefined,
-  );
-  return !isBedrockServer(server) && (isOnline || (isOffline && isInUse && isOpenElsewhere));
+  const otherHost = useOtherHost(server);
+  return !isBedrockServer(server) && (isOnline || otherHost === 'reachable');
+}
+
+/** Why the user can neither start nor join a server of the own list now. */
+export function useRestReason(server: ServerRecord) {
+  const obstacle = useStartObstacle(server);
+  return useOtherHost(server) === 'withoutAddress' ? 'joining.hostWithoutAddress' : obstacle;
 }
 
 export function joinOwnServer(server: ServerRecord): Promise<boolean> {

@@ -35,6 +35,8 @@ export function NumberField(props: Props) {
   const typedBounds = { ...bounds, max: (allowsHigher ? undefined : bounds.max) ?? HIGHEST_WHOLE_NUMBER };
   const [draft, setDraft] = useState<string>();
   const repeat = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** What Escape brings back. */
+  const before = useRef(value);
   const latest = useRef({ value, bounds, onValueChange });
   useEffect(() => {
     latest.current = { value, bounds, onValueChange };
@@ -51,7 +53,8 @@ export function NumberField(props: Props) {
   };
   const settle = () => {
     const written = draft === undefined ? undefined : readWholeNumber(draft);
-    if (written !== undefined) change(keepInBounds(written, typedBounds));
+    before.current = written === undefined ? latest.current.value : keepInBounds(written, typedBounds);
+    change(before.current);
     setDraft(undefined);
   };
   const step = (direction: 1 | -1) => {
@@ -61,6 +64,10 @@ export function NumberField(props: Props) {
   };
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Enter') settle();
+    if (event.key === 'Escape') {
+      setDraft(undefined);
+      change(before.current);
+    }
     if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
     event.preventDefault();
     step(event.key === 'ArrowUp' ? 1 : -1);
@@ -113,6 +120,9 @@ export function NumberField(props: Props) {
         disabled={disabled}
         value={draft ?? String(value)}
         onChange={(event) => write(event.target.value)}
+        onFocus={() => {
+          before.current = value;
+        }}
         onBlur={settle}
         onKeyDown={press}
         className="h-full w-8 min-w-0 flex-1 bg-transparent tabular-nums outline-none"

@@ -1,5 +1,6 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { cx } from '../../lib/cx';
+import { isSafePicture } from './safe-picture';
 
 /** 24, 32 and 48 pixels. */
 const SIZES = { small: 'size-6', normal: 'size-8', large: 'size-12' } as const;
@@ -7,7 +8,7 @@ const DOTS = { small: 'size-2 ring-2', normal: 'size-2.5 ring-2', large: 'size-3
 
 export interface PortraitProps {
   readonly name: string;
-  /** The address of the picture; without one, or when it does not load, the name makes one. */
+  /** The picture as a data URL. Without one that can be shown, the name makes one. */
   readonly picture?: string | null;
   readonly size?: keyof typeof SIZES;
   /** A dot for somebody who is there; who is not steps back. */
@@ -24,6 +25,7 @@ interface Props extends PortraitProps {
 /** The frame of heads and avatars. The name stands beside it, so it is silent. */
 export function Portrait({ picture, size = 'normal', state, shape, className, children }: Props) {
   const [broken, setBroken] = useState<string>();
+  const isSafe = useMemo(() => Boolean(picture && isSafePicture(picture)), [picture]);
   return (
     <span aria-hidden className={cx('relative block shrink-0', SIZES[size], className)}>
       <span
@@ -33,7 +35,7 @@ export function Portrait({ picture, size = 'normal', state, shape, className, ch
           state === 'offline' && 'opacity-55',
         )}
       >
-        {picture && picture !== broken ? (
+        {picture && isSafe && picture !== broken ? (
           <img
             src={picture}
             alt=""

@@ -3,6 +3,7 @@ import { codeAfter } from './code-rules';
 import { HIGHEST_WHOLE_NUMBER, keepInBounds, readWholeNumber, stepFrom, takeTyped } from './number-rules';
 import { pagesAround } from './pager-rules';
 import { findOptions, moveInList } from './picker-rules';
+import { isSafePicture } from './safe-picture';
 import { placeBetween } from './slider-rules';
 
 describe('a searchable list', () => {
@@ -91,4 +92,31 @@ it.each([
   ['a refused code can be corrected, too', '123456', '12345', true, '12345'],
 ])('of a mailed code: %s', (_case, value, text, isWrong, code) => {
   expect(codeAfter(text, { value, length: 6, isWrong })).toBe(code);
+});
+
+describe('a picture from a stranger', () => {
+  const png = (width: number, height: number) => {
+    const header = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\0\0\0\0\0', 'latin1');
+    header.writeUInt32BE(width, 16);
+    header.writeUInt32BE(height, 20);
+    return header;
+  };
+  /** A comment stands before the part that names the size. */
+  const jpeg = (width: number, height: number) =>
+    Buffer.from([
+      ...[0xff, 0xd8, 0xff, 0xfe, 0, 4, 0xff, 0xc0, 0xff, 0xc2, 0, 17, 8],
+      ...[height >> 8, height & 255, width >> 8, width & 255],
+    ]);
+
+  it.each([
+    ['a small PNG', 'image/png', png(64, 64), true],
+    ['a PNG of a gigabyte', 'image/png', png(64, 4_000_000), false],
+    ['a photograph', 'image/jpeg', jpeg(800, 600), true],
+    ['a photograph of a gigabyte', 'image/jpeg', jpeg(600, 65_000), false],
+    ['a JPEG that ends early', 'image/jpeg', jpeg(1, 1).subarray(0, 9), false],
+    ['another format under a wrong name', 'image/png', Buffer.from('RIFF....WEBPVP8L'), false],
+    ['a drawing', 'image/svg+xml', Buffer.from('<svg/>'), false],
+  ])('of this kind is shown or not: %s', (_what, type, bytes, isShown) => {
+    expect(isSafePicture(`data:${type};base64,${bytes.toString('base64')}`)).toBe(isShown);
+  });
 });

@@ -15,6 +15,8 @@ import { esUpdateFailures } from './update-failures';
 export const esFailures: Translated<typeof FAILURES> = {
   unexpected: '{{detail}}',
   appClosing: '{{app}} se está cerrando',
+  dataFolderNotWritable:
+    'La aplicación guarda sus datos en {{folder}} y no puede escribir allí. Quizá la inició antes otro usuario, como root. Hazte propietario de esa carpeta y vuelve a iniciarla.',
   openAtLoginRefused:
     'No se pudo indicar al sistema que inicie {{app}} por sí solo, o que deje de hacerlo: {{detail}}. Cámbialo en los ajustes de tu sistema.',
   startCancelled: 'Inicio cancelado',
@@ -28,6 +30,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverAmongBackups:
     '{{server}} no puede estar entre sus propias copias de seguridad, en {{folder}}. Mueve el servidor a un lugar fuera de ellas.',
   folderTaken: 'Ya hay algo en {{folder}}. Elige otro lugar o quita lo que hay allí.',
+  folderOfOtherUser:
+    '{{folder}} pertenece a otro usuario de este ordenador y sus archivos no se pueden sustituir. No se ha cambiado nada. Hazte propietario de esa carpeta e inténtalo de nuevo.',
   folderIntoItself: 'Una carpeta no se puede mover dentro de sí misma. Elige otro lugar.',
   serverWithoutFolder: 'No se conoce la carpeta del servidor {{serverId}}',
   serverKeepsRunning:
@@ -104,6 +108,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   stopFailed: 'No se pudo detener: {{detail}}',
   portOfOtherProgram:
     'Otro programa de este equipo, quizá otro servidor de Minecraft, ha tomado el puerto {{port}} de {{server}}. Ciérralo o vuelve a iniciar {{server}}: entonces recibirá otro puerto.',
+  portImpossible:
+    'El server.properties de {{server}} indica el puerto {{port}}, y el más alto es 65535. Cámbialo ahí y vuelve a iniciar el servidor.',
   portMoved:
     'El puerto {{taken}} ya está en uso, así que {{server}} funciona ahora en el puerto {{port}}. Avisa a quienes se unen con su dirección.',
   bedrockPortMoved:
@@ -124,8 +130,13 @@ export const esFailures: Translated<typeof FAILURES> = {
   downloadIsOther:
     'Se pidió {{file}} a {{service}} y llegó otra cosa. Algunas redes lo hacen hasta que inicias sesión en ellas: abre cualquier página en tu navegador e inténtalo de nuevo.',
   driveFull: 'La unidad de {{folder}} está llena. Libera espacio en ella e inténtalo de nuevo.',
+  diskFull: 'El disco está lleno. Libera espacio e inténtalo de nuevo.',
   driveReadOnly:
     'No se puede escribir en la unidad de {{path}}. Elige otro lugar o permite la escritura en la unidad.',
+  javaNotDownloaded:
+    '{{server}} necesita Java {{java}}, que no se pudo descargar. Comprueba tu conexión a internet y vuelve a iniciarlo.',
+  javaDoesNotFit:
+    '{{server}} no funciona con Java {{java}}: Minecraft {{version}} necesita Java {{needed}}. Elígelo en sus ajustes, en «Inicio y JVM».',
   javaCannotRun:
     'El Java de {{path}} no funciona en este equipo. Elige otro Java para el servidor o vuelve a instalar este.',
   javaPickUnreadable: 'No se puede acceder a la ruta seleccionada',
@@ -196,6 +207,10 @@ export const esFailures: Translated<typeof FAILURES> = {
   autoBackupFailed:
     'La copia de seguridad automática de {{server}} ha fallado: {{detail}}. Revisa la carpeta de sus copias y el espacio de esa unidad.',
   backupFailed: 'La copia de seguridad ha fallado: {{detail}} (ID: {{id}})',
+  worldKeptChanging:
+    'El juego siguió guardando su mundo durante la copia de seguridad. Detén antes el servidor, o desactiva las tareas y los plugins que lo guardan.',
+  worldNotInBackup:
+    'La copia de seguridad se hizo sin el mundo: está fuera de la carpeta del servidor, en {{folder}}. Cópialo tú, o muévelo a la carpeta del servidor y cambia level-name.',
   restoreCancelled: 'El servidor sigue como estaba.',
   restoreFailed: 'No se pudo restaurar la copia de seguridad: {{detail}} (ID: {{id}})',
   backupNotDeleted: 'No se pudo eliminar la copia de seguridad: {{detail}}',
@@ -240,6 +255,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{file}} no está en la carpeta del servidor. Lo que viene de un catálogo se descarga otra vez en el próximo inicio; lo demás, añádelo de nuevo.',
   sameContentThere:
     '{{name}} ya está ahí, como tu propio archivo {{file}}, y un servidor no lo admite dos veces. Elimina primero {{file}}.',
+  fileNameTaken:
+    '{{name}} viene en un archivo llamado {{file}}, igual que {{other}}, que ya está ahí, y en una carpeta solo cabe uno con ese nombre. Elimina primero {{other}}, o descarga tú mismo {{name}}, cambia el nombre del archivo y añádelo.',
   sameJarThere:
     '{{file}} contiene {{name}}, que ya está ahí como {{other}}, y un servidor no lo admite dos veces. Elimina primero {{other}}.',
   sameJarTwice:

@@ -6,6 +6,8 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
     'No se encuentra el programa PortableMC en: {{path}}\nForma parte de VezorIvarive. Comprueba si un antivirus lo ha retirado e instala VezorIvarive de nuevo.',
   launcherUnsupported: 'Sistema no compatible: {{platform}}. Los compatibles son: win32, darwin, linux.',
   launcherAccountNotWritten: 'No se pudo escribir el archivo de cuentas de PortableMC: {{detail}}',
+  gameNotLaunched:
+    'No se pudo descargar o iniciar Minecraft. Comprueba tu conexión a internet y pulsa "Intentar de nuevo".\n{{detail}}',
   playerBanned: 'Estás expulsado de este servidor.',
   playerNotWhitelisted: 'No estás en la lista blanca de este servidor. ¿Quieres pedir que te añadan?',
   gameVersionUnclear:
@@ -18,7 +20,6 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
     '{{name}} no se descargó: su página de CurseForge se cerró antes. Pulsa "Intentar de nuevo" para volver a abrirla.',
   clientModGone:
     '{{name}} ya no está en Modrinth. Pide al propietario del servidor que lo sustituya o lo quite y vuelve a entrar.',
-  gameDiskFull: 'El disco está lleno. Libera espacio e inténtalo de nuevo.',
   clientModWithoutVersions: 'No hay versiones de {{project}} para {{version}} (cargador: {{loader}}).',
   clientModWithoutFile: 'No se encuentra el archivo de {{project}} para {{version}} (cargador: {{loader}}).',
   clientPackOfFile:

@@ -9,6 +9,7 @@ export const esGameLaunchStages: Translated<typeof GAME_LAUNCH_STAGES> = {
   preparingClientCfPack:
     '[CF pack] Preparando los archivos del cliente (archivo {{fileId}}, proyecto {{projectId}})…',
   clientModsReady: '[ValidateMods] Sincronización completa.',
+  fetchingGame: 'Preparando Minecraft {{version}}…',
   launchFailed: 'No se pudo iniciar: {{detail}}',
   launchCancelled: 'Inicio cancelado.',
 };

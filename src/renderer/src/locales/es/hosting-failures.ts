@@ -10,6 +10,8 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
     'Este mundo ya no se comparte contigo. La copia de este equipo se queda, y puedes iniciarla para ti.',
   copyOfOtherAccount:
     'Este servidor compartido pertenece a otra cuenta de este equipo. Inicia sesión con esa cuenta para ser su anfitrión.',
+  sharedWorldOnItsWay:
+    'El mundo de este servidor va de camino a la nube o viene de ella. Espera a que termine e inténtalo de nuevo.',
   sharedWorldInUse: 'Detén antes el servidor: los archivos de su mundo están a punto de sustituirse.',
   unsentPlay:
     'Se han detectado cambios locales que difieren de la versión en la nube. Elige con cuáles quieres seguir jugando.',

@@ -11,7 +11,16 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
     'Todos los túneles de tu cuenta de Playit.gg están en uso. Elimina uno que ya no necesites o vincula otra cuenta.',
   tunnelAgentLimitReached:
     'Tu cuenta de Playit ha alcanzado su límite de agentes. Elimina uno de ellos en Playit.gg.',
-  tunnelAccountBanned: 'Tu cuenta de Playit está suspendida o bloqueada.',
+  tunnelAgentDisabled:
+    'Este equipo está desactivado en tu cuenta de Playit. Activa su agente en Playit.gg o vincúlalo de nuevo.',
+  tunnelAccountBanned:
+    'Tu cuenta de Playit está suspendida o bloqueada. Escribe al soporte de Playit.gg o vincula otra cuenta.',
+  tunnelConnectionBlocked:
+    'Esta red o un cortafuegos impide que los túneles se conecten. Permite las conexiones UDP salientes, desactiva la VPN o usa otra red.',
+  tunnelFlagged:
+    'Playit.gg tiene objeciones a uno de tus túneles y no te da más. Revisa tus túneles en Playit.gg.',
+  tunnelStillMoving:
+    'Este túnel todavía se está moviendo a otra región. Espera a que termine e inténtalo de nuevo.',
   tunnelKeyRejected:
     'La clave de tu agente de Playit ya no es válida. Puede que el agente se haya eliminado en Playit.gg.',
   tunnelNotFound: 'Ese túnel no se encontró en Playit.',
@@ -53,8 +62,18 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
   tunnelWithoutAddress: 'Se agotó el tiempo de espera de la dirección del túnel',
   tunnelChoiceGone: 'El túnel elegido ya no está entre los túneles activos',
   tunnelBelongsToRunning: '{{server}} está en marcha con este túnel. Detenlo antes o elige otro túnel.',
+  hostWithoutTunnel:
+    'Solo pueden entrar jugadores de tu red: este servidor no tiene túnel. Añade uno en la pestaña Túneles.',
   serverTunnelGone:
     'Un túnel de este servidor ya no existe en Playit.gg, así que puede que no se pueda entrar desde fuera de tu red. Añade uno nuevo en la pestaña Túneles.',
+  bedrockNeedsForwarding:
+    'Los jugadores de fuera de tu red entran con la dirección {{address}} y el puerto {{port}} en cuanto tu router redirija TCP {{port}} y UDP {{ports}} a este equipo ({{computer}}).',
+  bedrockNeedsFirewall:
+    'Los jugadores de fuera de tu red entran con la dirección {{address}} y el puerto {{port}}. Si no pueden, abre TCP {{port}} y UDP {{ports}} en el cortafuegos de este equipo.',
+  bedrockAddressShared:
+    'Los jugadores de fuera de tu red no pueden entrar: tu router no tiene una dirección pública propia. Pídele una a tu proveedor de internet o crea un servidor Java con Geyser.',
+  bedrockAddressUnknown:
+    'Los jugadores de fuera de tu red no pueden entrar: no se conoce la dirección pública de este equipo. Comprueba tu conexión a internet y reinicia el servidor.',
   tunnelNotForBedrockServer:
     'Los juegos Bedrock actuales no pueden llegar a un servidor Bedrock por un túnel. Abre sus puertos en tu router o crea un servidor Java con Geyser.',
 };

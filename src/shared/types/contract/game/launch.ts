@@ -30,10 +30,8 @@ export interface ClientLaunchOptions {
   readonly launchSuccessToast?: Toast;
 }
 
-/** Answered as soon as the game is on its way, not when it ends. */
-export type ClientLaunchResult =
-  | { readonly success: true }
-  | { readonly success: false; readonly cancelled: true }
+/** Why the game does not run. */
+export type LaunchRefusal =
   | { readonly success: false; readonly banned: true; readonly message: string }
   | {
       readonly success: false;
@@ -44,6 +42,10 @@ export type ClientLaunchResult =
       readonly message: string;
     }
   | { readonly success: false; readonly message: string; readonly failure?: Failure };
+
+/** Answered as soon as the game runs, not when it ends. */
+export type ClientLaunchResult =
+  { readonly success: true } | { readonly success: false; readonly cancelled: true } | LaunchRefusal;
 
 export interface ClientLaunchRequests {
   LAUNCH_CLIENT: Request<[ClientLaunchOptions], ClientLaunchResult>;
@@ -57,7 +59,11 @@ export interface ClientLaunchRequests {
 
 export interface ClientLaunchEvents {
   CLIENT_LAUNCH_STARTED: [Readonly<Record<string, never>>];
-  CLIENT_LAUNCH_LOG: [{ readonly log: string; readonly phrase?: Stage }];
+  /** The text after a passing one takes its place. */
+  CLIENT_LAUNCH_LOG: [{ readonly log: string; readonly phrase?: Stage; readonly isPassing?: true }];
   CLIENT_LAUNCH_READY: [{ readonly launchSuccessToast?: Toast }];
-  CLIENT_LAUNCH_ENDED: [{ readonly exitCode: number | null; readonly cancelled?: true }];
+  /** With a refusal the game has never run. */
+  CLIENT_LAUNCH_ENDED: [
+    { readonly exitCode: number | null; readonly cancelled?: true; readonly refusal?: LaunchRefusal },
+  ];
 }

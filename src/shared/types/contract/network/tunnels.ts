@@ -67,7 +67,7 @@ export interface AccountLink {
   readonly failure?: Failure;
   /** The account already has as many agents as it may have: the user removes one there, and links once more. */
   readonly agent_over_limit: boolean;
-  /** What `link-agent-to-vezorivarive` takes after that. */
+  /** What `link-agent-to-vezorivarive` takes after that: it stands for the key, which stays with the host. */
   readonly agent_secret_key?: string;
 }
 

@@ -41,7 +41,7 @@ export interface CompactWizardRequest {
   readonly serverId: string;
   readonly config: WizardConfig;
   /** New tunnels when nothing is said. */
-  readonly tunnelSelection?: TunnelSelection;
+  readonly tunnelSelection?: TunnelSelection | null;
 }
 
 export type TunnelRetry = CompactWizardRequest;

@@ -19,7 +19,8 @@ export interface ServerFilesRequests {
         readonly baseContent?: string;
       },
     ],
-    Result<{ readonly success: true }>
+    /** The text as it was written: the file keeps its line breaks, and older games get their codes for letters. */
+    Result<{ readonly success: true; readonly content: string }>
   >;
 
   /** Null when the folder holds no icon. */

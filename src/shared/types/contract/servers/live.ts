@@ -31,6 +31,8 @@ export interface LiveStatus {
   /** Whether players can come in from outside; absent while that is not known. */
   readonly reachability?: Readonly<Partial<Record<GameProtocol, boolean>>>;
   readonly ports?: Readonly<Partial<Record<GameProtocol, number>>>;
+  /** Of a Bedrock server: what players from outside need, or what keeps them out. */
+  readonly outside?: Failure;
   /** How its last run ended, also in an earlier run of the application. */
   readonly lastEnd?: ServerEnd;
 }

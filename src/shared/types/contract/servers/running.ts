@@ -39,11 +39,17 @@ export type JavaSecurityAction = 'cancel' | 'files' | 'blog' | 'request-start' |
 export interface ServerRunRequests {
   /**
    * Answered when the server is ready for players, or will not be. After a refusal for missing mods, `withoutMissingMods`
-   * starts it all the same. After the refusal "unsentPlay", `downloadBeforeStart` is the answer: true plays on the world
-   * of the cloud, false on the one here.
+   * starts it all the same; after "javaDoesNotFit", `withFittingJava` starts it on another Java, and keeps that. After the
+   * refusal "unsentPlay", `downloadBeforeStart` is the answer: true plays on the world of the cloud, false on the one here.
    */
   START_EXISTING_SERVER: Request<
-    [server: ServerTarget<{ withoutMissingMods?: boolean; downloadBeforeStart?: boolean }>],
+    [
+      server: ServerTarget<{
+        withoutMissingMods?: boolean;
+        withFittingJava?: boolean;
+        downloadBeforeStart?: boolean;
+      }>,
+    ],
     StartResult
   >;
   /** `force` ends the game at once, without a chance to save. */

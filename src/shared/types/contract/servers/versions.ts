@@ -53,7 +53,7 @@ export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice
 
 export interface PaperBuild {
   readonly build: number;
-  /** "STABLE", "BETA", "ALPHA" and others. */
+  /** "RECOMMENDED", "STABLE", "BETA", "ALPHA" and others. */
   readonly channel: string;
   /** Its makers recommend it. */
   readonly promoted: boolean;

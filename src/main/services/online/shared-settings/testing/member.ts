@@ -44,7 +44,8 @@ export async function openMember(cloud: HostedBackend, name: string) {
     /** Takes part in the shared settings until `goOffline`. */
     async goOnline(): Promise<void> {
       running = new AbortController();
-      const account = { user: { id }, data: Promise.resolve(), signal: running.signal } as unknown as Account;
+      const { signal } = running;
+      const account = { user: { id }, data: Promise.resolve(), presence: {}, signal } as unknown as Account;
       await settings.followSharedSettings(account);
       await serverRows.followServers(account);
     },

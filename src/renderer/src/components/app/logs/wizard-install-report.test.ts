@@ -31,7 +31,7 @@ it('tells what was asked for, how far it got and why it failed', () => {
       '- **Server Type / Flavor**: `fabric`',
       '- **Failed State**: Yes',
       '- **Selected Mods**: None',
-      '- Step 1: **[ERROR]** Preparing server files',
+      '- Step 1: **[ERROR]** Preparing server files - Server setup failed',
       '- **Error**: It did not work',
       '  > No space left',
       '  - **Title of port_conflict** (`port_conflict`): Free some space.',

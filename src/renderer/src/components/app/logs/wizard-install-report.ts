@@ -61,7 +61,8 @@ function contentLines(config: WizardConfig): readonly string[] {
 function stepLines(install: InstallState | undefined): readonly string[] {
   const steps = install?.startupSteps.map((step, index) => {
     const status = statusOfStep(install, index);
-    return `- Step ${index + 1}: **[${status.toUpperCase()}]** ${wordStage(step)}`;
+    const end = status === 'error' ? ' - Server setup failed' : '';
+    return `- Step ${index + 1}: **[${status.toUpperCase()}]** ${wordStage(step)}${end}`;
   });
   return [
     '## Wizard Steps Progress',

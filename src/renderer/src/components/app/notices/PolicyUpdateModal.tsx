@@ -8,12 +8,20 @@ import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
 import { RestingButton } from '../../ui/RestingButton';
+import { DialogBoundary } from '../DialogBoundary';
 import { quitApplication } from '../quit-application';
 
 /** New terms, to which the user agrees line by line, or leaves. */
 export function PolicyUpdateModal() {
   const policy = useNoticeStore((state) => state.activePolicyModal);
-  return policy ? <Agreement key={policy.id} policy={policy} /> : null;
+  if (!policy) return null;
+  // Pressed again, the notice above the screens tries it once more.
+  const close = () => useNoticeStore.setState({ activePolicyModal: undefined });
+  return (
+    <DialogBoundary key={policy.id} onFailure={close}>
+      <Agreement policy={policy} />
+    </DialogBoundary>
+  );
 }
 
 function Agreement({ policy }: { readonly policy: PolicyUpdate }) {

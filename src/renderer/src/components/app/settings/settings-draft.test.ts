@@ -1,4 +1,5 @@
-import { expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { textsReady } from '../../../locales/i18n';
 import { type AppSettings, changesOf, saveChanges } from './settings-draft';
 
 const STORED: AppSettings = {
@@ -6,6 +7,9 @@ const STORED: AppSettings = {
   ...{ discordPresenceEnabled: true, discordShowServers: true, discordShowSiteLink: true },
   ...{ updateChannel: 'latest', openOnStartup: false, autoUpdatesEnabled: true },
 };
+
+// The run fails when it ends while texts are still being loaded.
+beforeAll(() => textsReady);
 
 it('counts as changed only what differs from what is stored', () => {
   expect(changesOf({ closeBehavior: 'tray', openOnStartup: false, theme: 'quorl' }, STORED)).toEqual({

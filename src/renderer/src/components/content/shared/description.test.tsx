@@ -16,6 +16,7 @@ it.each([
   ],
   ['addresses that are programs', '<a href=" javascript:alert(1)">x</a> [y](vbscript:z)', /^((?!script).)*$/],
   ['pictures with programs in them', '<img src="data:text/html,x">', /^((?!data:).)*$/],
+  ['pictures that are drawings', '<img src="data:image/svg+xml;base64,PHN2Zz4=">', /^((?!data:).)*$/],
   ['drawings with links', '<svg><a href="https://a.b">x</a></svg>', /^((?!a\.b).)*$/],
   ['forms', '<form action="https://a.b"><input name="password">x</form>', /^x$/],
   ['foreign frames', '<iframe src="https://www.youtube.com.evil.org/embed/x"></iframe>', /^<span/],

@@ -33,7 +33,8 @@ const SILENT = new Set([
 const ATTRIBUTES = ['align', 'alt', 'colSpan', 'height', 'open', 'rowSpan', 'start', 'title', 'width'];
 const ADDRESSES: Readonly<Record<string, RegExp>> = {
   href: /^(?:https?|mailto):/i,
-  src: /^(?:https?:|data:image\/)/i,
+  // A drawing (SVG) in the text could stop the window.
+  src: /^(?:https?:|data:image\/(?:png|jpe?g|gif|webp)[;,])/i,
 };
 
 function harmlessProperties(properties: NonNullable<HtmlNode['properties']>): Record<string, unknown> {

@@ -46,6 +46,13 @@ test.each([
   expect(shown.map(({ versionId }) => versionId).join(', ')).toBe(expected);
 });
 
+test('files of the same name are shown once only when they are the same', () => {
+  const named = (versionName: string, publishedAt: number, sha1: string) =>
+    file(versionName, publishedAt, ['1.21.8'], { fileName: 'lamps.jar', digests: { sha1 } });
+  const files = [named('1.0', 1, 'aa'), named('1.1', 2, 'bb'), named('1.1', 3, 'bb')];
+  expect(versionsToShow(files, ALL).map(({ publishedAt }) => publishedAt)).toEqual([3, 1]);
+});
+
 test.each([
   [['1.20.1', '1.21.10', '1.21.8'], undefined, '1.21.10 +2'],
   [['1.20.1', '1.21.10'], '1.20.1', '1.20.1 +1'],

@@ -18,18 +18,22 @@ const latestFirst = (one: ContentFile, other: ContentFile): number =>
   other.publishedAt - one.publishedAt ||
   Number(other.stability === 'release') - Number(one.stability === 'release');
 
+/** Authors may give every file the same name. Without a digest, the name has to tell. */
+const contentOf = ({ digests, fileName }: ContentFile): string =>
+  (digests.sha512 ?? digests.sha1 ?? fileName).toLowerCase();
+
 /** What a list of versions shows. The same file may stand in a catalogue several times, once for each loader. */
 export function versionsToShow(
   files: readonly ContentFile[],
   { search, showsUnstable, order }: VersionFilter,
 ): readonly ContentFile[] {
-  const byName = new Map<string, ContentFile>();
+  const byContent = new Map<string, ContentFile>();
   for (const file of files.toSorted(latestFirst)) {
-    const name = file.fileName.toLowerCase();
-    if (!byName.has(name)) byName.set(name, file);
+    const content = contentOf(file);
+    if (!byContent.has(content)) byContent.set(content, file);
   }
   const words = search.trim().toLowerCase();
-  const shown = [...byName.values()].filter(
+  const shown = [...byContent.values()].filter(
     ({ stability, versionName, name, gameVersions, loaders }) =>
       (showsUnstable || stability === 'release') &&
       [versionName, name, stability, ...gameVersions, ...modLoadersAmong(loaders)].some((text) =>

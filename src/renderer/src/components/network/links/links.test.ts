@@ -18,7 +18,6 @@ const tunnel = (more: Partial<TunnelInfo>): TunnelInfo => ({
   ipv4: null,
   portStart: null,
   domain: null,
-  nethernetToken: null,
   disabledReason: null,
   expireNotice: null,
   ...more,

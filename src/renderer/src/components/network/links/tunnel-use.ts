@@ -1,6 +1,7 @@
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { portNow } from '../../../hooks/server-hooks';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerPropertiesStore } from '../../../stores/useServerPropertiesStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
@@ -48,13 +49,15 @@ export function useTunnelStatus(tunnelId: string, serverId?: string): TunnelUse 
   const server = useServerListStore(({ servers }) =>
     userOfTunnel(servers, tunnelId, serverId ?? tunnel?.openFor),
   );
-  const status = useServerStatusStore(({ statuses }) => server && statuses.get(server.id)?.status);
-  const port = useServerPropertiesStore(({ byServer }) => server && byServer.get(server.id)?.['server-port']);
+  const live = useServerStatusStore(({ statuses }) => server && statuses.get(server.id));
+  const saved = useServerPropertiesStore(
+    ({ byServer }) => server && byServer.get(server.id)?.['server-port'],
+  );
   const isEnabled = tunnel?.status === 'enabled';
-  const portMatches = !tunnel || !server || doPortsMatch(tunnel, port);
+  const portMatches = !tunnel || !server || doPortsMatch(tunnel, (live && portNow(live)) ?? saved);
   return {
     isLinked: server !== undefined,
-    isInUse: isRunning(status) && isEnabled && portMatches,
+    isInUse: isRunning(live?.status) && isEnabled && portMatches,
     linkedServerName: server?.name ?? null,
     isEnabled,
     portMatches,

@@ -1,5 +1,8 @@
 import type { ServerRecord } from '#shared/types/server-record';
+import { useNow } from '../../../hooks/useNow';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useHostsWithoutTunnel } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { useTakenTunnel } from './join-addresses';
@@ -10,10 +13,16 @@ interface Props {
   readonly openTunnels?: () => void;
 }
 
-/** Says why players outside cannot join a server that runs beside its copy, and leads to its tunnels. */
+/**
+ * Says why players outside cannot join a server that runs beside its copy, or whose host has no tunnel, and leads to its
+ * tunnels.
+ */
 export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const { t } = useTranslation('dashboard');
-  const reason = useTakenTunnel(server);
+  const { failureText } = useHostTexts();
+  const isWithout = useHostsWithoutTunnel(server, useNow());
+  const taken = useTakenTunnel(server);
+  const reason = isWithout ? failureText({ code: 'hostWithoutTunnel', values: {} }) : taken;
   if (!reason) return null;
   return (
     <Notice

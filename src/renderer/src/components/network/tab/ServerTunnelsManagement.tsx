@@ -5,7 +5,7 @@ import { isBedrockServer } from '#shared/rules/crossplay';
 import { canHaveTunnel } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
-import { useServerProperty } from '../../../hooks/server-hooks';
+import { useLiveStatus, useServerProperty } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -94,10 +94,11 @@ export function ServerTunnelsManagement({ server }: TabProps) {
 
   const { failureText } = useHostTexts();
   const transport = useServerProperty('transport', server.id);
-  /** Why no tunnel would be of use to this server. */
+  const outside = useLiveStatus(server.id, (live) => live.outside);
+  /** Why no tunnel would be of use to this server, and how players join without one. */
   const obstacle =
     isBedrockServer(server) && !canHaveTunnel({ transport })
-      ? failureText({ code: 'tunnelNotForBedrockServer', values: {} })
+      ? failureText(outside ?? { code: 'tunnelNotForBedrockServer', values: {} })
       : undefined;
 
   const unused = useMemo(

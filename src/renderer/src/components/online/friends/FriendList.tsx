@@ -1,3 +1,4 @@
+import { useDrawnRows } from '../../../hooks/useDrawnRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Skeleton } from '../../ui/Skeleton';
@@ -11,9 +12,10 @@ interface Props {
 
 export function FriendList({ friends, onOpen }: Props) {
   const { t } = useTranslation('dashboard');
+  const { drawn, end } = useDrawnRows(friends);
   return (
     <ul>
-      {friends.map((friend) => {
+      {drawn.map((friend) => {
         const { id, username, status, isAwaited } = friend;
         const isOnline = status === 'online';
         return (
@@ -44,6 +46,7 @@ export function FriendList({ friends, onOpen }: Props) {
           </li>
         );
       })}
+      {end}
     </ul>
   );
 }

@@ -1,5 +1,6 @@
 import { Bell, CloudOff, UserPlus, Users } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
+import { useDrawnRows } from '../../../hooks/useDrawnRows';
 import { useHeldRows } from '../../../hooks/useHeldRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -41,6 +42,7 @@ export function FriendsPanel(props: FriendsViewProps) {
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const asked = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
   const { shown: cards, placeOf } = useHeldRows(asked, ({ id }) => id, tab);
+  const { drawn, end } = useDrawnRows(cards);
 
   const shown = cards.length + (isFriends ? friends.length : 0);
 
@@ -69,9 +71,10 @@ export function FriendsPanel(props: FriendsViewProps) {
         <TabPanel id={PANEL} value={tab} className="px-3 pb-3">
           {cards.length > 0 && (
             <ul className="mb-2 flex flex-col gap-2">
-              {cards.map((card) => (
+              {drawn.map((card) => (
                 <NotificationCard key={card.key} item={card.row} isGone={card.isGone} place={placeOf(card)} />
               ))}
+              {end}
             </ul>
           )}
           {isFriends && <FriendList friends={friends} onOpen={onOpenFriend} />}

@@ -1,5 +1,6 @@
 import { Bell, Users } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { useDrawnRows } from '../../../hooks/useDrawnRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
@@ -17,6 +18,8 @@ export function FriendsRail(props: Props) {
   const { t } = useTranslation('dashboard');
   const side = isFlat ? 'top' : 'left';
   const { length: count } = notifications;
+  const people = useDrawnRows(friends);
+  const questions = useDrawnRows(notifications);
 
   const tabButton = (id: FriendsTab, label: string, icon: ReactNode) => (
     <IconButton
@@ -58,17 +61,18 @@ export function FriendsRail(props: Props) {
         )}
       >
         {tab === 'friends'
-          ? friends.map((friend) => {
+          ? people.drawn.map((friend) => {
               const { id, username, status } = friend;
               const state = t(status === 'online' ? 'friendsSidebar.online' : 'friendsSidebar.offline');
               const picture = <UserAvatar userId={id} username={username} state={status} />;
               const label = status ? `${username} · ${state}` : username;
               return person(id, label, picture, () => onOpenFriend(friend));
             })
-          : notifications.map(({ id, senderId, sender }) => {
+          : questions.drawn.map(({ id, senderId, sender }) => {
               const picture = <UserAvatar userId={senderId} username={sender} />;
               return person(id, `${sender} · ${t('friendsSidebar.notification')}`, picture, onExpand);
             })}
+        {tab === 'friends' ? people.end : questions.end}
       </ul>
     </>
   );

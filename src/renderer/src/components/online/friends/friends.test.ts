@@ -80,6 +80,15 @@ it('announces what is new once, with the name that comes a moment later', () => 
   expect(announced()).toEqual(['ANN']);
 });
 
+it('announces a request once that is withdrawn and sent again and again, and shows one notice at a time', () => {
+  const announce = notificationAnnouncer();
+  const users = [person('ann'), person('bob')];
+  for (let id = 0; id < 20; id++) announce({ notifications: [notification(`${id}`)], users });
+  announce({ notifications: [notification('b', { sender_id: 'bob' })], users });
+  expect(announced()).toEqual(['ANN', 'BOB']);
+  expect(new Set(info.mock.calls.map(([, options]) => options.id)).size).toBe(1);
+});
+
 it('announces somebody without a name after a while, and nothing that was taken back', () => {
   const announce = notificationAnnouncer();
   announce({ notifications: [notification('a'), notification('b')], users: [] });

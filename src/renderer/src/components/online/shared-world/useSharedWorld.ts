@@ -11,6 +11,7 @@ import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { host } from '../../../lib/host';
 import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { useProfiles } from '../shared/cloud-row-hooks';
 import { holderOf, type Standing } from './standing';
 
 type Names = Pick<CacheSnapshot, 'user' | 'users'>;
@@ -64,6 +65,34 @@ export function useStartObstacle(
   return waits && parseMeaningfulLastUploadedMs(row.last_uploaded) === null
     ? 'serverControl.ownerMustUploadBeforeStart'
     : undefined;
+}
+
+const NOBODY: readonly string[] = [];
+
+/** The other member who holds the world of a server at the moment. */
+export function useHostingMember(
+  server: Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'>,
+): { readonly id: string; readonly name: string } | undefined {
+  const isInUse = useStartObstacle(server) === 'serverControl.inUse';
+  const id = useWorldRow(server.supabaseLocalServerId)?.host_user_id;
+  const name = useSupabaseCacheStore(({ snapshot }) => (id ? usernameOf(id, snapshot) : ''));
+  useProfiles(isInUse && id ? [id] : NOBODY);
+  return isInUse && id ? { id, name } : undefined;
+}
+
+/** So long a server may take to get its first tunnel. */
+const TUNNEL_MS = 60_000;
+
+/** Whether the user hosts the world of another member, and only players in the same network can come. */
+export function useHostsWithoutTunnel(server: ServerRecord, now: number): boolean {
+  const { id, supabaseLocalServerId: cloudId, supabaseUserId, tunnels, lastStartedAt = now } = server;
+  const isOnline = useLiveStatus(id, ({ status }) => status === 'online') ?? false;
+  const isOfOther = useSupabaseCacheStore(({ snapshot: { servers } }) =>
+    servers.some((row) => row.id === cloudId && row.owner !== supabaseUserId),
+  );
+  return (
+    isOnline && Boolean(supabaseUserId) && isOfOther && !tunnels?.length && now - lastStartedAt > TUNNEL_MS
+  );
 }
 
 const ENDS: ReadonlySet<CloudTransferProgressEvent['phase']> = new Set(['complete', 'failed', 'cancelled']);

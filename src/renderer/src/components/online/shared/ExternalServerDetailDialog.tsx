@@ -15,10 +15,12 @@ import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
 import { Notice } from '../../ui/Notice';
 import { Skeleton } from '../../ui/Skeleton';
+import { ConfirmDialog } from '../shared-world/ConfirmDialog';
+import { isMember } from '../shared-world/useSharedWorld';
 import { askBackendAgain } from './ask-again';
 import { CloudAddress } from './CloudAddress';
 import { useCloudServers, useProfiles } from './cloud-row-hooks';
-import { modsForPlayers } from './cloud-servers';
+import { modsForPlayers, versionTextOf } from './cloud-servers';
 import { leaveGroup } from './leave-group';
 import { ServerFacts } from './ServerFacts';
 import { UserAvatar } from './UserAvatar';
@@ -51,6 +53,11 @@ export function ExternalServerDetailDialog(props: Props) {
   const { isBusy: isRemoving, during } = useBusy();
   const isWhitelisted = useIsWhitelisted(server, open);
   const isPinned = pinned.includes(serverId);
+  /** Then the user may host the world too, and gives that up with the server. */
+  const isMemberHere = useSupabaseCacheStore(({ snapshot: { user, multihost_server_users: all } }) =>
+    all.some((row) => row.server_id === serverId && row.user_id === user?.id && isMember(row)),
+  );
+  const [isAsking, setIsAsking] = useState(false);
   const ownerName = ownerUsername || owner?.username || undefined;
   const address = server?.server_url;
 
@@ -71,81 +78,91 @@ export function ExternalServerDetailDialog(props: Props) {
   };
 
   return (
-    <Dialog
-      open={open}
-      onOpenChange={onOpenChange}
-      title={server?.server_name || t('externalServerDetail.defaultServerName')}
-      description={server && <ServerFacts server={server} />}
-      footerNote={
-        !hideRemoveButton && (
-          <Button
-            variant="quietDanger"
-            className="-ml-3"
-            disabled={!server}
-            loading={isRemoving}
-            onClick={() => void remove()}
-          >
-            {t(isRemoving ? 'externalServerDetail.removing' : 'externalServerDetail.removeServer')}
-          </Button>
-        )
-      }
-      footer={
-        <>
-          <IconButton
-            label={t(
-              isPinned ? 'externalServerDetail.unpinFromQuickplay' : 'externalServerDetail.pinToQuickplay',
-            )}
-            disabled={!server}
-            loading={changing !== undefined}
-            onClick={() => server && void toggle(server)}
-          >
-            {isPinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
-          </IconButton>
-          <JoinServerButton
-            server={server}
-            ownerName={ownerName}
-            origin="server_list"
-            variant="main"
-            label={t('externalServerDetail.join')}
-            onJoined={() => onOpenChange(false)}
-          />
-        </>
-      }
-    >
-      {!server && reading !== 'read' ? (
-        <Awaited isFailed={reading === 'failed'} />
-      ) : (
-        <>
-          <dl className="flex flex-col gap-4">
-            <Fact about={t('externalServerDetail.owner')}>
-              <span className="flex items-center gap-2.5 font-medium">
-                <UserAvatar userId={server?.owner} username={ownerName ?? '?'} />
-                <span className="min-w-0 wrap-anywhere">
-                  {ownerName ?? t('externalServerDetail.unknownOwner')}
-                </span>
-              </span>
-            </Fact>
-            <Fact about={t('externalServerDetail.serverAddress')}>
-              {address ? (
-                <CloudAddress address={address} className="-my-0.5 max-w-full" />
-              ) : (
-                <span className="text-muted">{t('externalServerDetail.noAddressAvailable')}</span>
+    <>
+      <Dialog
+        open={open}
+        onOpenChange={onOpenChange}
+        title={server?.server_name || t('externalServerDetail.defaultServerName')}
+        description={server && <ServerFacts server={server} />}
+        footerNote={
+          !hideRemoveButton && (
+            <Button
+              variant="quietDanger"
+              className="-ml-3"
+              disabled={!server}
+              loading={isRemoving}
+              onClick={() => (isMemberHere ? setIsAsking(true) : void remove())}
+            >
+              {t(isRemoving ? 'externalServerDetail.removing' : 'externalServerDetail.removeServer')}
+            </Button>
+          )
+        }
+        footer={
+          <>
+            <IconButton
+              label={t(
+                isPinned ? 'externalServerDetail.unpinFromQuickplay' : 'externalServerDetail.pinToQuickplay',
               )}
-            </Fact>
-          </dl>
-          <RequiredMods key={serverId} mods={modsForPlayers(server ?? {})} isShown={open} />
-          {isWhitelisted && (
-            <Notice
-              form="line"
-              tone="success"
-              title={t('externalServerDetail.whitelisted')}
-              className="mt-4"
+              disabled={!server}
+              loading={changing !== undefined}
+              onClick={() => server && void toggle(server)}
+            >
+              {isPinned ? <PinOff aria-hidden /> : <Pin aria-hidden />}
+            </IconButton>
+            <JoinServerButton
+              server={server}
+              ownerName={ownerName}
+              origin="server_list"
+              variant="main"
+              label={t('externalServerDetail.join')}
+              onJoined={() => onOpenChange(false)}
             />
-          )}
-          {server && <AccountNeeded servers={[server]} className="mt-4" />}
-        </>
-      )}
-    </Dialog>
+          </>
+        }
+      >
+        {!server && reading !== 'read' ? (
+          <Awaited isFailed={reading === 'failed'} />
+        ) : (
+          <>
+            <dl className="flex flex-col gap-4">
+              <Fact about={t('externalServerDetail.owner')}>
+                <span className="flex items-center gap-2.5 font-medium">
+                  <UserAvatar userId={server?.owner} username={ownerName ?? '?'} />
+                  <span className="min-w-0 wrap-anywhere">
+                    {ownerName ?? t('externalServerDetail.unknownOwner')}
+                  </span>
+                </span>
+              </Fact>
+              <Fact about={t('externalServerDetail.serverAddress')}>
+                {address ? (
+                  <CloudAddress address={address} className="-my-0.5 max-w-full" />
+                ) : (
+                  <span className="text-muted">{t('externalServerDetail.noAddressAvailable')}</span>
+                )}
+              </Fact>
+            </dl>
+            <RequiredMods key={serverId} mods={modsForPlayers(server ?? {})} isShown={open} />
+            {isWhitelisted && (
+              <Notice
+                form="line"
+                tone="success"
+                title={t('externalServerDetail.whitelisted')}
+                className="mt-4"
+              />
+            )}
+            {server && <AccountNeeded servers={[server]} className="mt-4" />}
+          </>
+        )}
+      </Dialog>
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title={`${t('externalServerDetail.removeServer')}: ${server?.server_name ?? ''}`}
+        description={t('account.servers.confirmLeave')}
+        confirmLabel={t('multiHost.footer.leaveServer')}
+        onConfirm={() => void remove()}
+      />
+    </>
   );
 }
 
@@ -197,7 +214,7 @@ function RequiredMods({ mods, isShown }: ModsProps) {
               <span className="min-w-0">
                 <span className="block truncate font-medium">{mod.name}</span>
                 <span className="block truncate text-xs text-muted">
-                  {[mod.modVersion, mod.mcVersion && `MC ${mod.mcVersion}`].filter(Boolean).join(' • ')}
+                  {[versionTextOf(mod), mod.mcVersion && `MC ${mod.mcVersion}`].filter(Boolean).join(' • ')}
                 </span>
               </span>
             </li>
@@ -208,11 +225,14 @@ function RequiredMods({ mods, isShown }: ModsProps) {
   );
 }
 
+/** The list is a stranger's, whose own host could learn who looks, or answer with a picture that stops the window. */
+const CATALOGUE_PICTURE = /^https:\/\/(?:cdn\.modrinth\.com|[\w-]+\.forgecdn\.net)\//;
+
 function ModIcon({ address }: { readonly address?: string }) {
   const [isBroken, setIsBroken] = useState(false);
   return (
     <span className="grid size-8 shrink-0 place-items-center overflow-hidden rounded-lg bg-raised text-muted">
-      {address && !isBroken ? (
+      {address && CATALOGUE_PICTURE.test(address) && !isBroken ? (
         <img src={address} alt="" className="size-full object-cover" onError={() => setIsBroken(true)} />
       ) : (
         <Package className="size-4" aria-hidden />

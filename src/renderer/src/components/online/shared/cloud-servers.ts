@@ -19,6 +19,13 @@ export const modsForPlayers = ({
 }: Partial<Pick<CloudServerRow, 'required_mods'>>): readonly RequiredModRow[] =>
   parseRequiredMods(mods).filter(isForPlayers);
 
+/** The version as its author numbers it. Many rows only have the catalogue's id of it; then the file's name says more. */
+export function versionTextOf(mod: RequiredModRow): string | undefined {
+  const { versionNumber, modVersion, versionId, fileID, fileName, name } = mod;
+  const isId = modVersion === versionId || modVersion === fileID;
+  return versionNumber || (isId ? undefined : modVersion) || (fileName === name ? undefined : fileName);
+}
+
 export const isOnline = ({ status }: Pick<CloudServerRow, 'status'>): boolean => status === 'online';
 
 /** "Fabric · 1.21.8" */

@@ -15,6 +15,10 @@ export function shutOutOf({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
   return 'serverStartup.onlyInYourNetwork';
 }
 
+export const hasItsTunnels = ({ tunnels = [] }: Pick<StoredServer, 'tunnels'>, needs: TunnelNeeds): boolean =>
+  tunnels.some(({ mainJava }) => mainJava) &&
+  (needs === 'java' || tunnels.some(({ mainBedrock }) => mainBedrock));
+
 /** Whether the account has no room for a tunnel that the server needs. */
 export const needsTunnelLimitPrompt = (
   needs: TunnelNeeds,

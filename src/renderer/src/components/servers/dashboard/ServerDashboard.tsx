@@ -12,6 +12,7 @@ import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../store
 import { GeyserConfigPrompt } from '../../network/geyser/GeyserConfigPrompt';
 import { TakenTunnelNotice } from '../../network/reachability/TakenTunnelNotice';
 import { LoadingState } from '../../ui/LoadingState';
+import { MissingTunnelNotice } from '../creation/MissingTunnelNotice';
 import { controlServer } from '../shared/server-controls';
 import { AppSidebar } from './AppSidebar';
 import { tabOf, tabOfRoute, tabsOf } from './dashboard-tabs';
@@ -98,6 +99,7 @@ export function ServerDashboard({ server, askedTab }: Props) {
         server={server}
         openConsole={id === 'console' ? undefined : () => setTab('console')}
       />
+      <MissingTunnelNotice server={server} />
       <TakenTunnelNotice
         server={server}
         openTunnels={id === 'tunnels' ? undefined : () => setTab('tunnels')}

@@ -4,7 +4,8 @@ import { useLiveStatus, useVersionNow } from '../../../hooks/server-hooks';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { JoinAddresses } from '../../network/reachability/JoinAddresses';
-import { useSharedWorldRows, useStartObstacle } from '../../online/shared-world/useSharedWorld';
+import { MemberFace } from '../../online/shared-world/MemberFace';
+import { useHostingMember, useSharedWorldRows } from '../../online/shared-world/useSharedWorld';
 import { IconButton } from '../../ui/IconButton';
 import { Tooltip } from '../../ui/Tooltip';
 import { editServer } from '../edit/edited-server';
@@ -24,7 +25,7 @@ export function ServerHeader({ server, onBack }: Props) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   useSharedWorldRows();
-  const isHosted = useStartObstacle(server) === 'serverControl.inUse';
+  const host = useHostingMember(server);
   const menu = useServerMenu(server);
   const kind = [modpackNameOf(server), formatServerTypeLabel(server.serverType), useVersionNow(server)];
   return (
@@ -51,12 +52,19 @@ export function ServerHeader({ server, onBack }: Props) {
           <h1 title={server.name} className="truncate text-xl font-semibold">
             {server.name || t('serverHeader.defaultServerName')}
           </h1>
-          <ServerStatusBadge status={status} isHosted={isHosted} />
+          <ServerStatusBadge status={status} isHosted={host !== undefined} />
         </div>
         <p className="truncate text-xs text-muted">{kind.filter(Boolean).join(' · ')}</p>
       </div>
-      {/* Those of this computer lead nowhere while somebody else hosts. */}
-      {!isHosted && <JoinAddresses server={server} />}
+      {/* The addresses of this computer lead nowhere while another member hosts. */}
+      {host ? (
+        <p className="flex min-w-0 items-center gap-2">
+          <MemberFace userId={host.id} name={host.name} size="small" />
+          <span className="truncate">{host.name}</span>
+        </p>
+      ) : (
+        <JoinAddresses server={server} />
+      )}
       <div className="flex gap-1">
         <ServerControlButtons server={server} menu={menu} mainVariant="main" />
       </div>

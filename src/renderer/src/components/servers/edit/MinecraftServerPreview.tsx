@@ -9,7 +9,7 @@ import { Tooltip } from '../../ui/Tooltip';
 import { ServerIcon } from '../shared/ServerIcon';
 import { DIRT } from './dirt';
 import { gameText, MotdLine } from './MotdLine';
-import { MOST_LINES, parseMotdToLines, widthOf } from './motd-text';
+import { knowsOwnColours, MOST_LINES, parseMotdToLines, widthOf } from './motd-text';
 
 /** Wider lines are cut on some screens. */
 const LONG = 270;
@@ -27,7 +27,8 @@ interface Props {
 /** A server as players see it in the game's own list. */
 export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Props) {
   const { t } = useTranslation('dashboard');
-  const lines = useMemo(() => parseMotdToLines(motd), [motd]);
+  const hasOwnColours = knowsOwnColours(server);
+  const lines = useMemo(() => parseMotdToLines(motd, hasOwnColours), [motd, hasOwnColours]);
   const [first = [], second = []] = lines;
   const extra = Math.max(0, lines.length - MOST_LINES);
   const isLong = [first, second].some((line) => widthOf(line) > LONG);

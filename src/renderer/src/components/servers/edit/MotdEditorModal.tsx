@@ -7,7 +7,7 @@ import { Dialog } from '../../ui/Dialog';
 import { MinecraftServerPreview } from './MinecraftServerPreview';
 import { MotdTextEditor, type MotdTextHandle } from './MotdTextEditor';
 import { MotdToolbar } from './MotdToolbar';
-import { normalizeMotdFromProperties } from './motd-text';
+import { knowsOwnColours, normalizeMotdFromProperties } from './motd-text';
 import { messageFor } from './server-message';
 
 interface Props {
@@ -25,25 +25,33 @@ interface Props {
 export function MotdEditorModal({ open, onClose, ...rest }: Props) {
   const { t } = useTranslation('dashboard');
   const motd = useRef('');
+  const [isAsking, setIsAsking] = useState(false);
+  const close = () => {
+    setIsAsking(false);
+    onClose();
+  };
+  const apply = () => {
+    rest.onSave(messageFor(rest.server, motd.current));
+    close();
+  };
+  /** Escape is pressed by chance, "Cancel" is not. */
+  const leave = () => {
+    if (motd.current === normalizeMotdFromProperties(rest.initialMotd)) close();
+    else setIsAsking(true);
+  };
   return (
     <Dialog
       open={open}
-      onOpenChange={(next) => !next && onClose()}
+      onOpenChange={(next) => !next && leave()}
       width="large"
       title={t('motd.modal.title')}
       description={t('motd.modal.description')}
       footer={
         <>
-          <Button variant="quiet" onClick={onClose}>
+          <Button variant="quiet" onClick={close}>
             {t('motd.modal.cancel')}
           </Button>
-          <Button
-            variant="main"
-            onClick={() => {
-              rest.onSave(messageFor(rest.server, motd.current));
-              onClose();
-            }}
-          >
+          <Button variant="main" onClick={apply}>
             {t('motd.modal.applyChanges')}
           </Button>
         </>
@@ -51,6 +59,25 @@ export function MotdEditorModal({ open, onClose, ...rest }: Props) {
     >
       {/* Made anew with each opening, and so begins with what the server says then. */}
       <Editor {...rest} onChange={(text) => (motd.current = text)} />
+      <Dialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        title={t('server.unsavedChangesTitle')}
+        description={t('motd.modal.unsavedDesc')}
+        footer={
+          <>
+            <Button variant="quiet" onClick={() => setIsAsking(false)}>
+              {t('motd.modal.keepWriting')}
+            </Button>
+            <Button variant="danger" onClick={close}>
+              {t('server.discardChanges')}
+            </Button>
+            <Button variant="main" onClick={apply}>
+              {t('motd.modal.applyChanges')}
+            </Button>
+          </>
+        }
+      />
     </Dialog>
   );
 }
@@ -71,6 +98,7 @@ function Editor({ server, maxPlayers, initialMotd, onChange }: EditorProps) {
     <div className="flex flex-col gap-4">
       <MinecraftServerPreview server={server} motd={messageFor(server, motd)} maxPlayers={maxPlayers} />
       <MotdToolbar
+        hasOwnColours={knowsOwnColours(server)}
         onCode={(code) => editor.current?.insertCode(code)}
         onPreset={(preset) =>
           editor.current?.replace(formatMotdWithVariables(preset, { serverName, serverType }))

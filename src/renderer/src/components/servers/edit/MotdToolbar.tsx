@@ -25,19 +25,20 @@ const FORMATS = [
   { code: '§l', name: 'bold', tooltip: 'bold', icon: Bold },
   { code: '§o', name: 'italic', tooltip: 'italic', icon: Italic },
   { code: '§n', name: 'underline', tooltip: 'underline', icon: Underline },
-  { code: '§m', name: 'strikethrough', tooltip: 'strikethrough', icon: Strikethrough },
+  { code: '§m', name: 'strikethrough', tooltip: 'strikethroughFull', icon: Strikethrough },
   { code: '§k', name: 'obfuscated', tooltip: 'obfuscatedTooltip', icon: Sparkles },
   { code: '§r', name: 'reset', tooltip: 'resetTooltip', icon: RemoveFormatting },
 ] as const;
 
 interface Props {
+  readonly hasOwnColours: boolean;
   readonly onCode: (code: string) => void;
   readonly onPreset: (motd: string) => void;
   readonly onClear: () => void;
 }
 
 /** Colours, styles and messages to begin with. */
-export function MotdToolbar({ onCode, onPreset, onClear }: Props) {
+export function MotdToolbar({ hasOwnColours, onCode, onPreset, onClear }: Props) {
   const { t } = useTranslation('dashboard');
   return (
     <div className="flex flex-col gap-2">
@@ -56,7 +57,7 @@ export function MotdToolbar({ onCode, onPreset, onClear }: Props) {
             </Tooltip>
           );
         })}
-        <OwnColour onCode={onCode} />
+        {hasOwnColours && <OwnColour onCode={onCode} />}
       </div>
       <div className="flex flex-wrap items-center gap-1">
         {FORMATS.map(({ code, name, tooltip, icon: Icon }) => (

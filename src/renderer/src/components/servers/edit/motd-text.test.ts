@@ -9,8 +9,8 @@ import {
 } from './motd-text';
 
 /** "a:Hi+bold" for each piece, by its colour. */
-const shown = (motd: string) =>
-  parseMotdToLines(motd).map((line) =>
+const shown = (motd: string, isPaper = false) =>
+  parseMotdToLines(motd, isPaper).map((line) =>
     line
       .map(({ text, color, ...styles }) => [`${color}:${text}`, ...Object.keys(styles)].join('+'))
       .join(' | '),
@@ -21,13 +21,17 @@ it.each([
   ['codes alone', '§a', ['']],
   ['a colour ends the styles', '§lBold §aGreen', ['#AAAAAA:Bold +bold | #55FF55:Green']],
   ['a style goes on in the next line', '§a§lHi\nthere', ['#55FF55:Hi+bold', '#55FF55:there+bold']],
-  ['colours of one’s own', '§X§f§f§0§0§0§0a&x&0&0&4&5&9&bb', ['#ff0000:a | #00459b:b']],
-  ['the short form', '&#00459bx&#12345', ['#00459b:x&#12345']],
-  ['what is no code', '§z §', ['#AAAAAA:§z §']],
+  ['what plugins alone read', '&aJoin Tom&Emma &#00459b', ['#AAAAAA:&aJoin Tom&Emma &#00459b']],
+  ['what is no code', '§zHi§', ['#AAAAAA:Hi']],
   ['the form of the file', '\\u00A7aHi\\nyou§r\\!', ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!']],
   ['a break at the end', 'a\n', ['#AAAAAA:a', '']],
 ])('reads %s', (_, motd, expected) => {
   expect(shown(motd)).toEqual(expected);
+});
+
+it('shows colours of one’s own only where the server sends them', () => {
+  const motd = '§X§f§f§0§0§0§aHi';
+  expect([shown(motd, true), shown(motd)]).toEqual([['#ff000a:Hi'], ['#55FF55:Hi']]);
 });
 
 it('measures and centres as the game draws', () => {

@@ -1,8 +1,9 @@
 import { estimateMinecraftLineWidth, trimMinecraftLine } from '#shared/rules/motd';
+import type { ServerRecord } from '#shared/types/server-record';
 
 /*
- * The message of the day as the game draws it: a text of two lines, whose codes begin with "§" or "&". A colour ends all
- * styles before it, and what is in force at the end of a line goes on in the next one.
+ * The message of the day as the game draws it: a text of two lines, whose codes begin with "§". A colour ends all styles
+ * before it, and what is in force at the end of a line goes on in the next one.
  */
 
 /** How wide the game draws a line, in its own pixels. */
@@ -50,15 +51,22 @@ export const shadowOf = (hex: string): string =>
       .padStart(2, '0'),
   );
 
-export const MOTD_CODES = /([§&]x(?:[§&][\da-f]){6}|&#[\da-f]{6}|[§&][\da-fk-or])/gi;
+/** A code that says nothing to the game is not shown either. */
+export const MOTD_CODES = /(§x(?:§[\da-f]){6}|§.?)/gi;
+
+/** Only Paper sends colours of one's own; other servers send the codes in them, of which the last one counts. */
+export const knowsOwnColours = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
+  serverType === 'paper';
 
 /** The style behind a code. */
-function styleAfter(style: MotdStyle, code: string): MotdStyle {
-  if (code.length > 2) return { color: `#${code.slice(2).replace(/[§&]/g, '')}` };
-  const letter = code.charAt(1).toLowerCase();
+function styleAfter(style: MotdStyle, code: string, hasOwnColours: boolean): MotdStyle {
+  if (code.length > 2 && hasOwnColours) return { color: `#${code.slice(2).replaceAll('§', '')}` };
+  const letter = code.slice(-1).toLowerCase();
   if (letter === 'r') return DEFAULT_STYLE;
   const colour = MINECRAFT_COLORS.find((one) => one.code === letter);
-  return colour ? { color: colour.hex } : { ...style, [STYLES[letter as keyof typeof STYLES]]: true };
+  if (colour) return { color: colour.hex };
+  const name = STYLES[letter as keyof typeof STYLES];
+  return name ? { ...style, [name]: true } : style;
 }
 
 /** What `server.properties` may hold in escaped form, as it is meant. */
@@ -69,14 +77,14 @@ export const normalizeMotdFromProperties = (raw: string): string =>
     // The game writes a backslash before these when it stores the file.
     .replace(/\\(?=[:=#!])/g, '');
 
-export function parseMotdToLines(motd: string): readonly (readonly MotdSegment[])[] {
+export function parseMotdToLines(motd: string, hasOwnColours = false): readonly (readonly MotdSegment[])[] {
   let style = DEFAULT_STYLE;
   return normalizeMotdFromProperties(motd)
     .split('\n')
     .map((line) =>
       line.split(MOTD_CODES).flatMap((part, index): readonly MotdSegment[] => {
         if (index % 2 === 0) return part ? [{ ...style, text: part }] : [];
-        style = styleAfter(style, part);
+        style = styleAfter(style, part, hasOwnColours);
         return [];
       }),
     );

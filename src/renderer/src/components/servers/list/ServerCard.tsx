@@ -14,7 +14,8 @@ import {
   usePublicJoinAddresses,
   useTakenTunnel,
 } from '../../network/reachability/join-addresses';
-import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
+import { MemberFace } from '../../online/shared-world/MemberFace';
+import { useHostingMember, useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
@@ -46,7 +47,8 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
   const playerCount = usePlayerCount(server.id, players);
   const obstacle = useStartObstacle(server);
-  const isHosted = obstacle === 'serverControl.inUse';
+  const host = useHostingMember(server);
+  const isHosted = host !== undefined;
   const isOffline = status === 'offline';
   const isLocked = isOffline && obstacle === 'dashboard:serverCard.signInToAccess';
   const menu = useServerMenu(server);
@@ -55,6 +57,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
   const lastActive =
     isOffline &&
+    !isHosted &&
     !failure &&
     server.lastActive !== undefined &&
     t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) });
@@ -109,6 +112,11 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
             <Row about={<Users className="size-3.5" aria-hidden />}>
               <strong className="font-semibold text-text">{playerCount}</strong> {t('serverCard.players')}
               {lastActive && <span title={lastActive}>{` · ${lastActive}`}</span>}
+            </Row>
+          )}
+          {isOffline && host?.name && (
+            <Row about={<MemberFace userId={host.id} name={host.name} size="small" className="size-4!" />}>
+              {host.name}
             </Row>
           )}
           {!(isOffline && (isLocked || isHosted || failure)) && (

@@ -77,6 +77,7 @@ export function useQuickCreate(): QuickCreate {
       if (!isUserBusy()) return open();
       const hasFailed = install.phase === 'failed';
       toast[hasFailed ? 'error' : 'success'](config.serverName, {
+        id: serverId,
         description: t(hasFailed ? 'localServers.installationFailed' : 'stages:minecraftReady'),
         action: { label: t('common.open'), onClick: () => void navigateWithDashboardLeaveGuard(open) },
         duration: TOAST_MS,

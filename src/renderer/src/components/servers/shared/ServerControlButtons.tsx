@@ -5,8 +5,7 @@ import { useLiveStatus } from '../../../hooks/server-hooks';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
-import { joinOwnServer, useCanJoin } from '../../game/own-servers';
-import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
+import { joinOwnServer, useCanJoin, useRestReason } from '../../game/own-servers';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
@@ -40,7 +39,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const status = useLiveStatus(serverId, (live) => live.status) ?? 'offline';
   const pending = usePendingControl(serverId);
   const { control, label, icon } = MAIN[status];
-  const obstacle = useStartObstacle(server);
+  const obstacle = useRestReason(server);
   const navigate = useNavigate();
   const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
   const canJoin = useCanJoin(server);

@@ -5,44 +5,54 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Landscape } from './Landscape';
 
-/** By folder. The host is asked once for each. */
-const folderIcons = new Map<string, Promise<string | null>>();
+interface FolderIcon {
+  /** Of the shared world that brings an icon along. */
+  readonly version: string | undefined;
+  readonly icon: Promise<string | null>;
+}
 
-function readFolderIcon(folder: string): Promise<string | null> {
+/** By folder. The host is asked once for each, and again when another version of a shared world has come. */
+const folderIcons = new Map<string, FolderIcon>();
+
+function readFolderIcon(folder: string, version: string | undefined): Promise<string | null> {
   const known = folderIcons.get(folder);
-  if (known) return known;
+  if (known && known.version === version) return known.icon;
   const icon = host()
     .getServerIconAsDataURI(folder)
     .catch(() => null);
-  folderIcons.set(folder, icon);
+  folderIcons.set(folder, { version, icon });
   return icon;
 }
 
 /** The icon that the user chose, else the one in the server's folder; null when there is none. */
-function useIconSource(chosen: string | undefined, folder: string | undefined): string | null | undefined {
+function useIconSource({
+  icon: chosen,
+  serverPath: folder,
+  lastUploaded: version,
+}: Props['server']): string | null | undefined {
   const [found, setFound] = useState<{ readonly folder: string; readonly icon: string | null }>();
   useEffect(() => {
     if (chosen || !folder) return;
     let isShown = true;
-    void readFolderIcon(folder).then((icon) => isShown && setFound({ folder, icon }));
+    void readFolderIcon(folder, version).then((icon) => isShown && setFound({ folder, icon }));
     return () => {
       isShown = false;
     };
-  }, [chosen, folder]);
+  }, [chosen, folder, version]);
   if (chosen) return chosen;
   if (!folder) return null;
   return found?.folder === folder ? found.icon : undefined;
 }
 
 interface Props {
-  readonly server: Pick<ServerRecord, 'id' | 'name' | 'icon' | 'serverPath'>;
+  readonly server: Pick<ServerRecord, 'id' | 'name' | 'icon' | 'serverPath' | 'lastUploaded'>;
   /** Gives the icon its size and its corners. */
   readonly className?: string;
 }
 
 export function ServerIcon({ server, className }: Props) {
   const { t } = useTranslation('common');
-  const source = useIconSource(server.icon, server.serverPath);
+  const source = useIconSource(server);
   const [broken, setBroken] = useState<string>();
   const label = t('serverIcon.alt', { serverName: server.name });
   const shape = cx('shrink-0 overflow-hidden', className);

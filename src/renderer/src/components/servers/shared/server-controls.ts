@@ -16,11 +16,20 @@ import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
 
 /**
- * `startWithoutMods`: the player knows that mods are missing, whose blocks the world then loses. `startFromCloud` and
+ * `startWithoutMods`: the player knows that mods are missing, whose blocks the world then loses. `startWithFittingJava`: the
+ * chosen Java does not run the server, and another one takes its place. `startFromCloud` and
  * `startFromLocal`: a shared world was played on in two places, and this is the one to go on with.
  */
 export type ServerControl =
-  'start' | 'startWithoutMods' | 'startFromCloud' | 'startFromLocal' | 'cancel' | 'stop' | 'restart' | 'kill';
+  | 'start'
+  | 'startWithoutMods'
+  | 'startWithFittingJava'
+  | 'startFromCloud'
+  | 'startFromLocal'
+  | 'cancel'
+  | 'stop'
+  | 'restart'
+  | 'kill';
 
 const CONTROLS = {
   start: {
@@ -30,6 +39,11 @@ const CONTROLS = {
   startWithoutMods: {
     ask: (serverId) =>
       host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId, withoutMissingMods: true }),
+    failed: 'serverControl.startFailed',
+  },
+  startWithFittingJava: {
+    ask: (serverId) =>
+      host().ipc.invoke(IPC_CHANNELS.START_EXISTING_SERVER, { serverId, withFittingJava: true }),
     failed: 'serverControl.startFailed',
   },
   startFromCloud: {
@@ -107,6 +121,16 @@ function showPending(serverId: string, control: ServerControl): () => void {
 /** What tells of the latest failure of each server. */
 const failureNotices = new Map<string, string>();
 
+/** How a server can be started all the same. */
+function wayOutOf(failure: Failure) {
+  if (failure.code === 'requiredModsMissing') {
+    return { label: t('javaSecurity.startAnyway'), control: 'startWithoutMods' } as const;
+  }
+  if (failure.code !== 'javaDoesNotFit') return undefined;
+  const label = t('serverControl.startWithJava', { version: failure.values.needed });
+  return { label, control: 'startWithFittingJava' } as const;
+}
+
 /**
  * Asks the host to start, stop or otherwise move a server. Whoever called sees how it goes by the server's status;
  * a failure is told in a toast, with the way to the server's console unless that is in sight. Returns whether it worked.
@@ -161,10 +185,10 @@ export async function controlServer(
     return false;
   }
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
-  const isQuestion = failureIn(problem).code === 'requiredModsMissing';
-  const startAnyway = {
-    label: t('javaSecurity.startAnyway'),
-    onClick: () => void controlServer(serverId, 'startWithoutMods', openConsole),
+  const wayOut = wayOutOf(failureIn(problem));
+  const startOtherwise = wayOut && {
+    label: wayOut.label,
+    onClick: () => void controlServer(serverId, wayOut.control, openConsole),
   };
   const lookAtConsole = openConsole &&
     !isConsoleShown && { label: t('dashboard:sidebar.console'), onClick: openConsole };
@@ -173,9 +197,9 @@ export async function controlServer(
   failureNotices.set(serverId, id);
   toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
     id,
-    action: isQuestion ? startAnyway : lookAtConsole || undefined,
-    duration: isQuestion ? Number.POSITIVE_INFINITY : READING_MS,
-    classNames: isQuestion ? BUTTON_BELOW : undefined,
+    action: startOtherwise ?? (lookAtConsole || undefined),
+    duration: wayOut ? Number.POSITIVE_INFINITY : READING_MS,
+    classNames: wayOut ? BUTTON_BELOW : undefined,
   });
   return false;
 }

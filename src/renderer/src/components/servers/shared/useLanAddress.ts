@@ -1,6 +1,6 @@
 import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useServerProperties } from '../../../hooks/server-hooks';
+import { portNow, useLiveStatus, useServerProperties } from '../../../hooks/server-hooks';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 
 export interface LanAddress {
@@ -16,8 +16,9 @@ export function useLanAddressOf(port: number | undefined): LanAddress | undefine
   return { text: `${ip ?? 'localhost'}:${port}`, isOnlyHere: ip === null };
 }
 
-/** Where players in the same network find a server; nothing while its settings are not known. */
+/** Where players in the same network find a server, now or after its next start; nothing while its settings are not known. */
 export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
   const { usualPort } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
-  return useLanAddressOf(useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort)));
+  const saved = useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort));
+  return useLanAddressOf(useLiveStatus(id, portNow) ?? saved);
 }

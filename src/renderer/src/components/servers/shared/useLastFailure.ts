@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/texts/failures';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useHostTexts } from '../../../locales/useHostTexts';
@@ -13,6 +14,17 @@ export interface LastFailure {
   readonly reason?: string;
 }
 
+/**
+ * Refusals of a start whose reason passes without a word. While it holds, the start button names it; a question to the
+ * user ends with the start.
+ */
+const PASSING: ReadonlySet<string | undefined> = new Set<Failure['code']>([
+  'hostedElsewhere',
+  'ownerUploadsFirst',
+  'cloudNeedsSignIn',
+  'unsentPlay',
+]);
+
 /** Why a server is offline though nobody wanted that; nothing while it runs or when somebody stopped it. */
 export function useLastFailure(server: ServerRecord, now: number): LastFailure | undefined {
   const { id } = server;
@@ -23,8 +35,7 @@ export function useLastFailure(server: ServerRecord, now: number): LastFailure |
   const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   // While somebody else plays, why a start here has failed is of no interest any more.
   if (!isOffline || isHosted || !end || end.how === 'stopped') return undefined;
-  // A question for whoever starts the server. Closing it cancels the start.
-  if (end.failure?.code === 'unsentPlay') return undefined;
+  if (PASSING.has(end.failure?.code)) return undefined;
   return {
     state: t(end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed'),
     when: formatLastActive(end.at, now, t),

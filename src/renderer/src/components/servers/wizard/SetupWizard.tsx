@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, Suspense, useEffect, useRef, useState } from 'react';
 import { stepBeside, stepsFor } from '#shared/rules/wizard-config';
 import { failureText } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
@@ -61,6 +61,7 @@ export function SetupWizard() {
   const [isSettling, setIsSettling] = useState(false);
   const [refused, setRefused] = useState<{ readonly config: typeof config; readonly why: Refusal }>();
   const panel = useRef<HTMLDivElement>(null);
+  const pressedOn = useRef<string>(undefined);
 
   useEffect(() => endVisit, []);
   // The pressed button may be gone with the step before: the keyboard goes on from the panel.
@@ -102,6 +103,13 @@ export function SetupWizard() {
     } finally {
       setIsSettling(false);
     }
+  };
+
+  /** The second half of a double press is not meant for the step that has just come. */
+  const press = ({ detail }: MouseEvent) => {
+    const isSecondHalf = detail > 1 && pressedOn.current !== step.id;
+    pressedOn.current = step.id;
+    if (!isSecondHalf) void goOn();
   };
 
   const isFirst = step === steps[0];
@@ -166,7 +174,7 @@ export function SetupWizard() {
                 className="min-w-24"
                 disabled={!mayGoOn}
                 loading={isSettling}
-                onClick={() => void goOn()}
+                onClick={press}
               >
                 {t('setup.wizard.next')}
               </Button>

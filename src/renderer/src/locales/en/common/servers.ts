@@ -3,6 +3,7 @@ export const servers = {
     cannotStart: 'Cannot start server',
     ownerMustUpload: 'The server owner must upload to the cloud before you can start this server.',
     startFailed: 'Failed to start server',
+    startWithJava: 'Start with Java {{version}}',
     unknownError: 'An unknown error occurred',
     noServerSelected: 'No server selected',
     selectServerFirst: 'Please select a server first.',

@@ -50,6 +50,11 @@ export const shell = {
       'Choose how VezorIvarive should behave when you click the close button. You can change this preference later in settings.',
     remember: 'This choice will be remembered for future sessions',
     continue: 'Continue',
+    unfinishedTitle: 'Quit during the setup?',
+    unfinishedDescription:
+      'Still being created: {{names}}. If you quit now, nothing is left of it, and you have to begin anew.',
+    quitAnyway: 'Quit Anyway',
+    wait: 'Keep Going',
   },
   update: {
     copySuccess: 'Command copied to clipboard!',

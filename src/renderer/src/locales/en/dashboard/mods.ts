@@ -17,7 +17,7 @@ export const mods = {
       otherVersion: 'Made for another version of Minecraft than the server runs',
     },
     modBackupWarningDialog: {
-      creatingBackupToast: 'Creating backup before {{action}}ing {{modName}}...',
+      creatingBackupToast: 'Creating backup before changing {{modName}}...',
       backupSuccessToast: 'Backup created successfully',
       backupFailedToast: 'Backup failed. Action cancelled for safety.',
       titleDisable: 'Disable {{itemType}}?',

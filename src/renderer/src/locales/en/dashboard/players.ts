@@ -64,8 +64,10 @@ export const players = {
         'This will permanently delete all player data (inventory, stats, and achievements) for {{count}} player.',
       description_other:
         'This will permanently delete all player data (inventory, stats, and achievements) for {{count}} players.',
-      warningDesc_one: 'This will permanently delete all data associated with {{count}} player.',
-      warningDesc_other: 'This will permanently delete all data associated with {{count}} players.',
+      warningDesc_one:
+        '{{count}} player also leaves the whitelist, the operators and the bans: a banned player can join again.',
+      warningDesc_other:
+        '{{count}} players also leave the whitelist, the operators and the bans: banned players can join again.',
       confirm: 'Remove Player Data',
       cancel: 'Cancel',
     },
@@ -116,7 +118,7 @@ export const players = {
         "The player's current IP will be resolved automatically by the server. Adding a reason is optional.",
       deleteWarning: 'Warning: This action cannot be undone',
       deleteWarningDesc:
-        'This will permanently delete all data associated with {{name}}, including their player file, statistics, and advancements.',
+        'This will permanently delete all data associated with {{name}}, including their player file, statistics, and advancements. {{name}} also leaves the whitelist, the operators and the bans: a banned player can join again.',
       back: 'Back',
       executing: 'Executing...',
       confirm: 'Confirm',

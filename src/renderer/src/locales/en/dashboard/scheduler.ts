@@ -76,6 +76,7 @@ export const scheduler = {
       atLeastOneStep: 'A task must contain at least one step',
       commandsRequired: 'At least one command is required',
       nonWaitStepRequired: 'Add at least one step besides Wait',
+      emptyCommand: 'Enter a command in every step, or remove the empty step',
       invalidCommandPattern:
         "Commands must start with '/' or '!' and be separated by ';' (last ';' optional).",
       onStopConflict:

@@ -113,6 +113,7 @@ export const settings = {
     javaExecutable: 'Java Executable',
     javaExecutableDesc:
       'Select the Java installation to use for running your Minecraft server. Different Java versions may be required for different Minecraft versions.',
+    javaOfComputer: 'The Java of this computer',
     selecting: 'Selecting...',
     selectJavaManually: 'Select Java Manually',
     startOnAppLaunch: 'Start Server on App Launch',

@@ -47,6 +47,9 @@ export const versions = {
     failedFetchBuilds: 'Failed to fetch builds.',
     tryDifferentVersion: 'Please try selecting a different version.',
     notMadeFor: 'There is no {{kind}} server for Minecraft {{version}}',
+    notForWorld: 'Your world needs Minecraft {{version}}, which does not run {{others}}',
+    notForWorldDesc:
+      'An older version would damage the world. Go back and remove what does not fit, or add another version of it.',
     noneFitsAll: 'No Minecraft version runs everything you added',
     noneFitsAllDesc:
       'Made for {{version}}: {{fitting}}. Not made for it: {{others}}. Go back and remove what does not fit, or add another version of it.',

@@ -7,6 +7,7 @@ export const servers: Translated<typeof english> = {
     ownerMustUpload:
       'El propietario del servidor debe subirlo a la nube antes de que puedas iniciar este servidor.',
     startFailed: 'No se pudo iniciar el servidor',
+    startWithJava: 'Iniciar con Java {{version}}',
     unknownError: 'Ocurrió un error desconocido',
     noServerSelected: 'No se ha seleccionado ningún servidor',
     selectServerFirst: 'Selecciona un servidor primero.',

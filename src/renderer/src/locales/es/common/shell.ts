@@ -54,6 +54,11 @@ export const shell: Translated<typeof english> = {
       'Elige cómo debe comportarse VezorIvarive cuando haces clic en el botón de cerrar. Puedes cambiar esta preferencia más tarde en la configuración.',
     remember: 'Esta elección se recordará para sesiones futuras',
     continue: 'Continuar',
+    unfinishedTitle: '¿Salir durante la creación?',
+    unfinishedDescription:
+      'Todavía se está creando: {{names}}. Si sales ahora, no quedará nada y tendrás que empezar de nuevo.',
+    quitAnyway: 'Salir de todos modos',
+    wait: 'Seguir creando',
   },
   update: {
     copySuccess: '¡Comando copiado al portapapeles!',

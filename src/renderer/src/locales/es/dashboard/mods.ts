@@ -21,7 +21,7 @@ export const mods: Translated<typeof english> = {
       otherVersion: 'Hecho para otra versión de Minecraft que la del servidor',
     },
     modBackupWarningDialog: {
-      creatingBackupToast: 'Creando copia de seguridad antes de {{action}} {{modName}}...',
+      creatingBackupToast: 'Creando copia de seguridad antes de cambiar {{modName}}...',
       backupSuccessToast: 'Copia de seguridad creada correctamente',
       backupFailedToast: 'Error al crear la copia de seguridad. Acción cancelada por seguridad.',
       titleDisable: '¿Desactivar {{itemType}}?',

@@ -25,6 +25,8 @@ export const motd: Translated<typeof english> = {
         'Personaliza los colores y códigos de formato y previsualiza la lista de servidores multijugador',
       cancel: 'Cancelar',
       applyChanges: 'Aplicar Cambios',
+      unsavedDesc: 'Tu nuevo mensaje todavía no se ha aplicado.',
+      keepWriting: 'Seguir escribiendo',
     },
     toolbar: {
       customHexTooltip: 'Color RGB Hex Personalizado',
@@ -34,6 +36,7 @@ export const motd: Translated<typeof english> = {
       italic: 'Cursiva',
       underline: 'Subrayado',
       strikethrough: 'Tachado',
+      strikethroughFull: 'Tachado',
       obfuscated: 'Ofuscado',
       obfuscatedTooltip: 'Ofuscado / Glitch',
       reset: 'Restablecer',

@@ -67,9 +67,10 @@ export const players: Translated<typeof english> = {
         'Esto eliminará permanentemente todos los datos de jugador (inventario, estadísticas y logros) de {{count}} jugador.',
       description_other:
         'Esto eliminará permanentemente todos los datos de jugador (inventario, estadísticas y logros) de los {{count}} jugadores seleccionados.',
-      warningDesc_one: 'Esto eliminará permanentemente todos los datos asociados con {{count}} jugador.',
+      warningDesc_one:
+        '{{count}} jugador también sale de la lista blanca, de los operadores y de los baneos: si estaba baneado, podrá volver a entrar.',
       warningDesc_other:
-        'Esto eliminará permanentemente todos los datos asociados con los {{count}} jugadores seleccionados.',
+        '{{count}} jugadores también salen de la lista blanca, de los operadores y de los baneos: los baneados podrán volver a entrar.',
       confirm: 'Eliminar datos de jugadores',
       cancel: 'Cancelar',
     },
@@ -120,7 +121,7 @@ export const players: Translated<typeof english> = {
         'La IP actual del jugador será resuelta automáticamente por el servidor. Agregar un motivo es opcional.',
       deleteWarning: 'Advertencia: Esta acción no se puede deshacer',
       deleteWarningDesc:
-        'Esto eliminará permanentemente todos los datos asociados con {{name}}, incluyendo su archivo de jugador, estadísticas y logros.',
+        'Esto eliminará permanentemente todos los datos asociados con {{name}}, incluyendo su archivo de jugador, estadísticas y logros. {{name}} también sale de la lista blanca, de los operadores y de los baneos: un jugador baneado podrá volver a entrar.',
       back: 'Atrás',
       executing: 'Ejecutando...',
       confirm: 'Confirmar',

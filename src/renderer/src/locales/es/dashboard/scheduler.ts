@@ -80,6 +80,7 @@ export const scheduler: Translated<typeof english> = {
       atLeastOneStep: 'Una tarea debe contener al menos un paso',
       commandsRequired: 'Se requiere al menos un comando',
       nonWaitStepRequired: 'Agrega al menos un paso además de Esperar',
+      emptyCommand: 'Escribe un comando en cada paso o elimina el paso vacío',
       invalidCommandPattern:
         "Los comandos deben comenzar con '/' o '!' y estar separados por ';' (el último ';' es opcional).",
       onStopConflict:

@@ -119,6 +119,7 @@ export const settings: Translated<typeof english> = {
     javaExecutable: 'Ejecutable de Java',
     javaExecutableDesc:
       'Selecciona la instalación de Java con la que se ejecuta tu servidor de Minecraft. Cada versión de Minecraft puede requerir una versión de Java distinta.',
+    javaOfComputer: 'El Java de este equipo',
     selecting: 'Seleccionando...',
     selectJavaManually: 'Seleccionar Java Manualmente',
     startOnAppLaunch: 'Iniciar el Servidor al Abrir la Aplicación',

@@ -52,6 +52,9 @@ export const versions: Translated<typeof english> = {
     failedFetchBuilds: 'Error al obtener las compilaciones.',
     tryDifferentVersion: 'Por favor intenta seleccionar una versión diferente.',
     notMadeFor: 'No hay servidor {{kind}} para Minecraft {{version}}',
+    notForWorld: 'Tu mundo necesita Minecraft {{version}}, que no admite {{others}}',
+    notForWorldDesc:
+      'Una versión anterior dañaría el mundo. Vuelve atrás y quita lo que no encaja, o añade otra versión.',
     noneFitsAll: 'Ninguna versión de Minecraft sirve para todo lo que has añadido',
     noneFitsAllDesc:
       'Para {{version}}: {{fitting}}. No sirve para: {{others}}. Vuelve atrás y quita lo que no encaja, o añade otra versión.',

@@ -16,18 +16,23 @@ it.each([
   [
     'online',
     true,
-    ['stop-existing-server', 'start-existing-server'],
+    ['check-path-exists', 'stop-existing-server', 'start-existing-server'],
     / Your Minecraft server is now running\.$/,
   ],
-  ['online', false, ['stop-existing-server', 'start-existing-server'], / Please start manually\.$/],
-  ['offline', true, [], /cut off$/],
+  [
+    'online',
+    false,
+    ['check-path-exists', 'stop-existing-server', 'start-existing-server'],
+    / Please start manually\.$/,
+  ],
+  ['offline', true, ['check-path-exists'], /cut off$/],
 ] as const)('after a failed restore a server that was %s is as before (starts: %s)', async (...row) => {
   const [status, starts, expected, told] = row;
   const id = `${status} ${starts}`;
   const asked: string[] = [];
   const invoke = async (channel: string) => {
     asked.push(channel);
-    return { success: starts || channel !== 'start-existing-server', error: 'no' };
+    return { success: starts || channel !== 'start-existing-server', error: 'no', exists: true };
   };
   const restoreBackup = () => Promise.reject(new Error('The archive is cut off'));
   vi.stubGlobal('requestAnimationFrame', setTimeout);
@@ -49,7 +54,7 @@ it('a server whose restored world is too new for it comes back only when the pla
   const asked: string[] = [];
   const invoke = async (channel: string) => {
     asked.push(channel);
-    return { success: true };
+    return { success: true, exists: true };
   };
   const values = { server: 'a', version: '1.21.1', playedWith: '1.21.11' };
   const restoreBackup = async () => ({ question: { code: 'restoredWorldIsNewer', values } });
@@ -60,11 +65,13 @@ it('a server whose restored world is too new for it comes back only when the pla
   const warning = vi.spyOn(toast, 'warning');
   const backup = { path: '/a.zip', name: 'a' } as BackupInfo;
   await restore({ id: 'newer' } as ServerRecord, backup, false, () => {});
-  expect(asked).toEqual(['stop-existing-server']);
+  expect(asked).toEqual(['check-path-exists', 'stop-existing-server']);
   const { description, action } = warning.mock.lastCall?.[1] ?? {};
   expect(description).toMatch(/last played with Minecraft 1\.21\.11, and a has 1\.21\.1\./);
   (action as unknown as { onClick: () => void }).onClick();
-  await expect.poll(() => asked).toEqual(['stop-existing-server', 'start-existing-server']);
+  await expect
+    .poll(() => asked)
+    .toEqual(['check-path-exists', 'stop-existing-server', 'start-existing-server']);
 });
 
 it('a restore that is cancelled while its server stops never begins, and the server comes back', async () => {
@@ -73,7 +80,7 @@ it('a restore that is cancelled while its server stops never begins, and the ser
   const invoke = async (channel: string) => {
     asked.push(channel);
     if (channel === 'stop-existing-server') await cancelRestore('regretted');
-    return { success: true };
+    return { success: true, exists: true };
   };
   vi.stubGlobal('requestAnimationFrame', setTimeout);
   vi.stubGlobal('cancelAnimationFrame', clearTimeout);
@@ -87,6 +94,28 @@ it('a restore that is cancelled while its server stops never begins, and the ser
     onEnd,
   );
   expect(restoreBackup).not.toHaveBeenCalled();
-  expect(asked).toEqual(['stop-existing-server', 'cancel-restore', 'start-existing-server']);
+  expect(asked).toEqual([
+    'check-path-exists',
+    'stop-existing-server',
+    'cancel-restore',
+    'start-existing-server',
+  ]);
   expect(onEnd).toHaveBeenCalled();
+});
+
+it('a backup that is gone stops no server', async () => {
+  const asked: string[] = [];
+  const invoke = async (channel: string) => {
+    asked.push(channel);
+    return { exists: false };
+  };
+  vi.stubGlobal('requestAnimationFrame', setTimeout);
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke } } });
+  useServerStatusStore.setState({ statuses: new Map([['played', { status: 'online' }]]) } as never);
+  const error = vi.spyOn(toast, 'error');
+  const backup = { path: '/moved/a.zip', name: 'a' } as BackupInfo;
+  await restore({ id: 'played' } as ServerRecord, backup, false, () => {});
+  expect(asked).toEqual(['check-path-exists']);
+  expect(error.mock.lastCall?.[1]).toMatchObject({ description: 'Backup file not found: /moved/a.zip' });
 });

@@ -6,7 +6,7 @@ import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { BUTTON_BELOW, failureText, toastFailure } from '../../../../lib/failure-text';
+import { BUTTON_BELOW, failureText, readable, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { failureIn } from '../../../../locales/useHostTexts';
@@ -47,6 +47,13 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
         toast.warning(failureText({ failure }));
         return;
       }
+      if (created.problem) {
+        toast.warning(
+          t('dashboard:backups.backupCreated'),
+          readable(failureText({ failure: created.problem })),
+        );
+        return;
+      }
       toast.success(t('dashboard:backups.backupCreated'), {
         description: t('dashboard:backups.backupCreatedDesc'),
       });
@@ -55,10 +62,13 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
     }
   });
 
-/** Makes a backup before something that could cost the world. Throws when there is none afterwards. */
+/** Makes a backup before something that could cost the world. Throws when the world is in none afterwards. */
 export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
   const created = JSON.parse(await host().createBackup(id, 'manual')) as CreatedBackup;
-  if (!('skipped' in created)) return;
+  if (!('skipped' in created)) {
+    if (created.problem) throw { failure: created.problem };
+    return;
+  }
   throw { failure: created.failure ?? { code: 'serverBeingBackedUp', values: { server: name } } };
 }
 
@@ -91,6 +101,12 @@ export const restore = (
     toast.dismiss(questionId); // of the restore before
     const wasRunning = isUp(serverId);
     cancelled.delete(serverId);
+    try {
+      const { exists } = await host().ipc.invoke(IPC_CHANNELS.CHECK_PATH_EXISTS, path);
+      if (!exists) throw { failure: { code: 'backupNotThere', values: { path } } satisfies Failure };
+    } catch (problem) {
+      return toastFailure(t('dashboard:backups.restoreFailed'), problem, { id });
+    }
     try {
       if (wasRunning) {
         toast.loading(t('dashboard:backups.stoppingServer'), {

@@ -69,10 +69,7 @@ export function ModBackupWarningDialog({ server, pending, open, onClose, onProce
   };
   const backUpAndProceed = async () => {
     setRunning('backup');
-    const action = pending.enable ? 'enable' : 'disable';
-    const id = toast.loading(
-      t('dashboard.mods.modBackupWarningDialog.creatingBackupToast', { action, modName }),
-    );
+    const id = toast.loading(t('dashboard.mods.modBackupWarningDialog.creatingBackupToast', { modName }));
     try {
       await backUpBefore(server);
       toast.success(t('dashboard.mods.modBackupWarningDialog.backupSuccessToast'), { id });

@@ -1,7 +1,6 @@
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { useBusy } from '../../../../hooks/useBusy';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -34,7 +33,6 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const { isBusy: isRunning, during } = useBusy();
   const place = {
     isBedrock: server.serverType === 'bedrock',
-    isRunning: useLiveStatus(server.id, ({ status }) => status === 'online') ?? false,
     hasWhitelist: useHasWhitelist(server.id),
     isHostedElsewhere: useStartObstacle(server) === 'serverControl.inUse',
   };
@@ -109,8 +107,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
     );
   }
 
-  const { id, isGrave } = action;
-  const takesReason = action.takesReason?.(place) ?? false;
+  const { id, isGrave, takesReason } = action;
   return (
     <Dialog
       open={open}

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { actionsFor } from './player-actions';
 
-const JAVA = { isBedrock: false, isRunning: true, hasWhitelist: false, isHostedElsewhere: false };
+const JAVA = { isBedrock: false, hasWhitelist: false, isHostedElsewhere: false };
 const GUEST = { id: '1', name: 'Mara', isOp: false, isWhitelisted: false, isBanned: false, isOnline: true };
 
 it.each([

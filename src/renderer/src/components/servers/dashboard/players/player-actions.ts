@@ -22,7 +22,6 @@ export interface ActionTarget extends Omit<PlayerEntry, 'uuid'> {
 /** What of the server decides which actions there are. */
 export interface ActionPlace {
   readonly isBedrock: boolean;
-  readonly isRunning: boolean;
   readonly hasWhitelist: boolean;
   /** Another member of the group plays its world at the moment. */
   readonly isHostedElsewhere: boolean;
@@ -38,8 +37,7 @@ export interface PlayerAction {
   readonly isGrave?: boolean;
   /** Left to whoever hosts the world. */
   readonly isForHost?: boolean;
-  /** Whether a reason reaches the player. A server that is off notes a ban without one. */
-  readonly takesReason?: (place: ActionPlace) => boolean;
+  readonly takesReason?: true;
   readonly isOffered: (player: ActionTarget, place: ActionPlace) => boolean;
   /** Returns why it has failed, if it has. */
   readonly run: (server: ServerRecord, player: ActionTarget, reason: string) => Promise<unknown>;
@@ -52,7 +50,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     icon: UserX,
     isGrave: true,
     isForHost: true,
-    takesReason: () => true,
+    takesReason: true,
     isOffered: ({ isOnline }) => isOnline,
     run: (server, { name }, reason) => sendAway(server, 'kick', name, reason),
   },
@@ -75,7 +73,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     tone: 'danger',
     isGrave: true,
     isForHost: true,
-    takesReason: ({ isRunning }) => isRunning,
+    takesReason: true,
     isOffered: ({ isBanned }, { isBedrock }) => !isBedrock && !isBanned,
     run: ({ id }, { name }, reason) =>
       reason.trim() ? banWithReason(id, name, reason) : changeList(id, 'ban', name),
@@ -108,7 +106,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     tone: 'danger',
     isGrave: true,
     isForHost: true,
-    takesReason: () => true,
+    takesReason: true,
     isOffered: ({ isOnline }, { isBedrock }) => !isBedrock && isOnline,
     run: (server, { name }, reason) => sendAway(server, 'ban-ip', name, reason),
   },

@@ -93,7 +93,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
         if (failureIn(written.error).code !== 'propertiesChanged') throw written.error;
         return setTheirs(await read());
       }
-      base.current = text;
+      base.current = written.value.content;
       stored.current = text;
       setTheirs(undefined);
       setIsEdited(typed.current !== text);

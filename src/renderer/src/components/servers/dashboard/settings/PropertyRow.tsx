@@ -65,7 +65,7 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
         <NumberField
           min={control.min}
           max={control.max}
-          allowsHigher
+          allowsHigher={!control.isLimited}
           value={Number.parseInt(value, 10) || (value.trim() === '0' ? 0 : Number(usual))}
           onValueChange={(number) => change(String(number))}
           className="max-w-20"

@@ -10,8 +10,8 @@ import { SettingRow } from '../../../ui/SettingRow';
 import { Switch } from '../../../ui/Switch';
 import { updateServer } from '../../edit/write-properties';
 import { JavaSelect } from '../../wizard/version/JavaSelect';
-import { offeredJavas } from '../../wizard/version/java-rules';
-import { useInstalledJavas } from '../../wizard/version/useInstalledJavas';
+import { isWithin, javaOfNextStart } from '../../wizard/version/java-rules';
+import { useFittingJava } from '../../wizard/version/useFittingJava';
 import { SettingsCard } from './SettingsCard';
 import { useRecordSetting, useServerSettings } from './settings-context';
 import { cleanJvmText } from './stored-settings';
@@ -44,12 +44,19 @@ export function StartupCard(props: Props) {
 
 function JavaRow() {
   const { t } = useTranslation('dashboard');
+  const { t: wizardText } = useTranslation('setup');
   const { server } = useServerSettings();
   const { value: javaPath, changed, change } = useRecordSetting('javaPath');
-  const installed = useInstalledJavas();
+  const { value: program } = useRecordSetting('program');
+  const { offered, needs, problem } = useFittingJava(
+    { serverType: server.serverType, versionId: program.version, javaPath, isByHand: true },
+    () => {},
+  );
   const [isPicking, setIsPicking] = useState(false);
   const [refusal, setRefusal] = useState<string>();
-  const offered = installed && offeredJavas(installed, undefined, javaPath);
+  const selectedPath = javaOfNextStart(javaPath, offered ?? [], needs);
+  const major = offered?.find(({ path }) => path === selectedPath)?.majorVersion;
+  const isUnfit = major !== undefined && !isWithin(major, needs);
 
   const pick = async () => {
     setIsPicking(true);
@@ -82,8 +89,10 @@ function JavaRow() {
         <div className="min-w-40 flex-1">
           <JavaSelect
             javas={offered}
-            // A server without one starts with the first.
-            selectedPath={javaPath || (offered?.[0]?.path ?? '')}
+            needs={needs}
+            selectedPath={selectedPath}
+            // A command without a folder is found anew at each start.
+            placeholder={/[\\/]/.test(javaPath) ? javaPath : t('startupJvm.javaOfComputer')}
             onValueChange={({ path }) => change(path)}
             disabled={isPicking}
           />
@@ -91,6 +100,12 @@ function JavaRow() {
         <Button loading={isPicking} onClick={() => void pick()}>
           {t(isPicking ? 'startupJvm.selecting' : 'startupJvm.selectJavaManually')}
         </Button>
+        {isUnfit && problem && (
+          <p className="w-full text-xs text-starting">
+            {problem}
+            {wizardText('setup.java.currentSuffix', { version: major })}
+          </p>
+        )}
         {refusal && (
           <p role="alert" className="w-full text-xs text-danger">
             {refusal}

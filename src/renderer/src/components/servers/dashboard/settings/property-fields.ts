@@ -11,8 +11,8 @@ export type Edition = 'java' | 'bedrock';
 type Control =
   | { readonly type: 'switch' }
   | { readonly type: 'choice'; readonly options: readonly Choice[] }
-  /** The highest one is a recommendation. */
-  | { readonly type: 'number'; readonly min: number; readonly max: number }
+  /** The highest one is a recommendation, unless the game takes no higher one. */
+  | { readonly type: 'number'; readonly min: number; readonly max: number; readonly isLimited?: true }
   | { readonly type: 'motd' };
 
 type Label = Extract<TextKey<'dashboard'>, `property.${string}`>;
@@ -59,6 +59,15 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
     control: { type: 'choice', options: ['survival', 'creative', 'adventure', 'spectator'] },
     usual: 'survival',
     group: 'gameplay',
+    edition: 'java',
+  },
+  {
+    key: 'gamemode',
+    label: 'property.gameMode',
+    control: { type: 'choice', options: ['survival', 'creative', 'adventure'] },
+    usual: 'survival',
+    group: 'gameplay',
+    edition: 'bedrock',
   },
   {
     key: 'force-gamemode',
@@ -110,6 +119,15 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
     control: distance,
     usual: '8',
     group: 'performance',
+    edition: 'java',
+  },
+  {
+    key: 'tick-distance',
+    label: 'property.simulationDistance',
+    control: { type: 'number', min: 4, max: 12, isLimited: true },
+    usual: '4',
+    group: 'performance',
+    edition: 'bedrock',
   },
   {
     key: 'max-threads',

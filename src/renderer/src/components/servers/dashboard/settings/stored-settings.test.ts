@@ -51,5 +51,11 @@ it('offers each edition and version what it knows', () => {
     'enforce-secure-profile',
   ]);
   expect(keysOf('security', 'bedrock', '1.21.4')).toEqual(['allow-list', 'online-mode']);
+  expect(keysOf('performance', 'bedrock')).toEqual([
+    'max-players',
+    'view-distance',
+    'tick-distance',
+    'max-threads',
+  ]);
   expect(keysOf('gameplay', 'bedrock')).toEqual(expect.arrayContaining(['allow-cheats', 'experimental']));
 });

@@ -29,6 +29,7 @@ it.each([
   ['a wait that was typed', [command('wait 5')], 'once', 'nonWaitStepRequired'],
   ['half a command', [command('say a;b')], 'once', 'invalidCommandPattern'],
   ['two commands in one field', [command('say a; /say b')], 'once', undefined],
+  ['a command left empty', [newStep({ kind: 'restart' }), command(' / ')], 'once', 'emptyCommand'],
   ['a restart at each end', [newStep({ kind: 'restart' })], 'on_stop', 'onStopConflict'],
   ['a restart that was typed', [command('restart')], 'on_stop', 'onStopConflict'],
   ['a restart at each start', [newStep({ kind: 'restart' })], 'on_start', 'onStartConflict'],

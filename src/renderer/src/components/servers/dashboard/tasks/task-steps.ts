@@ -54,7 +54,7 @@ function writeStep({ kind, command, seconds }: StepRow): string {
   return words && `/${words}`;
 }
 
-/** The steps as a task stores them. Commands without a text are left out. */
+/** The steps as a task stores them. */
 export const serializeStepsToCommands = (steps: readonly StepRow[]): string =>
   normalizeCommands(steps.map(writeStep).filter(Boolean).join('; '));
 
@@ -68,6 +68,9 @@ export function stepsProblem(steps: readonly StepRow[], repeatType: ScheduledTas
   const understood = taskSteps(serializeStepsToCommands(steps));
   if (understood.length === 0) return 'scheduler.validation.commandsRequired';
   if (understood.every(({ kind }) => kind === 'wait')) return 'scheduler.validation.nonWaitStepRequired';
+  if (steps.some((step) => step.kind === 'command' && !writeStep(step))) {
+    return 'scheduler.validation.emptyCommand';
+  }
   if (typed.some((part) => part.trim() && !/^\s*[/!]/.test(part))) {
     return 'scheduler.validation.invalidCommandPattern';
   }

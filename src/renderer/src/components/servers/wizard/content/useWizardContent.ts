@@ -8,6 +8,7 @@ import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorSt
 import type { Addition, ContentOwner, ContentPick } from '../../../content/search/content-owner';
 import { newJars } from '../../../content/search/jar-files';
 import { type ContentToAdd, withNeeds } from '../../../content/search/needed-content';
+import { versionOfWorld } from '../version/clash';
 import { keptInSight, withDownloadPage } from './additions-under-way';
 import {
   addedTo,
@@ -88,7 +89,7 @@ export function useWizardContent(): ContentOwner {
     content,
     side: 'server',
     loader: wizardSearchLoader(config),
-    gameVersion: proposedGameVersion(config, versionByHand),
+    gameVersion: versionOfWorld(config) ?? proposedGameVersion(config, versionByHand),
     isVersionOpen: true,
     added: addedTo(config),
     add: (pick, askForBrowser) => keptInSight(pick.project, add(pick, askForBrowser)),

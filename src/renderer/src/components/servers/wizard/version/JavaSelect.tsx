@@ -3,16 +3,13 @@ import { COMPATIBLE_JAVA_VERSIONS } from '#shared/rules/java-compatibility';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
 import { Select } from '../../../ui/Select';
-import type { NeededJava, OfferedJava } from './java-rules';
+import { isWithin, type NeededJava, type OfferedJava } from './java-rules';
 
 interface BadgeProps {
   readonly java: OfferedJava;
   /** What the server's version needs, where that is known. */
   readonly needs?: NeededJava;
 }
-
-const isWithin = (major: number, needs: NeededJava | undefined) =>
-  !needs || (major >= needs.lowestCompatibleVersion && major <= needs.highestCompatibleVersion);
 
 /** Where a runtime comes from, and what speaks for or against it. */
 function JavaBadge({ java, needs }: BadgeProps) {
@@ -49,16 +46,21 @@ interface Props {
   readonly selectedPath: string;
   readonly onValueChange: (java: OfferedJava) => void;
   readonly disabled?: boolean;
+  /** Stands there when the selected one is none of them. */
+  readonly placeholder?: string;
 }
 
 /** One of the runtimes that there are. */
-export function JavaSelect({ javas, needs, selectedPath, onValueChange, disabled }: Props) {
+export function JavaSelect(props: Props) {
+  const { javas, needs, selectedPath, onValueChange, disabled, placeholder } = props;
   const { t } = useTranslation('setup');
   return (
     <Select
       label={t('setup.java.dropdown.availableInstallations')}
       disabled={disabled || !javas}
-      placeholder={t(javas ? 'setup.java.dropdown.noSelection' : 'setup.java.dropdown.loading')}
+      placeholder={
+        javas ? (placeholder ?? t('setup.java.dropdown.noSelection')) : t('setup.java.dropdown.loading')
+      }
       options={(javas ?? []).map((java) => ({
         value: java.path,
         label: t('setup.javaBadge.javaVersion', { version: java.version }),

@@ -19,7 +19,15 @@ export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: version = '' } = config;
   if (problem.kind === 'clash') {
-    const { version: mostWanted, fitting, others } = problem;
+    const { version: mostWanted, isOfWorld, fitting, others } = problem;
+    if (isOfWorld) {
+      const values = { version: mostWanted, others: named(others) };
+      return (
+        <Notice form="line" tone="error" title={t('setup.version.notForWorld', values)}>
+          {t('setup.version.notForWorldDesc')}
+        </Notice>
+      );
+    }
     return (
       <Notice form="line" tone="error" title={t('setup.version.noneFitsAll')}>
         {t('setup.version.noneFitsAllDesc', {

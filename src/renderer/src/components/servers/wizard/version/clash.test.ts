@@ -42,7 +42,7 @@ test.each<[string, Partial<WizardConfig>, ReturnType<typeof clashIn>]>([
   [
     'two exclude each other',
     { additionalMods: [modrinth('A', '1.20.1'), modrinth('B', '1.21.1')] },
-    { version: '1.21.1', fitting: ['B'], others: ['A'] },
+    { version: '1.21.1', isOfWorld: false, fitting: ['B'], others: ['A'] },
   ],
   [
     'one of the other catalogue is too new for the rest',
@@ -50,7 +50,16 @@ test.each<[string, Partial<WizardConfig>, ReturnType<typeof clashIn>]>([
       additionalMods: [modrinth('A', '1.20.1'), modrinth('B', '1.20.1', '1.20.2')],
       curseForgeAdditionalMods: [curseForge('C', '1.21.1')],
     },
-    { version: '1.20.1', fitting: ['A', 'B'], others: ['C'] },
+    { version: '1.20.1', isOfWorld: false, fitting: ['A', 'B'], others: ['C'] },
+  ],
+  [
+    'a world comes from a version that one does not run',
+    {
+      importedWorld: true,
+      selectedMinecraftVersion: '1.21.4',
+      additionalMods: [modrinth('A', '1.20.1'), modrinth('B', '1.20.1', '1.21.4')],
+    },
+    { version: '1.21.4', isOfWorld: true, fitting: ['B'], others: ['A'] },
   ],
 ])('where %s', (_case, change, clash) => {
   expect(clashIn({ ...getInitialServerConfig(), serverType: 'fabric', ...change })).toEqual(clash);

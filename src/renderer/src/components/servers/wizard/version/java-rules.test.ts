@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { betterJava, type OfferedJava, offeredJavas } from './java-rules';
+import { betterJava, javaOfNextStart, type OfferedJava, offeredJavas } from './java-rules';
 
 const own = (majorVersion: number): OfferedJava => ({
   path: `/app/jdk-${majorVersion}/bin/java`,
@@ -44,4 +44,16 @@ test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undef
     ...state,
   });
   expect(better?.path).toBe(path);
+});
+
+test.each([
+  ['runs the version', own(21).path, own(21).path],
+  ['is older than the version needs', own(17).path, own(21).path],
+  ['was chosen before it was fetched', 'jdk-21', own(21).path],
+  ['is one of the system', foreign(8).path, foreign(8).path],
+  ['was never chosen', '', ''],
+])('the next start takes a Java that fits where the chosen one %s', (_case, javaPath, path) => {
+  const needs = { lowestCompatibleVersion: 21, highestCompatibleVersion: 25 };
+  const offered = offeredJavas([own(25), own(17), own(21), foreign(8)], 21, javaPath);
+  expect(javaOfNextStart(javaPath, offered, needs)).toBe(path);
 });

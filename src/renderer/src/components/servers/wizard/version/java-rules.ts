@@ -19,6 +19,30 @@ const toFetch = (majorVersion: number): OfferedJava => ({
 /** What the chosen version needs. */
 export type NeededJava = Pick<JavaCompatibility, 'lowestCompatibleVersion' | 'highestCompatibleVersion'>;
 
+export const isWithin = (major: number, needs: NeededJava | undefined): boolean =>
+  !needs || (major >= needs.lowestCompatibleVersion && major <= needs.highestCompatibleVersion);
+
+/**
+ * The runtime that the next start of a server takes. Of the application's own, another one takes the place of one that does
+ * not run the version.
+ */
+export function javaOfNextStart(
+  javaPath: string,
+  offered: readonly OfferedJava[],
+  needs: NeededJava | undefined,
+): string {
+  const own = offered.filter(({ isQuorlJava }) => isQuorlJava);
+  const isFetched = ({ path }: OfferedJava) => !isToFetch(path);
+  const chosen =
+    own.find((java) => `jdk-${java.majorVersion}` === javaPath && isFetched(java)) ??
+    offered.find(({ path }) => path === javaPath);
+  if (!chosen?.isQuorlJava || isWithin(chosen.majorVersion, needs)) return chosen?.path ?? javaPath;
+  const fitting = own
+    .filter(({ majorVersion }) => isWithin(majorVersion, needs))
+    .sort((one, other) => one.majorVersion - other.majorVersion);
+  return (fitting.find(isFetched) ?? fitting[0] ?? chosen).path;
+}
+
 /**
  * Every runtime of this computer, and the one that the version needs where the application has not fetched it yet. The
  * application's own come first, among them the needed one.

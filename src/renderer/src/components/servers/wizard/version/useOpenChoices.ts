@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { versionsAllowedBy } from '#shared/rules/content-compatibility';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
+import { versionOfWorld } from './clash';
 import { openChoices } from './open-choices';
 import { useVersionLists } from './useVersionLists';
 
@@ -19,7 +20,7 @@ export function useOpenChoices() {
   const isForUserToSay = config.importedWorld && !importedWorldVersion && !selectedMinecraftVersion;
   useEffect(() => {
     if (isForUserToSay) return;
-    const change = openChoices(config, lists, allows);
+    const change = openChoices(config, lists, versionOfWorld(config) ? () => true : allows);
     if (change) updateConfig(change);
   });
   return { config, lists, allows };

@@ -66,7 +66,10 @@ export function changeTab(tab: 'create' | 'import'): void {
   });
 }
 
-/** The server is to run the version that the world was played with, until the user picks another one. */
+/**
+ * The server is to run the version that the world was played with, until the user picks another one. Where the user has
+ * turned to a new world meanwhile, this one waits behind the other tab.
+ */
 export function takeWorld({
   worldPath,
   worldName,
@@ -74,13 +77,16 @@ export function takeWorld({
   partsElsewhere = [],
 }: AcceptedWorld): void {
   const { config, updateConfig } = useServerConfigStore.getState();
+  const { selectedTab, setVersionWithWorld, setImportedWorldVersion, setPartsElsewhere } =
+    useWorldSetupStore.getState();
+  const importedWorld = selectedTab === 'import';
   updateConfig({
     worldPath,
     worldName,
-    importedWorld: true,
-    ...choosingVersion(config, minecraftVersion),
+    importedWorld,
+    ...(importedWorld && choosingVersion(config, minecraftVersion)),
   });
-  const { setImportedWorldVersion, setPartsElsewhere } = useWorldSetupStore.getState();
+  if (!importedWorld) setVersionWithWorld(minecraftVersion);
   setImportedWorldVersion(minecraftVersion);
   setPartsElsewhere(partsElsewhere);
 }

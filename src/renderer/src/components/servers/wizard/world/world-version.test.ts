@@ -14,6 +14,18 @@ beforeEach(() => {
   useWorldSetupStore.getState().reset();
 });
 
+it('a world that was looked at for long does not become that of a new server', () => {
+  useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: '1.21.4' });
+  changeTab('import');
+  changeTab('create');
+  take('1.20.1');
+  expect(useServerConfigStore.getState().config.importedWorld).toBe(false);
+  expect(version()).toBe('1.21.4');
+  changeTab('import');
+  expect(useServerConfigStore.getState().config.importedWorld).toBe(true);
+  expect(version()).toBe('1.20.1');
+});
+
 const pick = (picked: string) => {
   useVersionSelectorStore.getState().setVersionByHand(picked);
   useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: picked });

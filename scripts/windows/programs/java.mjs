@@ -1,0 +1,22 @@
+// Runs in place of a Java for Windows: the Java of Linux does the work, and this program is its console.
+import { connect } from 'node:net';
+
+const connection = connect(Number(process.env.JAVA_BRIDGE), '127.0.0.1');
+const order = { args: process.argv.slice(2), cwd: process.cwd() };
+connection.write(`${JSON.stringify(order)}\n`);
+process.stdin.on('data', (text) => connection.write(text)).on('error', () => {});
+process.stdin.on('end', () => connection.write('\0'));
+let rest = Buffer.alloc(0);
+connection.on('data', (chunk) => {
+  rest = Buffer.concat([rest, chunk]);
+  // A letter for the output, the length and the text; "x" brings the exit code.
+  while (rest.length >= 5 && rest.length >= 5 + rest.readUInt32LE(1)) {
+    const end = 5 + rest.readUInt32LE(1);
+    const text = rest.subarray(5, end);
+    const kind = String.fromCharCode(rest[0]);
+    rest = rest.subarray(end);
+    if (kind === 'x') process.exit(Number(text));
+    (kind === 'e' ? process.stderr : process.stdout).write(text);
+  }
+});
+connection.on('close', () => process.exit(1)).on('error', () => {});

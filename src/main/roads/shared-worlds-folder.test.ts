@@ -1,0 +1,71 @@
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { cloud, type Host, moveServer, read, shareCove, worldOf, write } from './testing/shared-hosts';
+
+const works = { success: true };
+const isPacking = ({ page }: Host) =>
+  vi.waitFor(
+    () =>
+      expect(
+        page
+          .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+          .findLast(({ direction }) => direction === 'upload')?.phase,
+      ).toBe('compressing'),
+    { timeout: 20_000, interval: 10 },
+  );
+
+it('what the application itself changes in a copy is no play, and a moved folder still sends its evening', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  await ilja.stop(serverId);
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'an evening of Mara');
+  const put = (host: Host, icon: string) => {
+    mkdirSync(join(host.folder, 'cove/mods'), { recursive: true });
+    writeFileSync(join(host.folder, 'cove/mods/lantern.jar'), 'the same jar');
+    writeFileSync(join(host.folder, 'cove/server-icon.png'), icon);
+  };
+  put(mara, 'winter');
+  const geyser = (host: Host) => join(host.folder, 'cove/plugins/Geyser-Spigot/config.yml');
+  mkdirSync(dirname(geyser(mara)), { recursive: true });
+  writeFileSync(geyser(mara), 'nxs:\n  token: key-of-mara\n');
+  await mara.stop('cove');
+  put(ilja, 'winter');
+  const askState = () => ilja.ask('GET_MULTIHOST_SYNC_STATE', { serverId });
+  await vi.waitFor(async () =>
+    expect(await askState()).toMatchObject({ syncRelation: 'cloud_ahead', canDownload: true }),
+  );
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('an evening of Mara');
+  expect(readFileSync(geyser(ilja), 'utf8')).toBe("nxs:\n  token: ''\n");
+  await ilja.stop(serverId);
+
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'another evening of Mara');
+  writeFileSync(join(mara.folder, 'cove/world/large.dat'), randomBytes(64 * 1024 * 1024)); // takes a while to compress
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  await isPacking(mara);
+  const folder = await moveServer(mara, 'cove', 'elsewhere');
+  expect(folder).toBe(join(mara.folder, 'elsewhere/cove'));
+  expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('another evening of Mara');
+  await mara.settled();
+  expect(await worldOf(id)).toMatchObject({ host: null });
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('another evening of Mara');
+
+  // The owner has no copy any more, and gives the group up while a member plays.
+  expect(await mara.list.removeServerByIdMain('cove')).toMatchObject(works);
+  const giveUp = () => mara.ask(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, { serverId: id });
+  expect(await giveUp()).toMatchObject({ success: false, failure: { code: 'hostedElsewhere' } });
+  expect(ilja.runtime.getCachedServerStatus(serverId)?.status).toBe('online');
+  await ilja.stop(serverId);
+  expect(
+    cloud.requests.filter(({ method, path }) => method === 'DELETE' && /\/servers\?/.test(path)),
+  ).toEqual([]);
+  expect(await giveUp()).toEqual(works);
+  expect(await worldOf(id)).toBeUndefined();
+});

@@ -1,0 +1,144 @@
+import type { BackendRow } from '#shared/types/contract/online/data';
+
+/*
+ * Other people write these rows. Each column is read as what it must be, so that the host and the window can rely on the
+ * types of the rows. A value that is something else counts as empty; a sound value stays as it is, since members of a
+ * group compare what they have stored.
+ */
+
+type Reader = (value: unknown) => unknown;
+
+const isRecord = (value: unknown): value is BackendRow =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const text =
+  (longest = 300): Reader =>
+  (value) =>
+    typeof value === 'string' ? value.slice(0, longest) : null;
+const line = text();
+const longText = text(10_000);
+const flag: Reader = (value) => (typeof value === 'boolean' ? value : null);
+const oneOf =
+  (...words: readonly unknown[]): Reader =>
+  (value) =>
+    words.includes(value) ? value : null;
+const count: Reader = (value) => (Number.isSafeInteger(value) && Number(value) >= 0 ? value : null);
+/** The backend knows times that no calendar here can show, such as "infinity". */
+const time: Reader = (value) =>
+  typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : null;
+
+/** Earlier versions have stored lists and records as texts. */
+function parsed(value: unknown): unknown {
+  if (typeof value !== 'string') return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return undefined;
+  }
+}
+
+const list =
+  (read: Reader): Reader =>
+  (value) => {
+    const entries = parsed(value);
+    return Array.isArray(entries) ? entries.slice(0, 5000).flatMap((entry) => read(entry) ?? []) : null;
+  };
+
+type Columns = Readonly<Record<string, Reader>>;
+
+/** Columns without a reader stay as they are. */
+const readColumns = (row: BackendRow, columns: Columns): BackendRow =>
+  Object.fromEntries(
+    Object.entries(row).map(([name, value]) => {
+      const read = Object.hasOwn(columns, name) ? columns[name] : undefined;
+      return [name, read && value !== undefined ? read(value) : value];
+    }),
+  );
+
+/** A record inside a column, without what is empty in it. */
+const record =
+  (columns: Columns): Reader =>
+  (value) => {
+    const given = parsed(value);
+    if (!isRecord(given)) return null;
+    return Object.fromEntries(
+      Object.entries(readColumns(given, columns)).filter(([, part]) => part !== null),
+    );
+  };
+
+/** Ids of CurseForge were stored as numbers once. */
+const word: Reader = (value) => longText(typeof value === 'number' ? String(value) : value);
+/** A drawing inside the row could hold the window up. */
+const picture: Reader = (value) =>
+  typeof value === 'string' && /^(?:https?:|data:image\/(?:png|jpeg|gif|webp)[;,])/i.test(value)
+    ? value
+    : null;
+
+const modRecord = record({
+  type: word,
+  source: word,
+  id: word,
+  name: word,
+  fileName: word,
+  projectId: word,
+  versionId: word,
+  fileID: word,
+  modVersion: word,
+  mcVersion: word,
+  versionNumber: word,
+  icon_url: picture,
+  modScope: word,
+  supportedMcVersions: list(word),
+  loader: word,
+  enabled: flag,
+  slug: word,
+  description: word,
+});
+
+function mod(value: unknown): unknown {
+  const row = modRecord(value) as BackendRow | null;
+  if (!row || row['name']) return row;
+  const name = row['fileName'] || row['id'];
+  return name ? { ...row, name } : null;
+}
+
+/** A line of terms. Without an id of its own, its words tell it from the others. */
+function policyItem(value: unknown): unknown {
+  const { id, label } = isRecord(value) ? value : {};
+  return typeof label === 'string' && label ? { id: typeof id === 'string' && id ? id : label, label } : null;
+}
+
+const presence = oneOf('online', 'offline');
+
+const TABLES: Readonly<Record<string, Columns>> = {
+  users: { username: line, status: presence, equipped_variants: list(line) },
+  users_private: { pinned_servers: list(line) },
+  servers: {
+    server_name: line,
+    server_url: line,
+    server_type: line,
+    version: line,
+    required_mods: list(mod),
+    max_players: count,
+    online_mode: flag,
+    whitelist_enabled: flag,
+    install_id: line,
+    visibility: oneOf('public', 'invite'),
+    updated_at: time,
+    last_online: time,
+    vezorivarive_content_enabled: flag,
+    status: presence,
+    online_player_count: count,
+  },
+  server_names: { server_name: line },
+  notifications: {
+    meta_data: record({ server_id: line, minecraft_username: line, minecraft_id: line }),
+  },
+  backups: { name: line, timestamp: (value) => time(value) ?? new Date(0).toISOString() },
+  app_banners: { target_platforms: list(line), target_architectures: list(line) },
+  policy_updates: { items: list(policyItem) },
+};
+
+/** A row as the rest of the application may rely on it. */
+export const cleanRow = <Row extends object>(table: string, row: Row): Row =>
+  readColumns(row as BackendRow, (Object.hasOwn(TABLES, table) && TABLES[table]) || {}) as Row;

@@ -1,0 +1,29 @@
+import { join } from 'node:path';
+import { flushFile, flushFolder } from '../durable';
+import { runProgram } from '../processes';
+import { onDisk } from './disk';
+import { Lanes } from './lanes';
+import { walkTree } from './tree';
+
+/** Has Linux write all that waits for the disk of a folder, which takes a fraction of the time of one file after another. */
+async function flushDisk(folder: string): Promise<boolean> {
+  if (process.platform !== 'linux') return false;
+  return runProgram('sync', ['-f', folder]).then(
+    ({ code }) => code === 0,
+    () => false,
+  );
+}
+
+/** Returns when everything in a folder is on the disk. */
+export async function flushTree(folder: string): Promise<void> {
+  if (await flushDisk(folder)) return;
+  const files = new Lanes();
+  const walk = async () => {
+    for await (const { name, kind } of walkTree(folder, () => false)) {
+      const path = onDisk(join(folder, name));
+      if (kind !== 'link') await files.begin(() => (kind === 'file' ? flushFile : flushFolder)(path));
+    }
+  };
+  await walk().finally(() => files.end());
+  await flushFolder(folder);
+}

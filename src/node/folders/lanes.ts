@@ -1,0 +1,74 @@
+import { type FileTask, FileThread } from './file-thread';
+
+/** Files worked on at a time. Others in this process need threads too. */
+const WIDTH = 8;
+/** For fewer files, a thread of their own is not worth its start. */
+const FEW = 200;
+const BATCH = 100;
+
+type Work = () => Promise<unknown>;
+
+/** Works on many files side by side, for one caller who comes upon them one by one. */
+export class Lanes {
+  #begun = 0;
+  #underWay = 0;
+  #batch: { readonly work: Work; readonly task: FileTask; readonly done?: () => void }[] = [];
+  #thread: FileThread | undefined;
+  readonly #failures: unknown[] = [];
+  #wake = () => {};
+
+  /**
+   * Begins some work as soon as a lane is free. Fails when earlier work has failed. The `task` is the same for a small file
+   * when all goes well; `done` is called when it was done in place of the work.
+   */
+  async begin(work: Work, task?: FileTask, done?: () => void): Promise<void> {
+    this.#begun += 1;
+    if (!task || this.#begun <= FEW) return this.#run(work);
+    this.#batch.push({ work, task, done });
+    if (this.#batch.length >= BATCH) await this.#runBatch();
+  }
+
+  /** Returns when nothing is under way any more. Fails with the first failure. */
+  async end(): Promise<void> {
+    try {
+      if (this.#batch.length > 0) await this.#runBatch();
+    } finally {
+      await this.#until(() => this.#underWay === 0);
+      await this.#thread?.end();
+    }
+    this.#check();
+  }
+
+  async #runBatch(): Promise<void> {
+    const batch = this.#batch.splice(0);
+    await this.#run(async () => {
+      this.#thread ??= new FileThread();
+      const left = new Set(await this.#thread.run(batch.map(({ task }) => task)));
+      for (const [index, { work, done }] of batch.entries()) await (left.has(index) ? work() : done?.());
+    });
+  }
+
+  async #run(work: Work): Promise<void> {
+    await this.#until(() => this.#underWay < WIDTH);
+    this.#check();
+    this.#underWay += 1;
+    work()
+      .catch((error) => this.#failures.push(error))
+      .finally(() => {
+        this.#underWay -= 1;
+        this.#wake();
+      });
+  }
+
+  async #until(isSo: () => boolean): Promise<void> {
+    while (!isSo()) {
+      await new Promise<void>((resolve) => {
+        this.#wake = resolve;
+      });
+    }
+  }
+
+  #check(): void {
+    if (this.#failures.length > 0) throw this.#failures[0];
+  }
+}

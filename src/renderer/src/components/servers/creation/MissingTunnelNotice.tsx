@@ -1,0 +1,32 @@
+import { useNavigate } from 'react-router';
+import type { ServerRecord } from '#shared/types/server-record';
+import { ROUTES } from '../../../lib/routes';
+import { useHostTexts } from '../../../locales/useHostTexts';
+import { useTranslation } from '../../../locales/useTranslation';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { Button } from '../../ui/Button';
+import { Notice } from '../../ui/Notice';
+import { hasItsTunnels, shutOutOf, tunnelNeedsOf } from './tunnel-needs';
+
+/** Leads back to where a new server can get the tunnel that failed. */
+export function MissingTunnelNotice({ server }: { readonly server: ServerRecord }) {
+  const { t } = useTranslation('setup');
+  const { failureText } = useHostTexts();
+  const navigate = useNavigate();
+  const install = useServerStartupStore(({ installations }) => installations.get(server.id));
+  if (!install?.tunnelFailure || hasItsTunnels(server, tunnelNeedsOf(install.savedConfigSnapshot))) {
+    return null;
+  }
+  const open = () => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId: server.id })}`);
+  return (
+    <Notice
+      tone="warning"
+      title={t(shutOutOf(server))}
+      className="py-3!"
+      onDismiss={() => useServerStartupStore.getState().dismissTunnelFailure(server.id)}
+      action={<Button onClick={open}>{t('serverStartup.retryTunnel')}</Button>}
+    >
+      {failureText(install.tunnelFailure)}
+    </Notice>
+  );
+}

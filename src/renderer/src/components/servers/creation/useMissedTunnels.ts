@@ -1,0 +1,42 @@
+import { useEffect, useRef } from 'react';
+import { useLocation, useNavigate } from 'react-router';
+import { toast } from 'sonner';
+import { failureText } from '../../../lib/failure-text';
+import { ROUTES } from '../../../lib/routes';
+import { t } from '../../../locales/i18n';
+import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
+
+const TOAST_MS = 20_000;
+
+/** Tells a user who has left the screen of a creation that the new server got no tunnel. */
+export function useMissedTunnels(): void {
+  const navigate = useNavigate();
+  const { pathname, search } = useLocation();
+  const place = useRef('');
+  place.current = pathname + search;
+
+  useEffect(() => {
+    const tell = (serverId: string) => {
+      const install = useServerStartupStore.getState().installations.get(serverId);
+      const screen = `${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`;
+      if (!install?.tunnelFailure || place.current === screen) return;
+      toast.warning(install.savedConfigSnapshot.serverName, {
+        id: serverId,
+        description: failureText({ failure: install.tunnelFailure }),
+        action: {
+          label: t('common.open'),
+          onClick: () => void navigateWithDashboardLeaveGuard(() => navigate(screen)),
+        },
+        duration: TOAST_MS,
+      });
+    };
+    return useServerStartupStore.subscribe((now, before) => {
+      for (const { serverId, phase } of now.installations.values()) {
+        const wasRunning = before.installations.get(serverId)?.phase === 'running';
+        // The user may be on the way to the screen.
+        if (phase === 'complete' && wasRunning) setTimeout(() => tell(serverId), 100);
+      }
+    });
+  }, [navigate]);
+}
