@@ -7,12 +7,12 @@ import {
   type Server,
   type ServerResponse,
 } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gunzipSync, inflateSync } from 'node:zlib';
 import type { ServiceAddresses } from '#shared/settings/services';
+import { freePort } from './free-port';
 import { type Disturbance, type Reply, sendReply } from './reply';
 
 /** What a stand-in was asked. The body is unpacked when it came compressed. */
@@ -107,6 +107,9 @@ export class StandIn {
   /** After a stop, it comes back on the same port. */
   async start(): Promise<this> {
     if (this.#server) return this;
+    const port = this.#port || (await freePort());
+    if (this.#server) return this;
+    this.#port = port;
     const server = createServer((request, response) => void this.#serve(request, response));
     server.on('connection', () => {
       this.connections += 1;
@@ -119,7 +122,6 @@ export class StandIn {
       this.#server = undefined;
       throw error;
     }
-    this.#port = (server.address() as AddressInfo).port;
     return this;
   }
 

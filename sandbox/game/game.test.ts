@@ -9,7 +9,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ZipReader } from '#node/zip-reader';
-import { freePort } from '../stand-ins/tunnel-accounts';
+import { freePort } from '../free-port';
 import { type InstalledGame, installGame } from '.';
 
 const here = dirname(fileURLToPath(import.meta.url));

@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createSocket } from 'node:dgram';
-import { once } from 'node:events';
-import { createServer } from 'node:net';
+import { freePort } from '../free-port';
 
 /** Guests and free accounts have neither regions nor the kinds of tunnel that cost money. */
 export type Plan = 'guest' | 'free' | 'premium';
@@ -38,32 +36,6 @@ export interface SandboxAccount {
 }
 
 const PLAN_IN_KEY = /^sandbox-(guest|free|premium)-/;
-const FIRST_PORT = 21000;
-let nextPort = FIRST_PORT + (process.pid % 8000);
-
-async function isFree(port: number): Promise<boolean> {
-  const server = createServer();
-  const socket = createSocket('udp4');
-  try {
-    await Promise.all([
-      once(server.listen(port, '127.0.0.1'), 'listening'),
-      once(socket.bind(port, '127.0.0.1'), 'listening'),
-    ]);
-    return true;
-  } catch {
-    return false;
-  } finally {
-    server.close();
-    socket.close();
-  }
-}
-
-/** Below the range from which the system gives out ports by itself, so that it stays free until the agent listens. */
-export async function freePort(): Promise<number> {
-  do nextPort = nextPort >= 32000 ? FIRST_PORT : nextPort + 1;
-  while (!(await isFree(nextPort)));
-  return nextPort;
-}
 
 /** What the service remembers. A key says its plan, so that one from an earlier run is known as well. */
 export class TunnelAccounts {

@@ -1,10 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { type Answer, type Routes, type SeenRequest, StandIn } from '../frame';
+import { freePort } from '../free-port';
 import type { Reply } from '../reply';
 import {
   advance,
   claimed,
-  freePort,
   type Plan,
   type PortType,
   type SandboxAccount,

@@ -5,8 +5,8 @@ import { inspect } from 'node:util';
 const [file] = process.argv.slice(2);
 const config = {
   root: process.cwd(),
-  testTimeout: 120_000,
-  hookTimeout: 120_000,
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
   allowOnly: true,
   sequence: { hooks: 'stack', setupFiles: 'parallel' },
   expect: {},

@@ -90,7 +90,7 @@ const env = {
   WINEDLLOVERRIDES: 'taskkill.exe=n',
   WINEPATH: ofWindows(programs),
   NODE_SKIP_PLATFORM_CHECK: '1',
-  NODE_OPTIONS: `--require ${join(here, 'wine-gaps.cjs')}`,
+  NODE_OPTIONS: `--require Z:${join(here, 'wine-gaps.cjs')}`,
   JAVA_BRIDGE: String(bridge.address().port),
   STAND_IN_NODE: ofWindows(program),
   STAND_IN_SCRIPTS: ofWindows(join(here, 'programs')),

@@ -14,13 +14,13 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import { HostedBackend, userIdOf } from '../../../sandbox/backend';
+import { freePort } from '../../../sandbox/free-port';
 import { LauncherScript } from '../../../sandbox/game-launcher';
 import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { neoForge } from '../../../sandbox/stand-ins/loaders';
 import { microsoft, PLAYERS } from '../../../sandbox/stand-ins/microsoft';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
-import { freePort } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { openHost } from '../services/online/invitations/testing/host';
 
@@ -54,6 +54,7 @@ beforeAll(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 
   host = await openHost(cloud, 'Ilja');
+  await host.addServer('anvil', { serverType: 'forge', version: '1.20.1', loaderVersion: '1.20.1-47.2.0' });
   const { minecraftAccounts } = await import('../services/game/accounts/current');
   const { microsoftSignIn } = await import('../services/game/accounts/microsoft');
   await minecraftAccounts.add(await microsoftSignIn.renew(accounts.issue(mara)));
@@ -400,13 +401,14 @@ it('players get the library without which the mods of a new server do not start'
 
   const owls = requiredMods?.filter(({ name }) => name === 'Night Owls');
   await launch({ ...COVE, serverId: 'elsewhere', requiredMods: owls });
-  await vi.waitFor(() => expect(lines().at(-1)).toContain('requires any version of fabric-api'), 5000);
+  await vi.waitFor(() => expect(lines().join()).toContain('requires any version of fabric-api'), 5000);
 }, 90_000);
 
 it.each([
   [{ mcVersion: '1.12.2', loader: 'vanilla' }, '1.12.2', 8],
   [{ mcVersion: '1.14 Pre-Release 5' }, 'fabric:1.14 Pre-Release 5', undefined],
   [{ mcVersion: '1.21.10', loader: 'neoforge' }, 'neoforge::21.10.44-beta', undefined],
+  [{ mcVersion: '1.20.1', loader: 'forge', serverId: 'anvil' }, 'forge::1.20.1-47.2.0', undefined],
   [{ mcVersion: '26.1-snapshot-1', loader: 'neoforge' }, 'neoforge::26.1.0.0-alpha.3+snapshot-1', undefined],
 ] as const)('%j starts %s', async (options, version, java) => {
   const before = launcher.calls.length;

@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
 import type { ServerRecord } from '#shared/types/server-record';
+import { freePort } from '../../../sandbox/free-port';
 import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../sandbox/stand-ins/geyser';
 import { router } from '../../../sandbox/stand-ins/router';
 import { stun } from '../../../sandbox/stand-ins/stun';
-import { freePort } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { stageServers } from '../services/servers/running/testing/stage';
 
 vi.setConfig({ testTimeout: 120_000 });

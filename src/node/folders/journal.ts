@@ -52,17 +52,11 @@ async function mark(folder: string, work: WorkMark): Promise<void> {
 
 /** Makes way for a folder that comes back to its place. What was put there meanwhile stays beside it. */
 async function setAside(folder: string): Promise<void> {
-  if (!(await isThere(folder))) return;
   const aside = `${folder}-found-${Date.now()}`;
   await rename(folder, aside);
-  if (
-    await rmdir(aside).then(
-      () => false,
-      () => true,
-    )
-  ) {
-    console.warn(`[Files] ${folder} had been made anew meanwhile. What was in it is now in ${aside}`);
-  }
+  await rmdir(aside).catch(() =>
+    console.warn(`[Files] ${folder} had been made anew meanwhile. What was in it is now in ${aside}`),
+  );
 }
 
 const unmark = (folder: string): Promise<void> => rm(join(folder, MARK), { force: true });
@@ -95,7 +89,7 @@ export async function removeFolder(folder: string): Promise<void> {
 export interface SettleOptions {
   /** All folders that servers have, for their worlds and for their backups. */
   readonly owned: readonly string[];
-  /** Ends what still works in a folder that is about to be deleted. */
+  /** Ends what still works in a folder that is about to be deleted or to make way. */
   readonly endWorkers: (folder: string) => Promise<void>;
 }
 
@@ -216,7 +210,10 @@ export class FolderJournal {
     if (found?.from !== undefined) {
       const { from } = found;
       if (hasOwner(place) || !hasOwner(await placeOf(from))) return this.finish(folder);
-      await setAside(from);
+      if (await isThere(from)) {
+        await endWorkers(from);
+        await setAside(from);
+      }
       return this.renameBack(from, folder);
     }
     if (hasOwner(place)) return this.finish(folder);

@@ -36,6 +36,7 @@ beforeEach(async () => {
   ({ initializeGlobalEventListeners: listen } = await import('./global-event-listeners'));
   ({ markRendererReady } = await import('./show-handshake'));
   ({ useUserPreferencesGlobalStore: preferences } = await import('../stores/useUserPreferencesGlobalStore'));
+  await (await import('../locales/i18n')).textsReady;
 });
 
 describe('global listeners', () => {

@@ -217,16 +217,14 @@ export async function chooseLoader(launch: Launch, signal: AbortSignal): Promise
     readPackRecord(instanceDir, 'manifest.json'),
   ]);
   const ofPack = loaderVersionOf({ mrpack, manifest }, loader);
-  launch.loaderVersion = ofPack;
-  if (!isOfForge(loader)) return;
+  if (!isOfForge(loader)) {
+    launch.loaderVersion = ofPack;
+    return;
+  }
   const own = await ownServer(options);
   const named = (own && asItRuns(own).loaderVersion) || ofPack;
-  const known = await abortable(fetchLoaderVersions(loader), signal).catch((error) => {
-    throwIfAborted(signal);
-    console.warn(`[LaunchClient] The versions of ${loader} are not known:`, messageOf(error));
-    return [];
-  });
-  launch.loaderVersion = fullLoaderVersion(loader, gameVersion, named, known);
+  const choose = (known: readonly string[]) => fullLoaderVersion(loader, gameVersion, named, known);
+  launch.loaderVersion = choose([]) ?? choose(await abortable(fetchLoaderVersions(loader), signal));
 }
 
 /** The major versions of Java that run a game, the best one first. */

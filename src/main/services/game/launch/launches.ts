@@ -109,6 +109,7 @@ export class Launches {
       await walk('LaunchClient', this.road, { on: launch, signal });
       if (signal.aborted) await endGame(launch); // in the very moment in which it had started
       throwIfAborted(signal);
+      this.#preparation = undefined; // the end of this game may be told from here on
       report.markReady();
       const { title, description } = options.launchSuccessToast ?? {};
       const isToast = typeof title === 'string' && typeof description === 'string';

@@ -150,6 +150,7 @@ it('closes at the next start what a crash has left open, also on a router that n
   await family.handleTunnelExposure(SERVER, port);
   const { getSupabaseCache } = await import('../../online/mirror');
   const userId = getSupabaseCache().user?.id ?? '';
+  home.state.open.set(`TCP ${port}`, `192.168.1.7:${port}`); // also where the router was too slow before
   vi.resetModules();
   const next = await import('.');
   await next.closeStrayWays('ilja');

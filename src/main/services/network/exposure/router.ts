@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { requestText } from '#node/http';
+import { HttpError, requestText } from '#node/http';
 import { isPrivateAddress } from '#node/private-address';
 import { services } from '#node/services';
 
@@ -8,6 +8,8 @@ const ANSWER_MS = 4000;
 const GROUP = '239.255.255.250';
 const GROUP_PORT = 1900;
 const KINDS = ['InternetGatewayDevice:1', 'InternetGatewayDevice:2'];
+/** With this code a router refuses to open a port for a limited time. */
+const ONLY_FOR_EVER = '725';
 /** What opens ports, by the name that routers of different ages give it. */
 const SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnection:1'];
 
@@ -76,16 +78,23 @@ export class Router {
     return address && !isPrivateAddress(address) ? address : undefined;
   }
 
-  /** Leads a port of the router to the same one of this computer. */
+  /** Leads a port of the router to the same one of this computer. Some routers know no time limit. */
   async open(port: number, lanAddress: string, seconds: number, signal: AbortSignal): Promise<void> {
     const lead = {
       NewInternalPort: String(port),
       NewInternalClient: lanAddress,
       NewEnabled: '1',
       NewPortMappingDescription: 'VezorIvarive',
-      NewLeaseDuration: String(seconds),
     };
-    await this.#ask('AddPortMapping', { ...this.#port(port), ...lead }, signal);
+    const openFor = (lease: number) =>
+      this.#ask('AddPortMapping', { ...this.#port(port), ...lead, NewLeaseDuration: String(lease) }, signal);
+    try {
+      await openFor(seconds);
+    } catch (error) {
+      const isRefused = error instanceof HttpError && valueIn(error.body, 'errorCode') === ONLY_FOR_EVER;
+      if (!isRefused) throw error;
+      await openFor(0);
+    }
   }
 
   async close(port: number, signal: AbortSignal): Promise<void> {

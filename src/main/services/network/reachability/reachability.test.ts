@@ -1,10 +1,11 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
+import { createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { freePort } from '../../../../../sandbox/free-port';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { analytics } from '../../../../../sandbox/stand-ins/analytics';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
@@ -76,7 +77,7 @@ function letTimePass(): void {
   ahead += 60_000;
 }
 
-/** A game that answers the question for its status in two pieces. */
+/** A game that answers the question for its status in two pieces. Its port stays closed after its end. */
 async function javaGame(): Promise<{ readonly port: number; close(): void; readonly asked: () => number }> {
   const text = JSON.stringify({ version: { name: '1.8.x-1.21.x' }, players: { online: 0 } });
   const answer = Buffer.concat([Buffer.from([text.length + 2, 0, text.length]), Buffer.from(text)]);
@@ -90,12 +91,13 @@ async function javaGame(): Promise<{ readonly port: number; close(): void; reado
       setTimeout(() => socket.write(answer.subarray(9)), 20);
     });
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await freePort();
+  await once(server.listen(port, '127.0.0.1'), 'listening');
   const close = () => {
     server.close();
     for (const socket of open) socket.destroy();
   };
-  return { port: (server.address() as AddressInfo).port, close, asked: () => asked };
+  return { port, close, asked: () => asked };
 }
 
 it('follows the way of Java players while the server runs, and only then', async () => {

@@ -88,6 +88,10 @@ it('a gateway without the service behind it is worth another try', async () => {
 it.each([
   ['tunnels_create failed: {"data":"AgentDisabledOverLimit"}', 'deterministic', 'AgentDisabledOverLimit'],
   ['{"data":"TunnelNameTooLong"}', 'deterministic', 'TunnelNameTooLong'],
+  ['{"data":"AccountTunnelLimitReached"}', 'deterministic', 'AccountTunnelLimitReached'],
+  ['{"data":"AccountHasFlaggedTunnel"}', 'deterministic', 'AccountHasFlaggedTunnel'],
+  ['{"data":"TunnelTypeBlockedOnRegion"}', 'deterministic', 'TunnelTypeBlockedOnRegion'],
+  ['{"data":"RegionChangePending"}', 'deterministic', 'RegionChangePending'],
   ['InvalidAgentKey after a timeout', 'auth-invalid', 'InvalidAgentKey'],
   ['connect ETIMEDOUT, OverLimit', 'transient-network', 'TRANSIENT_NETWORK'],
   ['something else', 'unknown', undefined],

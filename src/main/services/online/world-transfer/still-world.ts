@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { Lanes } from '#node/folders/lanes';
 import { makeFolder } from '#node/places';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import { askService, getMcConnectionForServerId } from '../../servers/control-service';
@@ -67,20 +68,34 @@ async function copyAsSaved(
   signal: AbortSignal,
 ): Promise<readonly string[]> {
   const copied: string[] = [];
-  for (const path of paths) {
-    throwIfAborted(signal);
-    const length = savedLength(path, lengths);
-    if (length === undefined) continue;
-    const target = join(to, path);
-    await makeFolder(dirname(target));
+  const files = new Lanes();
+  const copy = async (path: string, target: string, length: number) => {
     try {
       await copyFile(join(from, path), target, constants.COPYFILE_FICLONE);
     } catch (error) {
-      if (codeOf(error) === 'ENOENT') continue; // plugins delete what they need no longer
+      if (codeOf(error) === 'ENOENT') return; // plugins delete what they need no longer
       throw error;
     }
     if (length !== Number.POSITIVE_INFINITY) await truncate(target, length);
     copied.push(path);
-  }
+  };
+  const copyAll = async () => {
+    const folders = new Set<string>();
+    for (const path of paths) {
+      throwIfAborted(signal);
+      const length = savedLength(path, lengths);
+      if (length === undefined) continue;
+      const target = join(to, path);
+      if (!folders.has(dirname(target))) await makeFolder(dirname(target));
+      folders.add(dirname(target));
+      const isWhole = length === Number.POSITIVE_INFINITY;
+      await files.begin(
+        () => copy(path, target, length),
+        isWhole ? { kind: 'copy', from: join(from, path), to: target, isWritable: false } : undefined,
+        () => void copied.push(path),
+      );
+    }
+  };
+  await copyAll().finally(() => files.end());
   return copied;
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { freePort } from '../../../../../sandbox/free-port';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
-import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import { stageCreations } from './testing/stage';
 

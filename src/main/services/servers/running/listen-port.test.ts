@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
+import { freePort } from '../../../../../sandbox/free-port';
 import { upsertServerInList } from '../list';
 import { updateServerProperties } from '../properties';
 import {

@@ -4,9 +4,9 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
+import { freePort } from '../../../../../sandbox/free-port';
 import { installGame } from '../../../../../sandbox/game';
 import { writeJdk } from '../../../../../sandbox/stand-ins/java-vendor';
-import { freePort } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { stageServers } from './testing/stage';
 
 // Real programs take their time on a busy machine.

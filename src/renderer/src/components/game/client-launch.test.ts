@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { stageOf } from '#shared/texts/stages';
 import type { ClientLaunchEvents, ClientLaunchResult } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { textsReady } from '../../locales/i18n';
 import { cancelLaunch, followClientLaunch, launch, useClientLaunch } from './client-launch';
 import { useWhoPlays } from './who-plays';
 
@@ -14,6 +15,8 @@ let answerLaunch: (answer: ClientLaunchResult) => void;
 let endCancel: () => Promise<void>;
 let unfollow: () => void;
 
+// The run fails when it ends while texts are still being loaded.
+beforeAll(() => textsReady);
 beforeEach(() => {
   vi.useFakeTimers();
   endCancel = async () => {};
@@ -84,6 +87,15 @@ it('a game that the player closes is no failure', async () => {
   expect(state()).toBe(false);
   emit('CLIENT_LAUNCH_ENDED', { exitCode: 0 });
   expect(state()).toBe(false);
+});
+
+it('a game that crashes at once is told, though the answer comes later', async () => {
+  const launched = launch({ serverName: 'Cove' });
+  emit('CLIENT_LAUNCH_READY', {});
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: 1 });
+  answerLaunch({ success: true });
+  expect(await launched).toBe(true);
+  expect(state()).toBe('crashed');
 });
 
 it('the end of a cancelled game is expected, whether it comes before the answer or after it', async () => {

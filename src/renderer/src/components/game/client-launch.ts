@@ -195,7 +195,7 @@ function onReady({ launchSuccessToast }: Event<'CLIENT_LAUNCH_READY'>): void {
 
 function onEnded({ exitCode, cancelled, refusal }: Event<'CLIENT_LAUNCH_ENDED'>): void {
   // An earlier game ends while another one is prepared, or the answer is about to say why there is none.
-  if (request) return;
+  if (request && useClientLaunch.getState().phase !== 'running') return;
   if (isEndWanted || cancelled) {
     isEndWanted = false;
     closeLaunch();

@@ -5,7 +5,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useHostsWithoutTunnel } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
-import { useTakenTunnel } from './join-addresses';
+import { useTakenTunnel, useTunnelOutage } from './join-addresses';
 
 interface Props {
   readonly server: ServerRecord;
@@ -14,15 +14,18 @@ interface Props {
 }
 
 /**
- * Says why players outside cannot join a server that runs beside its copy, or whose host has no tunnel, and leads to its
- * tunnels.
+ * Says why players outside cannot join a server that runs beside its copy, whose host has no tunnel or whose tunnels do not
+ * connect, and leads to its tunnels.
  */
 export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const { t } = useTranslation('dashboard');
   const { failureText } = useHostTexts();
   const isWithout = useHostsWithoutTunnel(server, useNow());
   const taken = useTakenTunnel(server);
-  const reason = isWithout ? failureText({ code: 'hostWithoutTunnel', values: {} }) : taken;
+  const outage = useTunnelOutage(server);
+  const reason = isWithout
+    ? failureText({ code: 'hostWithoutTunnel', values: {} })
+    : (taken ?? (openTunnels && outage)); // the tunnels themselves show the outage
   if (!reason) return null;
   return (
     <Notice

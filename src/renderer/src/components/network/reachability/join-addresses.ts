@@ -79,6 +79,15 @@ export function useTakenTunnel(server: Server): string | undefined {
   return isUp && name ? failureText({ code: 'tunnelBelongsToRunning', values: { server: name } }) : undefined;
 }
 
+/** Why nobody comes through the tunnels of a running server: this computer cannot connect with their service. */
+export function useTunnelOutage(server: Server): string | undefined {
+  const { failureText } = useHostTexts();
+  const isUp = useLiveStatus(server.id, ({ status }) => isRunning(status));
+  const hasTunnel = usePublicJoinAddresses(server).length > 0;
+  const failure = useTunnelsStore(({ meta }) => meta.agentFailure);
+  return isUp && hasTunnel && failure ? failureText(failure) : undefined;
+}
+
 type CrossplayServer = Server & Pick<ServerRecord, 'bedrockPort' | 'required_mods' | 'selectedPlugins'>;
 
 /**

@@ -13,6 +13,7 @@ import {
   awaitedJoinAddresses,
   usePublicJoinAddresses,
   useTakenTunnel,
+  useTunnelOutage,
 } from '../../network/reachability/join-addresses';
 import { MemberFace } from '../../online/shared-world/MemberFace';
 import { useHostingMember, useStartObstacle } from '../../online/shared-world/useSharedWorld';
@@ -54,6 +55,8 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
   const takenTunnel = useTakenTunnel(server);
+  const outage = useTunnelOutage(server);
+  const closedWay = takenTunnel ?? outage;
   const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
   const lastActive =
     isOffline &&
@@ -122,9 +125,9 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
           {!(isOffline && (isLocked || isHosted || failure)) && (
             <Addresses server={server} isOffline={isOffline} />
           )}
-          {takenTunnel && (
+          {closedWay && (
             <Row about={<TriangleAlert className="size-3.5 text-starting" aria-hidden />}>
-              <span title={takenTunnel}>{takenTunnel}</span>
+              <span title={closedWay}>{closedWay}</span>
             </Row>
           )}
           {failure && !isLocked && <FailureRow failure={failure} openConsole={() => open('console')} />}

@@ -1,0 +1,37 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+
+/** Above the usual ports of games, and below those that the system gives out to every program and connection. */
+const FIRST_PORT = 26_000;
+const LAST_PORT = 32_000;
+/** So many for each process before it comes to those of another one. */
+const OWN_PORTS = 50;
+
+let nextPort = FIRST_PORT + ((process.pid * OWN_PORTS) % (LAST_PORT - FIRST_PORT));
+
+async function isFree(port: number): Promise<boolean> {
+  const server = createServer();
+  const socket = createSocket('udp4');
+  try {
+    await Promise.all([
+      once(server.listen(port, '127.0.0.1'), 'listening'),
+      once(socket.bind(port, '127.0.0.1'), 'listening'),
+    ]);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    server.close();
+    socket.close();
+  }
+}
+
+/** A port that stays free while its owner does not listen. Each call returns another one. */
+export async function freePort(): Promise<number> {
+  for (;;) {
+    const port = nextPort;
+    nextPort = port < LAST_PORT ? port + 1 : FIRST_PORT;
+    if (await isFree(port)) return port;
+  }
+}
