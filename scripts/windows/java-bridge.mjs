@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
 import { createServer } from 'node:net';
 
-/** Windows names a file of Linux by the drive Z. */
-const ofLinux = (text) => text.replace(/z:[\\/][^"]*/gi, (path) => path.slice(2).replaceAll('\\', '/'));
-
 /** Runs Java for `java.mjs`. A game whose program was ended on the side of Windows ends at once, unsaved. */
-export async function startJavaBridge() {
+export async function startJavaBridge(winePrefix) {
+  const ofLinux = (text) =>
+    text.replace(/([a-z]):[\\/][^"]*/gi, (path, drive) => {
+      const place = path.slice(2).replaceAll('\\', '/');
+      return `${winePrefix}/dosdevices/${drive.toLowerCase()}:${place}`;
+    });
   const server = createServer((caller) => {
     let game;
     let head = '';

@@ -80,12 +80,13 @@ const [node] = await Promise.all([npmPackage(NODE, { cache: join(root, 'dist/pac
 const program = join(node, 'bin/node.exe');
 const ofWindows = (path) => `Z:${path.replaceAll('/', '\\')}`;
 const programs = join(out, 'programs');
-const bridge = await startJavaBridge();
+const winePrefix = join(out, 'wine');
+const bridge = await startJavaBridge(winePrefix);
 const { DISPLAY: _none, ...rest } = process.env;
 const env = {
   ...rest,
   LC_ALL: 'C.UTF-8',
-  WINEPREFIX: join(out, 'wine'),
+  WINEPREFIX: winePrefix,
   WINEDEBUG: '-all',
   WINEDLLOVERRIDES: 'taskkill.exe=n',
   WINEPATH: ofWindows(programs),
@@ -104,7 +105,7 @@ const wine = (args, log) => {
 };
 await wine([program, '-e', ''], join(out, 'wine.log')); // makes the prefix, which several must not do at once
 await makeStandIn('java', programs);
-await makeStandIn('taskkill', join(env.WINEPREFIX, 'drive_c/windows/system32'));
+await makeStandIn('taskkill', join(winePrefix, 'drive_c/windows/system32'));
 
 /** Puts a program into a folder that runs the script of its name in `programs`. */
 async function makeStandIn(name, folder) {

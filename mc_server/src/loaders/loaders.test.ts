@@ -87,7 +87,9 @@ describe('a new server', () => {
     expect(existsSync(join(stage.serverDir, 'quilt-server-launch.jar'))).toBe(false);
     vendor.behave();
     await prepare();
-    const game = createHash('sha1').update(readFileSync(join(stage.serverDir, 'server.jar'))).digest('hex');
+    const game = createHash('sha1')
+      .update(readFileSync(join(stage.serverDir, 'server.jar')))
+      .digest('hex');
     expect({ sha1: game }).toEqual((await resolveVanillaServerUrl('1.21.1')).digests);
   });
 

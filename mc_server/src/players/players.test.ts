@@ -118,7 +118,9 @@ describe('a service', () => {
 
   test('a Bedrock operator who is away loses the right at once', async () => {
     const row = { name: 'Ann', xuid: '25' };
-    const [cached, rights] = [[row], [{ ...row, permission: 'operator' }]].map((rows) => JSON.stringify(rows));
+    const [cached, rights] = [[row], [{ ...row, permission: 'operator' }]].map((rows) =>
+      JSON.stringify(rows),
+    );
     put(stage.serverDir, { 'usercache.json': cached ?? '', 'permissions.json': rights ?? '' });
     const watch = await play('bedrock');
     const list = () => service.post('/command', { command: 'permission list' });

@@ -5,11 +5,13 @@ import { suppressPageBehaviour } from './app/suppress-page-behaviour';
 import { ScreenBoundary } from './components/app/ScreenBoundary';
 import { ThemeProvider } from './components/app/theme/ThemeProvider';
 import { DEFAULT_THEME, THEME_STORAGE_KEY } from './components/app/theme/themes';
+import { keepFocus } from './lib/keep-focus';
 import { textsReady } from './locales/i18n';
 import './styles/index.css';
 
 suppressPageBehaviour();
 ignoreFallenPresses();
+keepFocus();
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no place for the application.');

@@ -29,7 +29,7 @@ export interface TunnelInfo {
   readonly region: string | null;
   /** Where it is being moved to. */
   readonly pendingRegion: string | null;
-  readonly regionChangeError: string | null;
+  readonly regionChangeError: Failure | null;
   /** Its public address; a new tunnel has none yet. */
   readonly ipv4: string | null;
   readonly portStart: number | null;

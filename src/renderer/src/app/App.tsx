@@ -30,6 +30,7 @@ import { COMPONENTS_PATH, ComponentsPage } from './development-screens';
 import { initializeGlobalEventListeners } from './global-event-listeners';
 import { MainAppShell } from './MainAppShell';
 import { NavigationHandler } from './NavigationHandler';
+import { StatusLine } from './StatusLine';
 import { markRendererReady } from './show-handshake';
 import { useSavedLanguage } from './useSavedLanguage';
 import { whenPainted } from './when-painted';
@@ -65,6 +66,7 @@ export function App() {
       <MemoryRouter>
         <NavigationHandler />
         <GlobalShortcutsHandler />
+        <StatusLine />
         <Toaster />
         <ToastLogger />
         <DialogBoundary>

@@ -10,6 +10,7 @@ import { tellAccountIsLost } from '../components/network/account/lost-account';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
+import { announceServerStates } from '../components/servers/shared/announce-states';
 import { openDialog } from '../lib/dialog-events';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
@@ -115,6 +116,7 @@ export function initializeGlobalEventListeners(): () => void {
     until(ipc.on(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, onMinecraftAccounts));
     until(followClientLaunch());
     until(followRunningServers());
+    until(announceServerStates());
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

@@ -37,6 +37,8 @@ export interface InstallState {
   readonly savedConfigSnapshot: WizardConfig;
   /** Picked for it because the account has no room for new ones. */
   readonly tunnelSelection?: TunnelSelection;
+  /** The start script of the modpack has failed for its Java: the application installs the loader itself. */
+  readonly stripLauncherScriptsForLoaderInstall?: boolean;
   /** A failed one waits until it is tried again or cancelled. */
   readonly phase: 'running' | 'cancelling' | 'failed' | 'complete';
   /** How the steps are called. */
@@ -150,14 +152,23 @@ const nextName = (name: string): string => {
   return `${stem}_${Number(number) + 1}`;
 };
 
+const JAVA_TROUBLE: readonly (string | undefined)[] = ['java_version_mismatch', 'java_not_found'];
+
 /** The same from its beginning. Where its folder could not be used, it gets the next one. */
 export function begunAgain(install: InstallState): InstallState {
   const { serverId, savedConfigSnapshot: config, tunnelSelection, showConsole, failure } = install;
   const { serverName, serverDirectory } = config;
-  const isFolderRefused = failure?.errorInfo?.primaryCategory === 'invalid_path';
+  const { kind, primaryCategory } = failure?.errorInfo ?? {};
+  const isFolderRefused = primaryCategory === 'invalid_path';
+  const hasScriptFailed = config.isModpack && kind === 'start' && JAVA_TROUBLE.includes(primaryCategory);
   const next = isFolderRefused && {
     serverName: serverName && nextName(serverName),
     serverDirectory: nextName(serverDirectory),
   };
-  return { ...createInitialInstallState(serverId, { ...config, ...next }), tunnelSelection, showConsole };
+  return {
+    ...createInitialInstallState(serverId, { ...config, ...next }),
+    tunnelSelection,
+    stripLauncherScriptsForLoaderInstall: install.stripLauncherScriptsForLoaderInstall || hasScriptFailed,
+    showConsole,
+  };
 }

@@ -137,6 +137,7 @@ export const unfinishedServers = (
 /** Has the host create a server, or takes part in it when that has begun already. */
 async function run(install: InstallState): Promise<void> {
   const { serverId, savedConfigSnapshot: config, tunnelSelection } = install;
+  const { stripLauncherScriptsForLoaderInstall } = install;
   listen();
   const release = holdUnsavedChanges();
   const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
@@ -145,7 +146,7 @@ async function run(install: InstallState): Promise<void> {
       .catch(() => {}); // it has a console less
   void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
   try {
-    const request = { serverId, config, tunnelSelection };
+    const request = { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall };
     const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, request);
     changeRunning(serverId, (install) =>
       answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),

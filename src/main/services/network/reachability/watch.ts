@@ -3,6 +3,7 @@ import { defaultHealthCheck } from '#node/retry';
 import type { GameProtocol } from '#shared/types/contract/servers/live';
 import { getServerListSnapshot } from '../../servers/list';
 import { getCachedServerStatus, setCachedServerStatus } from '../../servers/live';
+import { needsUser } from '../tunnel-service';
 import { getTunnelInfo, serverPortOf, tunnelsSnapshot } from '../tunnels';
 import { pingJavaHost } from './java-ping';
 import { udpProbe } from './probes';
@@ -80,9 +81,10 @@ export class Watch {
     if (!server) return { is: 'not known' };
     const tunnel = getTunnelInfo(mainTunnelId(server, this.protocol));
     const way = wayThrough(tunnel, this.protocol, serverPortOf(server));
-    // Players hang on the agent. It comes back by itself, which is heard.
-    const { connectionState = 'online' } = tunnelsSnapshot().meta;
-    return way.is === 'open' && connectionState !== 'online' ? { is: 'not known' } : way;
+    // Players come through the agent. It mostly comes back by itself, which is heard.
+    const { connectionState = 'online', agentFailure } = tunnelsSnapshot().meta;
+    if (way.is !== 'open' || connectionState === 'online') return way;
+    return { is: needsUser(agentFailure) ? 'closed' : 'not known' };
   }
 
   /** Looks again and again until players can come in, with longer and longer pauses. */

@@ -12,6 +12,7 @@ export {
   needsUser,
   PlayitApiError,
   type PlayitErrorInfo,
+  playitFailure,
   toUserFriendlyPlayitError,
 } from './errors';
 export { PlayitTaskQueue, type TaskOptions } from './queue';

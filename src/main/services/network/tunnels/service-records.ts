@@ -1,6 +1,6 @@
 import { isTunnelType } from '#shared/rules/tunnel-kinds';
 import type { TunnelExpiry, TunnelType } from '#shared/types/tunnels';
-import type { ListedTunnel, TunnelDetails } from '../tunnel-service';
+import { type ListedTunnel, playitFailure, type TunnelDetails } from '../tunnel-service';
 import type { KnownTunnel } from './cache';
 
 const BY_PORT_TYPE: Readonly<Record<string, TunnelType>> = {
@@ -81,7 +81,7 @@ export function tunnelInfoOf(listed: ListedTunnel, details: TunnelDetails | unde
       listed.region ||
       null,
     pendingRegion: (isPending && moving?.target_region) || null,
-    regionChangeError: (!isPending && moving?.status) || null,
+    regionChangeError: !isPending && moving?.status ? playitFailure(moving.status) : null,
     ...addressOf(listed, details),
     nethernetToken: details?.nethernet_token || null,
     disabledReason: listed.disabled_reason || null,

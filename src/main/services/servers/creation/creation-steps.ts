@@ -31,6 +31,7 @@ export interface Creation {
   /** The folders of the other creations. */
   readonly begunFolders: readonly string[];
   readonly tunnelSelection?: TunnelSelection;
+  readonly stripLauncherScriptsForLoaderInstall?: boolean;
   readonly progress: CreationProgress;
   /** Aborted when the user cancels the creation. */
   readonly signal: AbortSignal;
@@ -84,9 +85,9 @@ export async function findJava(creation: Creation, signal: AbortSignal): Promise
 
 /** The control service does the work; what it says goes into the console of the server. */
 export async function fillFolder(creation: Creation, signal: AbortSignal): Promise<void> {
-  const { config, progress } = creation;
+  const { config, progress, stripLauncherScriptsForLoaderInstall } = creation;
   await checkFolderIsBegun(creation.server.serverPath);
-  const body = buildMcCreateBody(creation.server, config);
+  const body = { ...buildMcCreateBody(creation.server, config), stripLauncherScriptsForLoaderInstall };
   const server = withContent(creation.server, body);
   const say = (stage: Stage) => progress.say(stage);
   // A service that waits while the user fetches files would end itself.

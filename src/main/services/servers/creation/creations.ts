@@ -41,7 +41,7 @@ export function broadcastRunningCreations(): void {
 
 /** Creates a server beside those that are on their way already. Who asks for one of these, shares it. */
 export function createServer(
-  { serverId, config, tunnelSelection }: CompactWizardRequest,
+  { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall }: CompactWizardRequest,
   road: readonly Step<Creation>[],
 ): Promise<Outcome> {
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
@@ -66,6 +66,7 @@ export function createServer(
       config,
       begunFolders,
       tunnelSelection: tunnelSelection ?? undefined,
+      stripLauncherScriptsForLoaderInstall,
       progress,
       signal,
       server: await newServerRecord(serverId, config, await readServerList()),

@@ -76,7 +76,9 @@ async function readTunnelLog(): Promise<string> {
   const log = await readLogEnd(join(application.userDataDir, 'playit.log')).catch((error) =>
     codeOf(error) === 'ENOENT' ? '' : `Failed to read playit.log: ${messageOf(error)}`,
   );
-  return log.trim() ? stripVTControlCharacters(log) : '[Playit] No Playit agent log found on disk or Playit has not been started.';
+  return log.trim()
+    ? stripVTControlCharacters(log)
+    : '[Playit] No Playit agent log found on disk or Playit has not been started.';
 }
 
 /** The logs of the application itself, in the order in which they are read. None of them keeps the others back. */

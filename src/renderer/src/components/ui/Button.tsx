@@ -1,4 +1,4 @@
-import type { ComponentProps, MouseEvent } from 'react';
+import { type ComponentProps, type FocusEvent, type MouseEvent, useState } from 'react';
 import { cx } from '../../lib/cx';
 import { Spinner } from './Spinner';
 
@@ -37,14 +37,21 @@ export function Button({
   size = 'normal',
   loading = false,
   square = false,
+  disabled = false,
   className,
   children,
   onClick,
+  onFocus,
+  onBlur,
   ...rest
 }: ButtonProps) {
+  // Browsers take the focus from what is disabled: while the button has it, it only says that it is.
+  const [hasFocus, setHasFocus] = useState(false);
+  const isResting = rest['aria-disabled'] === true;
+  const isOff = disabled || isResting;
   const click = (event: MouseEvent<HTMLButtonElement>) => {
     // Also keeps a form from being sent a second time.
-    if (loading) event.preventDefault();
+    if (loading || isOff) event.preventDefault();
     else onClick?.(event);
   };
   const { height, width, square: squareWidth } = SIZES[size];
@@ -52,11 +59,24 @@ export function Button({
     <button
       type="button"
       {...rest}
+      // A menu would open by these.
+      {...(isOff && { onKeyDown: undefined, onPointerDown: undefined })}
       onClick={click}
+      onFocus={(event: FocusEvent<HTMLButtonElement>) => {
+        setHasFocus(true);
+        onFocus?.(event);
+      }}
+      onBlur={(event: FocusEvent<HTMLButtonElement>) => {
+        setHasFocus(false);
+        onBlur?.(event);
+      }}
+      disabled={disabled && !hasFocus}
       aria-busy={loading || undefined}
-      aria-disabled={loading || rest['aria-disabled']}
+      aria-disabled={loading || isOff || undefined}
       className={cx(
-        'relative inline-flex shrink-0 items-center justify-center rounded-lg font-medium whitespace-nowrap transition-colors disabled:pointer-events-none disabled:opacity-45',
+        'relative inline-flex shrink-0 items-center justify-center rounded-lg font-medium whitespace-nowrap transition-colors',
+        isOff && 'opacity-45',
+        disabled && 'pointer-events-none',
         height,
         square ? squareWidth : width,
         VARIANTS[variant],

@@ -1,10 +1,10 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { cx } from '../../lib/cx';
+import { bringFocusBack } from '../../lib/keep-focus';
 import { useTranslation } from '../../locales/useTranslation';
 import { Button } from './Button';
-import { giveFocusBack, rememberFocus } from './dialog-focus';
 import { LayerContext } from './layer-context';
 import { ScrollArea } from './ScrollArea';
 
@@ -18,6 +18,9 @@ const WIDTHS = {
   wider: 'max-w-260',
   widest: 'max-w-290',
 } as const;
+
+/** A question is read out as a whole. What is longer is a page, which its reader goes through. */
+const LONGEST_QUESTION = 400;
 
 interface Props {
   readonly open: boolean;
@@ -52,7 +55,13 @@ export function Dialog(props: Props) {
   const { picture, side, header, footer, footerNote, fills, isPersistent } = props;
   const { t } = useTranslation('common');
   const [element, setElement] = useState<HTMLElement | null>(null);
+  const id = useId();
+  const [isQuestion, setIsQuestion] = useState(false);
+  const look = (content: HTMLElement | null) => {
+    if (content) setIsQuestion((content.textContent?.length ?? 0) <= LONGEST_QUESTION);
+  };
   const isDivided = Boolean(side || header);
+  const texts = [description && `${id}-description`, footer && isQuestion && `${id}-content`].filter(Boolean);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
@@ -63,12 +72,11 @@ export function Dialog(props: Props) {
         >
           <Radix.Content
             ref={setElement}
-            {...(description ? {} : { 'aria-describedby': undefined })}
+            aria-describedby={texts.join(' ') || undefined}
             // The library gives the focus back to a trigger of its own, and these dialogs have none.
-            onOpenAutoFocus={rememberFocus}
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              giveFocusBack(event);
+              bringFocusBack();
             }}
             onEscapeKeyDown={(event) => {
               if (!onEscape) return;
@@ -108,7 +116,10 @@ export function Dialog(props: Props) {
                   {title}
                 </Radix.Title>
                 {description && (
-                  <Radix.Description className={header ? 'sr-only' : 'text-muted wrap-anywhere'}>
+                  <Radix.Description
+                    id={`${id}-description`}
+                    className={header ? 'sr-only' : 'text-muted wrap-anywhere'}
+                  >
                     {description}
                   </Radix.Description>
                 )}
@@ -127,7 +138,11 @@ export function Dialog(props: Props) {
                 )}
                 {children && !fills && (
                   <ScrollArea fade className="min-h-0 flex-1">
-                    <div className={cx('pb-5', picture ? 'px-6' : 'px-5', isDivided ? 'pt-5' : 'pt-1')}>
+                    <div
+                      ref={look}
+                      id={`${id}-content`}
+                      className={cx('pb-5', picture ? 'px-6' : 'px-5', isDivided ? 'pt-5' : 'pt-1')}
+                    >
                       {children}
                     </div>
                   </ScrollArea>

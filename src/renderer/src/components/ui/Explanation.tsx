@@ -1,6 +1,7 @@
 import { CircleQuestionMark } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cx } from '../../lib/cx';
+import { extractText } from '../../lib/extract-text';
 import { useTranslation } from '../../locales/useTranslation';
 import { Tooltip } from './Tooltip';
 
@@ -15,10 +16,11 @@ interface Props {
 export function Explanation({ about, className, children }: Props) {
   const { t } = useTranslation('common');
   return (
-    <Tooltip text={children}>
+    <Tooltip text={children} opensOnPress>
       <button
         type="button"
         aria-label={t('common.moreAbout', { name: about })}
+        aria-description={extractText(children)}
         className={cx('shrink-0 rounded-full text-muted transition-colors hover:text-text', className)}
       >
         <CircleQuestionMark className="size-3.5" aria-hidden />

@@ -57,7 +57,7 @@ export function Notice(props: Props) {
   const isStacked = form === 'box' || form === 'foot';
   return (
     <div
-      role={tone === 'error' ? 'alert' : tone === 'plain' ? undefined : 'status'}
+      role={tone === 'error' ? 'alert' : tone === 'success' ? 'status' : undefined}
       data-notice={form === 'foot' ? tone : undefined}
       className={cx('flex', FORMS[form], isStacked && frame, className)}
     >

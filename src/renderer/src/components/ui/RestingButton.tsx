@@ -6,15 +6,12 @@ interface Props extends ButtonProps {
   readonly reason?: string;
 }
 
-/** A button that keeps its place while it cannot be used, and says why. */
+/** A button that keeps its place while it cannot be used, and says why to mouse, keyboard and screen reader. */
 export function RestingButton({ reason, ...rest }: Props) {
-  if (!reason) return <Button {...rest} />;
+  const rests = reason && { disabled: false, 'aria-disabled': true, 'aria-description': reason };
   return (
-    <Tooltip text={reason}>
-      {/* A disabled button takes no pointer: the frame around it explains why. */}
-      <span className="inline-flex">
-        <Button {...rest} disabled />
-      </span>
+    <Tooltip text={reason} opensOnPress={Boolean(reason)}>
+      <Button {...rest} {...rests} />
     </Tooltip>
   );
 }

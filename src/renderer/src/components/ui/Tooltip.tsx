@@ -1,18 +1,22 @@
 import { Tooltip as Radix } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useState } from 'react';
 import { useLayer } from './layer-context';
 
 interface Props {
+  /** Without one, there is no tooltip. */
   readonly text: ReactNode;
   readonly side?: 'top' | 'right' | 'bottom' | 'left';
+  /** A press shows it too; it does nothing else. */
+  readonly opensOnPress?: boolean;
   /** One element that takes the pointer and the focus. */
   readonly children: ReactElement;
 }
 
-export function Tooltip({ text, side = 'top', children }: Props) {
+export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
   const layer = useLayer();
+  const [isOpen, setIsOpen] = useState(false);
   return (
-    <Radix.Root>
+    <Radix.Root open={isOpen && Boolean(text)} onOpenChange={setIsOpen}>
       <Radix.Trigger
         asChild
         // Only somebody who comes by keyboard wants the tooltip. A dialog, menu or window that closes gives the focus
@@ -20,6 +24,11 @@ export function Tooltip({ text, side = 'top', children }: Props) {
         onFocus={(event) => {
           const isWalk = event.relatedTarget !== null && event.currentTarget.matches(':focus-visible');
           if (!isWalk) event.preventDefault();
+        }}
+        onClick={(event) => {
+          if (!opensOnPress) return;
+          event.preventDefault(); // the library would close it
+          setIsOpen(true);
         }}
       >
         {children}

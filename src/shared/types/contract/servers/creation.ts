@@ -42,6 +42,8 @@ export interface CompactWizardRequest {
   readonly config: WizardConfig;
   /** New tunnels when nothing is said. */
   readonly tunnelSelection?: TunnelSelection | null;
+  /** The application installs the loader in place of the modpack's own start script. */
+  readonly stripLauncherScriptsForLoaderInstall?: boolean;
 }
 
 export type TunnelRetry = CompactWizardRequest;

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { TunnelInfo } from '#shared/types/tunnels';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Notice } from '../../ui/Notice';
 import { PlayitPingButton } from '../latency/PlayitPingButton';
@@ -10,6 +11,7 @@ export const hasNotes = (tunnel: TunnelInfo): boolean =>
 /** What is wrong with a tunnel, or happens to it, in whole sentences. */
 export function TunnelNotes({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t, language } = useTranslation(['dashboard', 'common']);
+  const { failureText } = useHostTexts();
   const { disabledReason, expireNotice, pendingRegion, regionChangeError } = tunnel;
   const line = (tone: 'warning' | 'error', title: string, details?: ReactNode) => (
     <Notice key={title} form="line" tone={tone} title={<span className="font-medium">{title}</span>}>
@@ -28,7 +30,7 @@ export function TunnelNotes({ tunnel }: { readonly tunnel: TunnelInfo }) {
           }),
         )}
       {pendingRegion && line('warning', t('playitRegion.changePending'))}
-      {regionChangeError && line('error', t('playitRegion.changeFailed'), regionChangeError)}
+      {regionChangeError && line('error', t('playitRegion.changeFailed'), failureText(regionChangeError))}
     </div>
   );
 }

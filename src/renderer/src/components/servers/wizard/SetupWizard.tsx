@@ -60,15 +60,9 @@ export function SetupWizard() {
   const step = steps.find(({ id }) => id === currentStep) ?? steps[0];
   const [isSettling, setIsSettling] = useState(false);
   const [refused, setRefused] = useState<{ readonly config: typeof config; readonly why: Refusal }>();
-  const panel = useRef<HTMLDivElement>(null);
   const pressedOn = useRef<string>(undefined);
 
   useEffect(() => endVisit, []);
-  // The pressed button may be gone with the step before: the keyboard goes on from the panel.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each step.
-  useEffect(() => {
-    if (document.activeElement === document.body) panel.current?.focus();
-  }, [currentStep]);
   if (!step) return null;
 
   const go = (distance: 1 | -1) => {
@@ -121,11 +115,7 @@ export function SetupWizard() {
   const { Screen, Note } = step;
   return (
     <main className="flex h-full items-center justify-center p-4 max-[1070px]:pt-16">
-      <div
-        ref={panel}
-        tabIndex={-1}
-        className="flex h-full max-h-158.5 w-full max-w-235.5 flex-col overflow-hidden rounded-xl border bg-surface shadow-card outline-none"
-      >
+      <div className="flex h-full max-h-158.5 w-full max-w-235.5 flex-col overflow-hidden rounded-xl border bg-surface shadow-card">
         <header className="flex h-14 shrink-0 items-center border-b px-6">
           <Steps
             label={t('common.sidebar.createServer')}

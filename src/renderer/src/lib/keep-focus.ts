@@ -1,0 +1,100 @@
+/** Each of these has a focus of its own; once it has gone, the focus goes back to where it was before. */
+const LAYER = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-sonner-toast]';
+const ROW = 'li, tbody, article, [role=listitem], [role=row]';
+const CONTROL = 'button, a[href], input, select, textarea, [tabindex="0"]';
+const HEADING = 'h1, h2, h3';
+
+/** Where the focus is, and what is around that: enough to find the nearest thing once it has gone. */
+interface Place {
+  readonly element: HTMLElement;
+  /** From the element outwards, each with its neighbours: those after it, then those before it, the nearest first. */
+  readonly around: readonly { readonly part: Element; readonly neighbours: readonly Element[] }[];
+  readonly layer: Element | null;
+  readonly before?: Place;
+}
+
+let place: Place | undefined;
+
+const isShown = (element: Element): boolean =>
+  element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]');
+
+const canTakeFocus = (element: Element): boolean => isShown(element) && !element.matches(':disabled');
+
+const isNowhere = (): boolean => document.activeElement === null || document.activeElement === document.body;
+
+function placeOf(element: HTMLElement): Place {
+  const around: Place['around'][number][] = [];
+  for (let part: Element = element; part.parentElement && part !== document.body; part = part.parentElement) {
+    const siblings = [...part.parentElement.children];
+    const index = siblings.indexOf(part);
+    around.push({ part, neighbours: [...siblings.slice(index + 1), ...siblings.slice(0, index).reverse()] });
+  }
+  const layer = element.closest(LAYER);
+  for (let known = place; known; known = known.before) {
+    if (known.layer === layer) return { element, around, layer, before: known.before };
+  }
+  return { element, around, layer, before: layer ? place : undefined };
+}
+
+const controlIn = (part: Element): HTMLElement | undefined =>
+  isShown(part) ? [...part.querySelectorAll<HTMLElement>(CONTROL)].find(canTakeFocus) : undefined;
+
+function headingIn(part: Element): HTMLElement | undefined {
+  const heading = isShown(part) ? [...part.querySelectorAll<HTMLElement>(HEADING)].find(isShown) : undefined;
+  return heading && (controlIn(heading) ?? heading);
+}
+
+/** The element itself, its row or the next one, or else the heading of what is around it. */
+function nearest({ element, around, layer, before }: Place): HTMLElement | undefined {
+  if (canTakeFocus(element)) return element;
+  if (layer && !isShown(layer)) return before && nearest(before);
+  for (const { part, neighbours } of around) {
+    if (part.matches(ROW)) {
+      for (const row of [part, ...neighbours]) {
+        const control = controlIn(row);
+        if (control) return control;
+      }
+    } else {
+      const heading = headingIn(part);
+      if (heading) return heading;
+    }
+  }
+  return headingIn(document.body);
+}
+
+/** Also puts it on what is no control, such as a heading. */
+export function putFocus(element: HTMLElement): void {
+  if (!element.matches(CONTROL)) element.tabIndex = -1;
+  element.focus({ preventScroll: true });
+}
+
+/** Brings the focus back if what had it has gone, and the user has not put it elsewhere. */
+export function bringFocusBack(): void {
+  const next = isNowhere() && place && nearest(place);
+  if (next) putFocus(next);
+}
+
+/** Keeps those who use the keyboard or hear the screen where they are, whatever goes, is disabled or replaced. */
+export function keepFocus(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    if (target instanceof HTMLElement) place = placeOf(target);
+  });
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget) return;
+    // A press beside every control leaves the element as it is.
+    queueMicrotask(() => {
+      if (isNowhere() && place?.element === target && canTakeFocus(place.element)) place = undefined;
+    });
+  });
+  const observer = new MutationObserver(() => {
+    if (!isNowhere() || !place) return;
+    // Menus and dialogs give the focus back when they have ended altogether.
+    if (place.layer && !isShown(place.layer)) setTimeout(bringFocusBack, 100);
+    else if (!place.element.isConnected || !place.element.matches(':disabled')) bringFocusBack();
+  });
+  observer.observe(document.body, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ['disabled', 'hidden', 'inert'],
+  });
+}
